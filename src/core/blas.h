@@ -1,0 +1,15 @@
+// The BLAS as the rest of the library calls it: each function goes to the variant chosen for this process, at the cost
+// of one load and one indirect jump.
+#pragma once
+
+#include "core/types.h"
+
+namespace ruv {
+
+#define RUV_KERNEL(group, result, name, common, parameters, arguments) \
+  extern result(*name##_slot) parameters;                              \
+  RUV_INLINE result common parameters { return __atomic_load_n(&name##_slot, __ATOMIC_RELAXED) arguments; }
+#include "core/kernels.def"
+#undef RUV_KERNEL
+
+}  // namespace ruv

@@ -1,0 +1,33 @@
+// The processor level that a file is compiled for. Kernel sources are compiled once per level with RUV_LEVEL set to its
+// name, and live in the namespace of that name; all other files are compiled once, for plain SSE2, and see the shared
+// blocks through an inline namespace.
+#pragma once
+
+#include "core/types.h"
+
+#ifndef RUV_LEVEL
+#define RUV_LEVEL common
+namespace ruv {
+inline namespace common {}
+}  // namespace ruv
+#endif
+
+namespace ruv {
+enum class tier { compat, sse2, sse3, ssse3, sse42, avx, avx2, common };
+}
+
+namespace ruv::RUV_LEVEL {
+
+inline constexpr tier level = tier::RUV_LEVEL;
+
+// The entry for this level: a routine that has several forms states in one row which level uses which.
+template <class T>
+constexpr T per_level(T compat, T sse2, T sse3, T ssse3, T sse42, T avx, T avx2) {
+  const T row[] = {compat, sse2, sse3, ssse3, sse42, avx, avx2, sse2};
+  return row[static_cast<int>(level)];
+}
+
+inline constexpr int lanes = per_level(2, 2, 2, 2, 2, 4, 4);  // doubles in a vector
+inline constexpr bool fused = level == tier::avx2;            // has fused multiply-add
+
+}  // namespace ruv::RUV_LEVEL

@@ -1,0 +1,45 @@
+// The plain types that every room of the library shares: the same in all files, whatever processor level they serve.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <type_traits>
+
+// Members of shared types are always inlined: an out-of-line copy compiled for AVX2 could otherwise end up serving
+// every processor.
+#define RUV_INLINE [[gnu::always_inline]] inline
+
+namespace ruv {
+
+using index = std::ptrdiff_t;  // sizes, strides and offsets; no product of sizes is formed in 32 bits
+inline constexpr index all = PTRDIFF_MAX;
+
+enum class op { none, trans, conj_trans };
+enum class uplo { upper, lower };
+enum class side { left, right };
+enum class diag { non_unit, unit };
+
+// A complex number. It has no * and no /: which of its four products are fused is for scalar.h to say.
+struct cplx {
+  double re, im;
+  cplx() = default;
+  RUV_INLINE constexpr explicit cplx(double real) : re(real), im(0) {}
+  RUV_INLINE constexpr cplx(double real, double imag) : re(real), im(imag) {}
+  RUV_INLINE friend constexpr cplx operator+(cplx a, cplx b) { return {a.re + b.re, a.im + b.im}; }
+  RUV_INLINE friend constexpr cplx operator-(cplx a, cplx b) { return {a.re - b.re, a.im - b.im}; }
+  RUV_INLINE friend constexpr cplx operator-(cplx a) { return {-a.re, -a.im}; }
+  RUV_INLINE friend constexpr bool operator==(cplx a, cplx b) { return a.re == b.re && a.im == b.im; }
+};
+
+// A matrix stored by columns, `ld` elements apart; a(i, j) counts from 0.
+template <class T>
+struct matrix {
+  T* data;
+  index ld;
+  RUV_INLINE T& operator()(index i, index j) const { return data[i + j * ld]; }
+  RUV_INLINE T* column(index j) const { return data + j * ld; }
+  RUV_INLINE matrix block(index i, index j) const { return {data + i + j * ld, ld}; }
+  RUV_INLINE operator matrix<const T>() const { return {data, ld}; }
+};
+
+}  // namespace ruv

@@ -1,0 +1,198 @@
+// vec<T, W>: W numbers of type T that are computed with at once, each as the scalar would be.
+#pragma once
+
+#include "core/scalar.h"
+
+#if defined(__SSE3__)
+#include <immintrin.h>
+#endif
+
+namespace ruv::RUV_LEVEL {
+
+template <int Doubles>
+struct native_vector;
+template <>
+struct native_vector<2> {
+  typedef double type __attribute__((vector_size(16)));
+};
+template <>
+struct native_vector<4> {
+  typedef double type __attribute__((vector_size(32)));
+};
+
+template <class T, int W>
+struct vec {
+  using native = typename native_vector<W* static_cast<int>(sizeof(T) / sizeof(double))>::type;
+  native v;
+
+  vec() = default;
+  RUV_INLINE vec(native n) : v(n) {}
+  // The same number in every lane.
+  RUV_INLINE vec(T t) {
+    for (int l = 0; l < W; ++l) set(l, t);
+  }
+  // s in the first lane, +0 in the others.
+  RUV_INLINE static vec first(T s) {
+    vec r{native{}};
+    r.set(0, s);
+    return r;
+  }
+
+  RUV_INLINE T operator[](int l) const {
+    if constexpr (is_complex<T>)
+      return {v[2 * l], v[2 * l + 1]};
+    else
+      return v[l];
+  }
+  RUV_INLINE void set(int l, T t) {
+    if constexpr (is_complex<T>)
+      v[2 * l] = t.re, v[2 * l + 1] = t.im;
+    else
+      v[l] = t;
+  }
+
+  RUV_INLINE friend vec operator+(vec a, vec b) { return a.v + b.v; }
+  RUV_INLINE friend vec operator-(vec a, vec b) { return a.v - b.v; }
+  RUV_INLINE friend vec operator-(vec a) { return -a.v; }
+  RUV_INLINE friend vec operator*(vec a, vec b) {
+    static_assert(!is_complex<T>, "complex products are cmul");
+    return a.v * b.v;
+  }
+};
+
+// One fused rounding, on native vectors; only levels that fuse may call it.
+template <class N>
+RUV_INLINE N fuse(N a, N x, N y) {
+#if defined(__FMA__)
+  if constexpr (sizeof(N) == 32)
+    return (N)_mm256_fmadd_pd((__m256d)a, (__m256d)x, (__m256d)y);
+  else
+    return (N)_mm_fmadd_pd((__m128d)a, (__m128d)x, (__m128d)y);
+#else
+  return y + a * x;
+#endif
+}
+
+template <int W>
+RUV_INLINE vec<double, W> madd(vec<double, W> a, vec<double, W> x, vec<double, W> y) {
+  if constexpr (fused) return fuse(a.v, x.v, y.v);
+  return y + a * x;
+}
+template <int W>
+RUV_INLINE vec<double, W> msub(vec<double, W> a, vec<double, W> x, vec<double, W> y) {
+  if constexpr (fused) return fuse(-a.v, x.v, y.v);
+  return y - a * x;
+}
+
+// Complex products lane by lane, the same operations as cmul on single numbers.
+template <real_part form = level_real_part, int W>
+RUV_INLINE vec<cplx, W> cmul(vec<cplx, W> u, vec<cplx, W> v) {
+  using native = typename vec<cplx, W>::native;
+  native re, im, swapped;
+  if constexpr (W == 1) {
+    re = __builtin_shufflevector(u.v, u.v, 0, 0), im = __builtin_shufflevector(u.v, u.v, 1, 1);
+    swapped = __builtin_shufflevector(v.v, v.v, 1, 0);
+  } else {
+    re = __builtin_shufflevector(u.v, u.v, 0, 0, 2, 2), im = __builtin_shufflevector(u.v, u.v, 1, 1, 3, 3);
+    swapped = __builtin_shufflevector(v.v, v.v, 1, 0, 3, 2);
+  }
+  const native cross = im * swapped;
+#if defined(__FMA__)
+  if constexpr (W == 2)
+    return native(_mm256_fmaddsub_pd((__m256d)re, (__m256d)v.v, (__m256d)cross));
+  else
+    return native(_mm_fmaddsub_pd((__m128d)re, (__m128d)v.v, (__m128d)cross));
+#else
+  const native straight = re * v.v;
+#if defined(__AVX__)
+  if constexpr (W == 2) return native(_mm256_addsub_pd((__m256d)straight, (__m256d)cross));
+#endif
+#if defined(__SSE3__)
+  if constexpr (W == 1) return native(_mm_addsub_pd((__m128d)straight, (__m128d)cross));
+#endif
+  native r;
+  for (int k = 0; k < 2 * W; k += 2) {
+    r[k] = form == real_part::subtract ? straight[k] - cross[k] : u.v[k + 1] * -v.v[k + 1] + straight[k];
+    r[k + 1] = straight[k + 1] + cross[k + 1];
+  }
+  return r;
+#endif
+}
+
+template <int W>
+RUV_INLINE vec<double, W> mul(vec<double, W> a, vec<double, W> x) {
+  return a * x;
+}
+template <int W>
+RUV_INLINE vec<cplx, W> mul(vec<cplx, W> a, vec<cplx, W> x) {
+  return cmul(a, x);
+}
+template <int W>
+RUV_INLINE vec<cplx, W> madd(vec<cplx, W> a, vec<cplx, W> x, vec<cplx, W> y) {
+  return y + cmul(a, x);
+}
+template <int W>
+RUV_INLINE vec<cplx, W> msub(vec<cplx, W> a, vec<cplx, W> x, vec<cplx, W> y) {
+  return y - cmul(a, x);
+}
+
+template <int W>
+RUV_INLINE vec<double, W> conj(vec<double, W> x) {
+  return x;
+}
+template <int W>
+RUV_INLINE vec<cplx, W> conj(vec<cplx, W> x) {
+  for (int k = 1; k < 2 * W; k += 2) x.v[k] = -x.v[k];
+  return x;
+}
+
+// The lanes joined: 0 + 1, or (0 + 2) + (1 + 3).
+template <class T, int W>
+RUV_INLINE T join(vec<T, W> a) {
+  if constexpr (W == 1) return a[0];
+  if constexpr (W == 2) return a[0] + a[1];
+  if constexpr (W == 4) return (a[0] + a[2]) + (a[1] + a[3]);
+}
+
+template <class V>
+struct lane_traits {  // of a single number
+  using element = V;
+  static constexpr int count = 1;
+};
+template <class T, int W>
+struct lane_traits<vec<T, W>> {
+  using element = T;
+  static constexpr int count = W;
+};
+template <class V>
+using element_of = typename lane_traits<V>::element;
+template <class V>
+inline constexpr int lanes_of = lane_traits<V>::count;
+
+// load<V>(x, i) is x[i], x[i+1], .. for as many lanes as V has. x is a pointer or any view with [], and need not be
+// aligned, not even to its own elements.
+template <class V, class X>
+RUV_INLINE V load(const X& x, index i) {
+  if constexpr (lanes_of<V> == 1 && std::is_same_v<V, element_of<V>>) {
+    return x[i];
+  } else {
+    V r;
+    if constexpr (std::is_pointer_v<X>)
+      __builtin_memcpy(&r.v, x + i, sizeof r.v);
+    else
+      for (int l = 0; l < lanes_of<V>; ++l) r.set(l, x[i + l]);
+    return r;
+  }
+}
+template <class X, class V>
+RUV_INLINE void store(const X& x, index i, V value) {
+  if constexpr (std::is_same_v<V, element_of<V>>) {
+    x[i] = value;
+  } else if constexpr (std::is_pointer_v<X>) {
+    __builtin_memcpy(x + i, &value.v, sizeof value.v);
+  } else {
+    for (int l = 0; l < lanes_of<V>; ++l) x[i + l] = value[l];
+  }
+}
+
+}  // namespace ruv::RUV_LEVEL

@@ -1,0 +1,115 @@
+// Ranges of rows, and views of matrices and vectors: with them upper and lower, plain and transposed, forward and
+// backward are one loop.
+#pragma once
+
+#include "core/scalar.h"
+
+namespace ruv::RUV_LEVEL {
+
+struct range {
+  index first, count;
+  RUV_INLINE index end() const { return first + count; }
+  // Takes off, and returns, the k rows at the end where the walk starts.
+  RUV_INLINE range cut(index k, bool forward) {
+    const range taken{forward ? first : end() - k, k};
+    if (forward) first += k;
+    count -= k;
+    return taken;
+  }
+};
+
+// The rows 0 .. n-1 in blocks, whole ones in walking order and the short one last: for (range b : blocks(n, 64,
+// forward)).
+class blocks {
+  range rest;
+  index size;
+  bool forward;
+
+ public:
+  RUV_INLINE blocks(index n, index size, bool forward = true) : rest{0, n > 0 ? n : 0}, size(size), forward(forward) {}
+  struct end_mark {};
+  struct iterator {
+    range rest, block;
+    index size;
+    bool forward, done;
+    RUV_INLINE range operator*() const { return block; }
+    RUV_INLINE iterator& operator++() {
+      done = rest.count == 0;
+      if (!done) block = rest.cut(rest.count < size ? rest.count : size, forward);
+      return *this;
+    }
+    RUV_INLINE bool operator!=(end_mark) const { return !done; }
+  };
+  RUV_INLINE iterator begin() const { return ++iterator{rest, {}, size, forward, false}; }
+  RUV_INLINE end_mark end() const { return {}; }
+};
+
+// Which elements of an m by n matrix are meant, column by column.
+enum class part { full, upper, lower, hessenberg };
+RUV_INLINE range stored(part p, index j, index m, index n) {
+  if (j >= n) return {0, 0};
+  const index below = p == part::upper ? j + 1 : p == part::hessenberg ? j + 2 : m;  // rows up to here
+  const index first = p == part::lower ? (j < m ? j : m) : 0;
+  return {first, (below < m ? below : m) - first};
+}
+RUV_INLINE part part_of(uplo u) { return u == uplo::upper ? part::upper : part::lower; }
+
+// op(A): transposition exchanges two strides, conjugation is a flag.
+template <class T>
+struct op_matrix {
+  T* data;
+  index row_step, column_step;
+  bool conjugated = false;
+  RUV_INLINE op_matrix(matrix<T> a, op o)
+      : data(a.data),
+        row_step(o == op::none ? 1 : a.ld),
+        column_step(o == op::none ? a.ld : 1),
+        conjugated(o == op::conj_trans) {}
+  RUV_INLINE std::remove_const_t<T> operator()(index i, index j) const {
+    const auto x = data[i * row_step + j * column_step];
+    return conjugated ? conj(x) : x;
+  }
+};
+
+// A triangle in full, packed or band storage: they differ in where column j starts, and a(i, j) is column(j)[i].
+template <class T>
+struct triangle {
+  T* base;
+  index step, bend;  // column j starts at j step + bend j (j - 1) / 2
+  RUV_INLINE static triangle full(matrix<T> a) { return {a.data, a.ld, 0}; }
+  RUV_INLINE static triangle packed(uplo u, T* ap, index n) {
+    return u == uplo::upper ? triangle{ap, 1, 1} : triangle{ap, n - 1, -1};
+  }
+  RUV_INLINE static triangle band(uplo u, matrix<T> ab, index k) {
+    return {ab.data + (u == uplo::upper ? k : 0), ab.ld - 1, 0};
+  }
+  RUV_INLINE T* column(index j) const { return base + (j * step + bend * (j * (j - 1) / 2)); }
+  RUV_INLINE T& operator()(index i, index j) const { return column(j)[i]; }
+};
+
+// A vector with any increment: element i is x[i]. A negative increment starts at the far end of the array.
+template <class T>
+struct strided {
+  T* first;
+  index inc;
+  RUV_INLINE strided(T* array, index n, index inc)
+      : first(inc < 0 && n > 0 ? array - (n - 1) * inc : array), inc(inc) {}
+  RUV_INLINE T& operator[](index i) const { return first[i * inc]; }
+  // The array to pass, with the same increment, for the elements of r.
+  RUV_INLINE T* lowest(range r) const { return first + (inc < 0 ? r.end() - 1 : r.first) * inc; }
+};
+
+// Solves op-free triangular systems column by column: x(j) /= a(j,j), then its column is subtracted from the rows still
+// open, those within `band` of j. No zero is skipped.
+template <class T>
+void column_solve(triangle<const T> a, index n, bool forward, bool unit, strided<T> x, index band = all) {
+  for (index step = 0; step < n; ++step) {
+    const index j = forward ? step : n - 1 - step, open = n - 1 - step < band ? n - 1 - step : band;
+    if (!unit) x[j] = divide(x[j], a(j, j));
+    const T* column = a.column(j);
+    const T solved = x[j];
+    for (index i = forward ? j + 1 : j - open, end = i + open; i < end; ++i) x[i] = msub(column[i], solved, x[i]);
+  }
+}
+
+}  // namespace ruv::RUV_LEVEL

@@ -1,0 +1,158 @@
+// Work buffers. Each thread keeps up to five after their release, so that the next call of the same shape needs no
+// heap.
+#include <atomic>
+#include <cstdint>
+#include <cstring>
+
+#include "ruvalis.h"
+#include "service/service.h"
+
+namespace ruv {
+namespace {
+
+constexpr std::size_t largest_pooled = 41943040;
+
+// A buffer that waits in a pool or is handed out. Whoever turns `busy` from false to true owns the slot, so a slot may
+// be emptied by one thread, used by another and given back by a third.
+struct slot {
+  std::atomic<bool> busy;
+  std::atomic<std::size_t> size;  // of the block; 0 without one
+  void* block = nullptr;
+
+  bool claim() { return !busy.exchange(true, std::memory_order_acquire); }
+  void give_back() { busy.store(false, std::memory_order_release); }
+  void clear() {
+    if (size.load(std::memory_order_relaxed) == 0 || !claim()) return;
+    platform::release(block);
+    size.store(0, std::memory_order_relaxed);
+    give_back();
+  }
+};
+
+struct pool {
+  std::atomic<bool> owned;
+  slot slots[5];
+};
+constinit pool pools[1024];  // a thread beyond these goes to the heap each time
+
+struct thread_pool {
+  pool* mine = nullptr;
+  pool* find() {
+    if (mine) return mine;
+    for (pool& p : pools)
+      if (!p.owned.load(std::memory_order_relaxed) && !p.owned.exchange(true, std::memory_order_acquire))
+        return mine = &p;
+    return nullptr;
+  }
+  void clear() {
+    if (!mine) return;
+    for (slot& s : mine->slots) s.clear();
+  }
+  ~thread_pool() {
+    clear();
+    if (mine) mine->owned.store(false, std::memory_order_release);
+  }
+};
+thread_local thread_pool this_thread;
+
+struct header {  // stands before every buffer
+  void* block;
+  slot* from;  // null for a block of its own
+};
+
+std::size_t effective_alignment(int requested) {
+  return requested >= 64 && (requested & (requested - 1)) == 0 ? static_cast<std::size_t>(requested) : 64;
+}
+
+void* place(void* block, slot* from, std::size_t alignment) {
+  const std::uintptr_t start = reinterpret_cast<std::uintptr_t>(block) + sizeof(header);
+  header* buffer = reinterpret_cast<header*>((start + alignment - 1) & ~(alignment - 1));
+  buffer[-1] = {block, from};
+  return buffer;
+}
+
+// Room for size bytes at any multiple of the alignment; 0 if there is no such number.
+std::size_t room(std::size_t size, std::size_t alignment) {
+  const std::size_t more = alignment + sizeof(header);
+  return size <= PTRDIFF_MAX - more ? size + more : 0;
+}
+
+void* allocate_direct(std::size_t size, int alignment) {
+  const std::size_t a = effective_alignment(alignment), bytes = size == 0 ? 0 : room(size, a);
+  void* block = bytes == 0 ? nullptr : platform::allocate(bytes);
+  return block ? place(block, nullptr, a) : nullptr;
+}
+
+// A free slot, claimed: the smallest that holds the bytes, else an empty one, else any.
+slot* claim_slot(pool& p, std::size_t bytes) {
+  const auto better = [&](std::size_t a, std::size_t b) {
+    if (a >= bytes || b >= bytes) return a >= bytes && (b < bytes || a < b);
+    return a == 0 && b != 0;
+  };
+  for (;;) {
+    slot* best = nullptr;
+    std::size_t size_of_best = 0;
+    for (slot& s : p.slots) {
+      if (s.busy.load(std::memory_order_relaxed)) continue;
+      const std::size_t size = s.size.load(std::memory_order_relaxed);
+      if (!best || better(size, size_of_best)) best = &s, size_of_best = size;
+    }
+    if (!best || best->claim()) return best;
+  }
+}
+
+bool pools_disabled() {
+  static const bool disabled = [] {
+    char value[32];
+    return svc_getenv("RUV_DISABLE_FAST_MM", value, sizeof value) > 0;
+  }();
+  return disabled;
+}
+
+}  // namespace
+
+void* svc_alloc(std::size_t size, int alignment) {
+  if (size == 0) return nullptr;
+  pool* mine = pools_disabled() || size > largest_pooled ? nullptr : this_thread.find();
+  const std::size_t a = effective_alignment(alignment), bytes = room(size, a);
+  slot* s = mine ? claim_slot(*mine, bytes) : nullptr;
+  if (!s) return allocate_direct(size, alignment);
+
+  if (s->size.load(std::memory_order_relaxed) < bytes) {
+    if (s->size.load(std::memory_order_relaxed) > 0) platform::release(s->block);
+    s->block = platform::allocate(bytes);
+    s->size.store(s->block ? bytes : 0, std::memory_order_relaxed);
+    if (!s->block) {
+      s->give_back();
+      return nullptr;
+    }
+  }
+  return place(s->block, s, a);
+}
+
+void svc_release(void* buffer) {
+  if (!buffer) return;
+  const header h = static_cast<header*>(buffer)[-1];
+  if (h.from)
+    h.from->give_back();
+  else
+    platform::release(h.block);
+}
+
+void* svc_calloc(std::size_t count, std::size_t size, int alignment) {
+  std::size_t bytes;
+  if (__builtin_mul_overflow(count, size, &bytes)) return nullptr;
+  void* buffer = allocate_direct(bytes, alignment);
+  return buffer ? std::memset(buffer, 0, bytes) : nullptr;
+}
+
+}  // namespace ruv
+
+void* RUV_malloc(size_t size, int alignment) { return ruv::allocate_direct(size, alignment); }
+void RUV_free(void* buffer) { ruv::svc_release(buffer); }
+
+void RUV_Free_Buffers(void) {
+  for (ruv::pool& p : ruv::pools)
+    for (ruv::slot& s : p.slots) s.clear();
+}
+void RUV_Thread_Free_Buffers(void) { ruv::this_thread.clear(); }

@@ -1,0 +1,90 @@
+// What the library says: numbered messages on the standard output, reports of bad arguments, progress.
+#include <atomic>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+
+#include "service/service.h"
+
+namespace ruv {
+
+static const char* text_of(int number) {
+  switch (number) {
+    case message::wrong_parameter:
+      return "Varen RUV ERROR: Parameter %d was incorrect on entry to %s.";
+    case message::internal_condition:
+      return "Varen RUV INTERNAL ERROR: Condition %d detected in function %s.";
+    case message::no_workspace:
+      return "Varen RUV INTERNAL ERROR: Insufficient workspace available in function %s.";
+    case message::incompatible_parameters:
+      return "Varen RUV ERROR: Incompatible optional parameters on entry to %s.";
+    case message::no_work_memory:
+      return "Varen RUV INTERNAL ERROR: Not enough work memory in function %s";
+    case message::below_requirements:
+      return "Varen RUV FATAL ERROR: This system does not meet the minimum requirements for use of the Varen(R) "
+             "Ruvalis.";
+    case message::needs_sse2:
+      return "The processor must support the Streaming SIMD 2 Extensions (SSE2) instructions.";
+    case message::coprocessor:
+      return "Varen RUV INTERNAL ERROR: Issue accessing coprocessor %s.";
+    case message::unsupported_processor:
+      return "Varen RUV ERROR: CPU %d is not supported.";
+    default:
+      return "";
+  }
+}
+
+void svc_print_message(int number, ...) {
+  char line[512];
+  std::va_list arguments;
+  va_start(arguments, number);
+  const int length = std::vsnprintf(line, sizeof line - 1, text_of(number), arguments);
+  va_end(arguments);
+  std::strcpy(line + (length < 0 ? 0 : length), "\n");
+  platform::print(line);
+}
+
+void xerbla(const char* name, int code, int name_length) {
+  char routine[21] = "";
+  for (int i = 0; i < name_length && i < 20 && name[i]; ++i) routine[i] = name[i];
+  svc_print_message(message::blank);
+  switch (code) {
+    case report::no_workspace:
+      return svc_print_message(message::no_workspace, routine);
+    case report::incompatible_parameters:
+      return svc_print_message(message::incompatible_parameters, routine);
+    case report::no_work_memory:
+      return svc_print_message(message::no_work_memory, routine);
+    case report::coprocessor:
+      return svc_print_message(message::coprocessor, routine);
+  }
+  if (code > 0)
+    svc_print_message(message::wrong_parameter, code, routine);
+  else
+    svc_print_message(message::internal_condition, -code, routine);
+}
+
+bool svc_report_alloc_failure(const void* buffer, const char* tag) {
+  if (buffer) return false;
+  xerbla(tag, report::no_work_memory, static_cast<int>(std::strlen(tag)));
+  return true;
+}
+
+static std::atomic<progress_callback> progress = nullptr;
+
+void svc_set_progress(progress_callback callback) {
+  progress_callback none = nullptr;
+  progress.compare_exchange_strong(none, callback);
+}
+
+int svc_progress(int thread, int step, const char* stage, int stage_length) {
+  const progress_callback callback = progress.load(std::memory_order_acquire);
+  return callback ? callback(thread, step, stage, stage_length) : 0;
+}
+
+bool lsame(const char* a, const char* b) {
+  const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; };
+  return upper(*a) == upper(*b);
+}
+
+}  // namespace ruv

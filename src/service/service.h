@@ -1,0 +1,78 @@
+// The runtime services: processor level, reproducibility mode, caches, memory, messages. They may be asked from
+// anywhere and ask nobody.
+#pragma once
+
+#include <cstddef>
+
+#include "service/platform.h"
+
+namespace ruv {
+
+// The processor levels, from the lowest. `compat` kernels are a variant, not a level.
+namespace processor_type {
+enum : int { sse2 = 2, sse3, ssse3, sse42, avx, avx2 };
+}
+int svc_cpu_type();           // the level of this process
+int svc_hw_cpu_type();        // the level that the processor itself would get
+bool svc_cpu_vendor_check();  // has the processor the vendor identification that admits avx and avx2?
+bool svc_has_sse41();
+void svc_cpuid(unsigned leaf, unsigned subleaf, unsigned registers[4]);  // EAX, EBX, ECX, EDX
+
+// The reproducibility mode, from RUV_CBWR.
+namespace repro_mode {
+enum : int { none = 1, automatic, compatible, sse2, sse3, ssse3, sse41, sse42, avx, avx2, avx512_qor };
+}
+int svc_repro_mode();
+inline bool reproducible() { return svc_repro_mode() != repro_mode::none; }
+bool svc_sse41_allowed();
+
+struct cache_info {
+  int levels;
+  int size[4];  // bytes of the data and unified caches, from the innermost
+};
+cache_info svc_cache_size();
+int svc_cores_per_package();  // -1 where it cannot be told
+inline int svc_max_threads() { return 1; }
+
+// Reads a setting. Positive: its length, the value stands in buffer. 0: absent or empty. Negative: minus the size that
+// the value would need.
+int svc_getenv(const char* name, char* buffer, int size);
+
+// Work buffers, aligned to at least 64 bytes, pooled by thread; null when there is no memory, and for size 0.
+void* svc_alloc(std::size_t bytes, int alignment);
+void svc_release(void* buffer);
+void* svc_calloc(std::size_t count, std::size_t size, int alignment);
+
+// The numbered messages that the library prints.
+namespace message {
+enum : int {
+  blank = 0,
+  wrong_parameter = 6,
+  internal_condition = 7,
+  no_workspace = 8,
+  incompatible_parameters = 9,
+  no_work_memory = 1089,
+  below_requirements = 1210,
+  needs_sse2 = 1211,
+  coprocessor = 1212,
+  unsupported_processor = 1213
+};
+}
+void svc_print_message(int number, ...);
+
+// Reports a bad argument (its position) or one of the conditions below; anything at or below 0 is an internal
+// condition.
+namespace report {
+enum : int { no_workspace = 1000, incompatible_parameters = 1001, no_work_memory = 1089, coprocessor = 1212 };
+}
+void xerbla(const char* name, int code, int name_length);
+bool svc_report_alloc_failure(const void* buffer, const char* tag);  // reports and answers true when buffer is null
+
+// Long factorizations tell their progress after each step; a nonzero answer stops them.
+using progress_callback = int (*)(int thread, int step, const char* stage, int stage_length);
+void svc_set_progress(progress_callback callback);  // the first one installed stays
+int svc_progress(int thread, int step, const char* stage, int stage_length);
+
+bool lsame(const char* a, const char* b);  // the same first letter, whatever its case
+
+}  // namespace ruv

@@ -1,0 +1,11 @@
+#!/bin/sh
+# The objects of a level ($1; files in $2) share no code with other levels: a weak symbol outside the level's namespace
+# could replace that of a lower level, and a static constructor would run on every processor.
+set -eu
+namespace="ruv${#1}$1"
+for object in $2; do
+  nm "$object" | awk -v own="3$namespace" '
+    $(NF - 1) ~ /^[WVu]$/ && index($NF, own) == 0 && $NF !~ /^(__x86\.get_pc_thunk|DW\.ref)/ { print "shared: " $NF; bad = 1 }
+    $NF ~ /_GLOBAL__sub_I/ { print "constructor: " $NF; bad = 1 }
+    END { exit bad }' || { echo "in $object"; exit 1; }
+done

@@ -1,0 +1,56 @@
+// Arrays against an inaccessible page, and memory that is refused.
+#pragma once
+
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <cstdint>
+#include <cstdlib>
+#include <utility>
+
+#include "core/types.h"
+
+namespace ruv::test {
+
+// n elements that end right before an inaccessible page, or begin right behind one, so that a read or write past them
+// crashes. `shift` moves them that many elements away from the page, for the sake of their address.
+enum class edge { end, begin };
+
+template <class T>
+class guarded {
+  index n, bytes;
+  char* pages;
+  T* first;
+
+ public:
+  explicit guarded(index n, edge e = edge::end, index shift = 0) : n(n) {
+    const index page = sysconf(_SC_PAGESIZE), used = (n + shift) * static_cast<index>(sizeof(T));
+    bytes = (used + page - 1) / page * page + 2 * page;
+    pages = static_cast<char*>(mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    if (pages == MAP_FAILED) std::abort();
+    mprotect(pages, page, PROT_NONE);
+    mprotect(pages + bytes - page, page, PROT_NONE);
+    first = reinterpret_cast<T*>(e == edge::begin ? pages + page : pages + bytes - page - used) +
+            (e == edge::begin ? shift : 0);
+  }
+  guarded(guarded&& other)
+      : n(other.n), bytes(other.bytes), pages(std::exchange(other.pages, nullptr)), first(other.first) {}
+  guarded(const guarded& other) = delete;
+  ~guarded() {
+    if (pages) munmap(pages, bytes);
+  }
+  index size() const { return n; }
+  T* data() const { return first; }
+  operator T*() const { return first; }
+  T* begin() const { return first; }
+  T* end() const { return first + n; }
+};
+
+// While it lives the library gets no block of `size` bytes or more.
+extern std::size_t refuse_from;
+struct memory_refused {
+  explicit memory_refused(std::size_t size = 1) { refuse_from = size; }
+  ~memory_refused() { refuse_from = SIZE_MAX; }
+};
+
+}  // namespace ruv::test
