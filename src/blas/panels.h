@@ -57,14 +57,4 @@ inline constexpr index block_rows = 2048 / sizeof(T);
 template <class T>
 inline constexpr index block_columns = 12288 / sizeof(T);
 
-// Calls pack_b(columns, slice) and for each block of rows after it multiply(rows, columns, slice, is it the first?).
-template <class T, class PackB, class Multiply>
-RUV_INLINE void for_blocks(index m, index n, slicing slices, PackB pack_b, Multiply multiply) {
-  for (const range columns : blocks(n, block_columns<T>))
-    for (index s = 0; s < slices.count(); ++s) {
-      pack_b(columns, slices[s]);
-      for (const range rows : blocks(m, block_rows<T>)) multiply(rows, columns, slices[s], s == 0);
-    }
-}
-
 }  // namespace ruv::RUV_LEVEL

@@ -1,8 +1,8 @@
-// The innermost loop of the real product: a tile of C held in registers while a panel of A and one of B run by.
+// The real product on packed panels: a tile of C is held in registers while a panel of A and one of B run by.
 #pragma once
 
+#include "blas/panels.h"
 #include "core/vec.h"
-#include "core/view.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -55,5 +55,54 @@ template <int V, int Crossed = 0, int Sums = 1>
       for (index i = 0; i < rows; ++i) merge(part[j][i], beta, &c(i, j));
   }
 }
+
+// The lowest levels take the first two of every four rows in the crossed order.
+inline constexpr bool has_crossed_rows = per_level(true, true, false, false, false, false, false);
+
+// Adds blocks of alpha op(A) op(B) to C. An element is made of Sums sums.
+template <int Sums = 1>
+struct packed_blocks {
+  double alpha;
+  op_matrix<const double> a, b;
+  matrix<double> c;
+  double *packed_a, *packed_b;
+
+  static constexpr int vectors = Sums == 1 ? tile_vectors : 1, height = vectors * lanes;
+  static constexpr index depth_of(range slice) { return round_up(slice.count, 4); }
+
+  void pack_b(range columns, range slice) const {
+    pack_block<tile_columns, tile_columns>(columns.count, slice.count, depth_of(slice),
+                                           b.block(slice.first, columns.first).transposed(), packed_b,
+                                           [](double x) { return x; });
+  }
+  void pack_a(range rows, range slice) const {
+    pack_block<height, lanes>(rows.count, slice.count, depth_of(slice), a.block(rows.first, slice.first), packed_a,
+                              [factor = alpha](double x) { return factor * x; });
+  }
+  // Column j of packed B; its elements are tile_columns apart.
+  RUV_INLINE const double* column(index j, index depth) const {
+    return packed_b + j / tile_columns * tile_columns * depth + j % tile_columns;
+  }
+
+  // C := A B + beta C for the packed rows and columns.
+  void multiply(range rows, range columns, range slice, double beta, bool crossed = false) const {
+    const index depth = depth_of(slice);
+    for (index j = 0; j < columns.count; j += tile_columns) {
+      const matrix<double> to = c.block(rows.first, columns.first + j);
+      const double* const panel = column(j, depth);
+      const index width = smaller(tile_columns, columns.count - j);
+      index i = 0;
+      for (; i + height <= rows.count; i += height)
+        if (has_crossed_rows && crossed && i % 4 == 0 && i + 4 <= rows.count)
+          tile<vectors, has_crossed_rows, Sums>(depth, packed_a + i * depth, panel, beta, to.block(i, 0), height,
+                                                width);
+        else
+          tile<vectors, 0, Sums>(depth, packed_a + i * depth, panel, beta, to.block(i, 0), height, width);
+      for (; i < rows.count; i += lanes)
+        tile<1, 0, Sums>(depth, packed_a + i * depth, panel, beta, to.block(i, 0), smaller(lanes, rows.count - i),
+                         width);
+    }
+  }
+};
 
 }  // namespace ruv::RUV_LEVEL
