@@ -147,11 +147,12 @@ bool reads_b_in_place(op transb, index m, index n, index k) {
   return (m <= k && m < 300 && n >= 80) || (n <= 100 && m < 250 && k > 100);
 }
 
+template <tiling T>
 void multiply_by_tiles(const arguments& g) {
   if (g.m < 4 || g.n < 8 || g.k < 8) return multiply_unpacked(g);
   const bool in_place = reads_b_in_place(g.transb, g.m, g.n, g.k);
-  const slicing slices{g.k, tiled.depth, true};
-  const index m = g.m - g.m % tiled.rows, n = g.n - g.n % tiled.columns;
+  const slicing slices{g.k, T.depth, true};
+  const index m = g.m - g.m % T.rows, n = g.n - g.n % T.columns;
   const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {
     const bool crossed = !first || ((slice.count + 1) % 4 <= 1 && (in_place || g.beta == 1));
     packed.multiply(rows, columns, slice, first ? g.beta : 1, crossed);
@@ -183,7 +184,7 @@ void dgemm(op transa, op transb, index m, index n, index k, double alpha, matrix
   if (m <= 0 || n <= 0) return;
   if (alpha == 0) return scale(part::full, m, n, c, beta);
   const arguments g{transa, transb, m, n, k, alpha, a, b, beta, c};
-  if constexpr (!upper_levels) return multiply_by_tiles(g);
+  if constexpr (!upper_levels) return multiply_by_tiles<tiled>(g);
   if constexpr (per_level(false, false, false, true, false, false, false))
     if (!svc_sse41_allowed()) return multiply_by_lanes<without_sse41>(g);
   multiply_by_lanes<usual>(g);

@@ -1,6 +1,8 @@
 // The real product on packed panels: a tile of C is held in registers while a panel of A and one of B run by.
 #pragma once
 
+#include <utility>
+
 #include "blas/panels.h"
 #include "core/vec.h"
 
@@ -12,47 +14,53 @@ using real_row = vec<double, lanes>;
 inline constexpr int tile_vectors = sizeof(void*) == 8 ? 2 : 1;
 inline constexpr int tile_rows = tile_vectors * lanes, tile_columns = 6;
 
+// f(0) .. f(N-1), the numbers as constants: arrays indexed by them can live in registers.
+template <int N, class F>
+RUV_INLINE void unrolled(F f) {
+  [&]<int... I>(std::integer_sequence<int, I...>) { (f(std::integral_constant<int, I>()), ...); }
+  (std::make_integer_sequence<int, N>());
+}
+
 // c := s + beta c, and c := s without reading c if beta is 0.
 template <class V>
 RUV_INLINE void merge(V s, double beta, double* c) {
   store(c, 0, beta == 0 ? s : s + load<V>(c, 0) * V(beta));
 }
 
-// C := P + beta C for a tile of C, P being the product of V vectors of rows of A with a panel of B. An element is one
-// sum from +0, or two, of the even and of the odd steps. The vectors named by the bits of Crossed take the steps in the
-// order 0 2 1 3, 4 6 5 7 and so on. The depth is a multiple of 4 and not 0: knowing that, compilers keep the sums in
-// registers, and they have them all for the loop in a function of its own.
-template <int V, int Crossed = 0, int Sums = 1>
-[[gnu::noinline]] void tile(index depth, const double* a, const double* b, double beta, matrix<double> c, index rows,
-                            index columns) {
-  real_row s[Sums][tile_columns][V];
-  for (auto& part : s)
-    for (auto& column : part)
-      for (auto& x : column) x = real_row(0.0);
+// The product of V vectors of rows of A with a panel of B. An element is one sum from +0, or two, of the even and of
+// the odd steps. The vectors named by the bits of Crossed take the steps in the order 0 2 1 3, 4 6 5 7 and so on. The
+// depth is a multiple of 4 and not 0. Nothing else lives in this function: the sums need every register.
+template <int V, int Crossed, int Sums>
+[[gnu::noinline]] void tile_product(index depth, const double* a, const double* b, double* product) {
+  real_row s[Sums * tile_columns * V];
+  unrolled<Sums * tile_columns * V>([&](auto e) { s[e] = real_row(0.0); });
   constexpr int group = Crossed ? 4 : Sums;
   do {
-    for (int q = 0; q < group; ++q) {
-      const auto step = [q](int v) { return Crossed >> v & 1 && (q == 1 || q == 2) ? 3 - q : q; };
-      for (int j = 0; j < tile_columns; ++j)
-        for (int v = 0; v < V; ++v)
-          s[q % Sums][j][v] = s[q % Sums][j][v] + load<real_row>(a, (step(v) * V + v) * lanes) *
-                                                      spread<real_row>(b + step(v) * tile_columns + j);
-    }
+    unrolled<group * tile_columns * V>([&](auto e) {
+      constexpr int q = e / (tile_columns * V), j = e / V % tile_columns, v = e % V;
+      constexpr int step = Crossed >> v & 1 && (q == 1 || q == 2) ? 3 - q : q;
+      real_row& sum = s[e % (Sums * tile_columns * V)];
+      sum = sum + load<real_row>(a, (step * V + v) * lanes) * spread<real_row>(b + step * tile_columns + j);
+    });
     a += group * V * lanes, b += group * tile_columns;
   } while (depth -= group);
-  if constexpr (Sums == 2)
-    for (int j = 0; j < tile_columns; ++j)
-      for (int v = 0; v < V; ++v) s[0][j][v] = s[0][j][v] + s[1][j][v];
+  unrolled<tile_columns * V>(
+      [&](auto e) { store(product, e * lanes, Sums == 2 ? s[e] + s[(Sums - 1) * tile_columns * V + e] : s[e]); });
+}
 
-  if (rows == V * lanes && columns == tile_columns) {
-    for (int j = 0; j < tile_columns; ++j)
-      for (int v = 0; v < V; ++v) merge(s[0][j][v], beta, c.column(j) + v * lanes);
-  } else {
-    double part[tile_columns][V * lanes];
-    for (int j = 0; j < tile_columns; ++j)
-      for (int v = 0; v < V; ++v) store(part[j] + v * lanes, 0, s[0][j][v]);
-    for (index j = 0; j < columns; ++j)
-      for (index i = 0; i < rows; ++i) merge(part[j][i], beta, &c(i, j));
+// C := P + beta C for a tile of C.
+template <int V, int Crossed = 0, int Sums = 1>
+RUV_INLINE void tile(index depth, const double* a, const double* b, double beta, matrix<double> c, index rows,
+                     index columns) {
+  constexpr int height = V * lanes;
+  alignas(32) double product[tile_columns * height];
+  tile_product<V, Crossed, Sums>(depth, a, b, product);
+  for (index j = 0; j < columns; ++j) {
+    const double* const column = product + j * height;
+    if (rows == height)
+      for (int i = 0; i < height; i += lanes) merge(load<real_row>(column, i), beta, c.column(j) + i);
+    else
+      for (index i = 0; i < rows; ++i) merge(column[i], beta, &c(i, j));
   }
 }
 
