@@ -30,6 +30,14 @@ inline wide_complex widen(cplx x) { return {x.re, x.im}; }
 template <class T>
 using wide_of = decltype(widen(T()));
 
+// The product without the care for infinities, and a cheap bound of the magnitude: what long sums can afford.
+inline wide times(wide x, wide y) { return x * y; }
+inline wide_complex times(wide_complex x, wide_complex y) {
+  return {x.real() * y.real() - x.imag() * y.imag(), x.real() * y.imag() + x.imag() * y.real()};
+}
+inline wide size(wide x) { return std::fabs(x); }
+inline wide size(wide_complex x) { return std::fabs(x.real()) + std::fabs(x.imag()); }
+
 template <class T>
 T number(double re, double im) {
   if constexpr (std::is_same_v<T, cplx>)
@@ -37,6 +45,8 @@ T number(double re, double im) {
   else
     return re;
 }
+inline double real(double x) { return x; }
+inline double real(cplx x) { return x.re; }
 template <class T>
 inline const T nan_of = number<T>(nan_value, nan_value);
 
