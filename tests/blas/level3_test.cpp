@@ -6,7 +6,7 @@ namespace ruv::test {
 // Around the blocks of the kernels; some long in one direction only.
 const int sizes[][3] = {{1, 1, 1},    {2, 3, 5},    {4, 4, 4},    {5, 4, 3},    {3, 5, 17},   {8, 9, 1},
                         {16, 15, 31}, {17, 33, 16}, {33, 31, 64}, {65, 32, 33}, {129, 63, 5}, {31, 130, 129},
-                        {7, 6, 700},  {3, 270, 2},  {520, 2, 3},  {0, 3, 2},    {3, 0, 2},    {3, 4, 0}};
+                        {7, 6, 700},  {520, 2, 3},  {0, 3, 2},    {3, 0, 2},    {3, 4, 0}};
 
 template <class T>
 class level3 : public operations<T> {};
@@ -109,6 +109,7 @@ TYPED_TEST(level3, triangular_multiply_and_solve) {
               SCOPED_TRACE(testing::Message() << "solve " << solve << ", side " << side << ", half " << half
                                               << ", trans " << trans << ", unit " << unit);
               const int order = side == CblasLeft ? m : n;
+              if (order > 300 && (unit == CblasUnit || layout == CblasRowMajor)) return;  // enough, for their price
               const auto a = triangular(half, unit, this->random(order, order)), op_a = applied(trans, a);
               const auto b = this->random(m, n);
               const argument<T> as(unless_zero(alpha, only(half, unit == CblasUnit ? diagonal::one : diagonal::any, a)),

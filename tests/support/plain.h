@@ -146,30 +146,27 @@ inline placing band(CBLAS_UPLO half, index k, index ld) {
 // against an inaccessible page.
 template <class T>
 class argument {
-  placing place;
-  index rows, columns;
+  dense<index> place;
   guarded<T> memory;
   std::vector<T> before;
 
-  static index room(const dense<T>& a, const placing& place) {
+  static index room(const dense<index>& place) {
     index n = 0;
-    for (index j = 0; j < a.columns; ++j)
-      for (index i = 0; i < a.rows; ++i) n = std::max(n, place(i, j) + 1);
+    for (index j = 0; j < place.columns; ++j)
+      for (index i = 0; i < place.rows; ++i) n = std::max(n, place(i, j) + 1);
     return n;
   }
   argument(const dense<T>& a, CBLAS_LAYOUT layout, int ld) : argument(a, by_layout(layout, ld)) { this->ld = ld; }
 
  public:
-  argument(const dense<T>& a, placing where)
-      : place(std::move(where)),
-        rows(a.rows),
-        columns(a.columns),
-        memory(room(a, place), (rows + columns) % 2 == 0 ? edge::begin : edge::end) {
-    std::fill(memory.begin(), memory.end(), nan_of<T>);
-    for (index j = 0; j < columns; ++j)
-      for (index i = 0; i < rows; ++i)
-        if (place(i, j) >= 0) memory[place(i, j)] = a(i, j);
-    before.assign(memory.begin(), memory.end());
+  argument(const dense<T>& a, const placing& where)
+      : place(a.rows, a.columns, where),
+        memory(room(place), (a.rows + a.columns) % 2 == 0 ? edge::begin : edge::end),
+        before(memory.size(), nan_of<T>) {
+    for (index j = 0; j < a.columns; ++j)
+      for (index i = 0; i < a.rows; ++i)
+        if (place(i, j) >= 0) before[place(i, j)] = a(i, j);
+    std::copy(before.begin(), before.end(), memory.begin());
   }
   // A matrix whose rows or columns lie further apart than they need.
   argument(const dense<T>& a, CBLAS_LAYOUT layout)
@@ -178,14 +175,15 @@ class argument {
 
   operator T*() const { return memory; }
   dense<T> now() const {
-    return dense(rows, columns, [&](index i, index j) { return place(i, j) < 0 ? T(0) : memory[place(i, j)]; });
+    return dense(place.rows, place.columns,
+                 [&](index i, index j) { return place(i, j) < 0 ? T(0) : memory[place(i, j)]; });
   }
 
   // Nothing else has been written.
   testing::AssertionResult kept_except(const choice& written) const {
     std::vector<T> rest(memory.begin(), memory.end());
-    for (index j = 0; j < columns; ++j)
-      for (index i = 0; i < rows; ++i)
+    for (index j = 0; j < place.columns; ++j)
+      for (index i = 0; i < place.rows; ++i)
         if (written(i, j) && place(i, j) >= 0) rest[place(i, j)] = before[place(i, j)];
     return same_bits(rest.data(), before.data(), memory.size()) << " should not have been written";
   }
@@ -209,7 +207,7 @@ A handed(A x) {
   return x;
 }
 template <class T, class Real, class Complex, class... Arguments>
-void call(Real real, Complex complex, const Arguments&... arguments) {
+void call(Real real, Complex complex, Arguments&&... arguments) {
   if constexpr (std::is_same_v<T, cplx>)
     complex(handed(arguments)...);
   else
@@ -238,13 +236,9 @@ class operations : public testing::Test {
   // check(layout, m, n, k, alpha, beta) for both layouts and all sizes, each time with the next scalars.
   template <class Sizes, class Check>
   void every_size(const Sizes& sizes, Check check) {
-    const T scalars[][2] = {{number<T>(0.7, -0.2), T(0)},
-                            {T(1), T(1)},
-                            {T(-1), number<T>(0.6, 0.3)},
-                            {T(0), number<T>(1.5, -1)},
-                            {T(0), T(0)},
-                            {number<T>(-1.3, 0.4), T(1)},
-                            {T(0), T(1)}};
+    const T some = number<T>(0.7, -0.2), other = number<T>(-1.3, 0.4), zero = T(0), one = T(1);
+    const T scalars[][2] = {{some, zero}, {one, one},   {-one, other}, {zero, some}, {other, one}, {one, zero},
+                            {zero, zero}, {some, some}, {other, -one}, {zero, one},  {one, other}};
     for (const auto& [m, n, k] : sizes)
       for (const CBLAS_LAYOUT layout : {CblasColMajor, CblasRowMajor}) {
         const auto& [alpha, beta] = scalars[turn++ % std::size(scalars)];
