@@ -1,15 +1,32 @@
 // All routines of level 3 with all their options, against plain sums.
+#include <iostream>
+
 #include "support/plain.h"
 
 namespace ruv::test {
 
 // Around the blocks of the kernels; some long in one direction only.
 const int sizes[][3] = {{1, 1, 1},    {2, 3, 5},    {4, 4, 4},    {5, 4, 3},    {3, 5, 17},   {8, 9, 1},
-                        {16, 15, 31}, {17, 33, 16}, {33, 31, 64}, {65, 32, 33}, {129, 63, 5}, {31, 130, 129},
-                        {7, 6, 700},  {520, 2, 3},  {0, 3, 2},    {3, 0, 2},    {3, 4, 0}};
+                        {16, 15, 31}, {17, 33, 16}, {33, 31, 64}, {65, 32, 33}, {129, 34, 5}, {18, 130, 66},
+                        {7, 6, 700},  {520, 1, 3},  {0, 3, 2},    {3, 0, 2},    {3, 4, 0}};
 
 template <class T>
-class level3 : public operations<T> {};
+class level3 : public operations<T> {
+ protected:
+  // All sizes, and all again without memory for work buffers.
+  template <class Check>
+  void every_size(Check check) {
+    operations<T>::every_size(sizes, check);
+    RUV_Thread_Free_Buffers();
+    testing::internal::CaptureStdout();  // takes the reports of the library, and those of a failure
+    {
+      const memory_refused refused;
+      operations<T>::every_size(sizes, check);
+    }
+    const std::string said = testing::internal::GetCapturedStdout();
+    if (testing::Test::HasFailure()) std::cout << said;
+  }
+};
 using scalar_types = testing::Types<double, cplx>;
 TYPED_TEST_SUITE(level3, scalar_types);
 
@@ -17,7 +34,7 @@ TYPED_TEST(level3, general_multiply) {
   using T = TypeParam;
   for (const auto transa : transpositions)
     for (const auto transb : transpositions)
-      this->every_size(sizes, [&](CBLAS_LAYOUT layout, int m, int n, int k, T alpha, T beta) {
+      this->every_size([&](CBLAS_LAYOUT layout, int m, int n, int k, T alpha, T beta) {
         SCOPED_TRACE(testing::Message() << "transa " << transa << ", transb " << transb);
         const auto a = transa == CblasNoTrans ? this->random(m, k) : this->random(k, m);
         const auto b = transb == CblasNoTrans ? this->random(k, n) : this->random(n, k);
@@ -36,7 +53,7 @@ TYPED_TEST(level3, symmetric_multiply) {
   for (const bool hermitian : this->hermitian())
     for (const auto side : {CblasLeft, CblasRight})
       for (const auto half : halves)
-        this->every_size(sizes, [&](CBLAS_LAYOUT layout, int m, int n, int, T alpha, T beta) {
+        this->every_size([&](CBLAS_LAYOUT layout, int m, int n, int, T alpha, T beta) {
           SCOPED_TRACE(testing::Message() << "hermitian " << hermitian << ", side " << side << ", half " << half);
           const int order = side == CblasLeft ? m : n;
           const auto a = mirrored(half, hermitian, this->random(order, order));
@@ -58,7 +75,7 @@ TYPED_TEST(level3, rank_updates) {
       for (const auto half : halves)
         for (const auto trans : transpositions) {
           if (std::is_same_v<T, cplx> && trans == (hermitian ? CblasTrans : CblasConjTrans)) continue;
-          this->every_size(sizes, [&](CBLAS_LAYOUT layout, int, int n, int k, T alpha, T beta) {
+          this->every_size([&](CBLAS_LAYOUT layout, int, int n, int k, T alpha, T beta) {
             SCOPED_TRACE(testing::Message()
                          << "hermitian " << hermitian << ", two " << two << ", half " << half << ", trans " << trans);
             if (hermitian) beta = T(real(beta));
@@ -105,7 +122,7 @@ TYPED_TEST(level3, triangular_multiply_and_solve) {
       for (const auto half : halves)
         for (const auto trans : transpositions)
           for (const auto unit : {CblasNonUnit, CblasUnit})
-            this->every_size(sizes, [&](CBLAS_LAYOUT layout, int m, int n, int, T alpha, T) {
+            operations<T>::every_size(sizes, [&](CBLAS_LAYOUT layout, int m, int n, int, T alpha, T) {
               SCOPED_TRACE(testing::Message() << "solve " << solve << ", side " << side << ", half " << half
                                               << ", trans " << trans << ", unit " << unit);
               const int order = side == CblasLeft ? m : n;

@@ -83,12 +83,12 @@ struct product {
 
   void add_to(judge<T>& sum, index i, index j) const {
     wide_of<T> value{};
-    wide magnitude = 0;
+    double magnitude = 0;
     for (index l = 0; l < left.columns; ++l) {
-      const auto x = widen(left(i, l)), y = widen(right(l, j));
-      value += times(x, y), magnitude += size(x) * size(y);
+      value += times(widen(left(i, l)), widen(right(l, j)));
+      magnitude += size(left(i, l)) * size(right(l, j));
     }
-    sum.value += times(widen(alpha), value), sum.magnitude += size(widen(alpha)) * magnitude;
+    sum.value += times(widen(alpha), value), sum.magnitude += size(alpha) * magnitude;
     sum.terms += left.columns;
   }
 };
