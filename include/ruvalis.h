@@ -65,6 +65,107 @@ RUV_API void zdrot(const int* N, void* ZX, const int* incX, void* ZY, const int*
                    const double* s);
 RUV_API void zrotg_(void* ca, const void* cb, double* c, void* s);
 
+/* Levels 2 and 3. The first argument tells whether a matrix is stored by rows or by columns; the leading dimension
+ * (lda, ldb, ldc) is the distance between them. op(A) is A, its transpose or its conjugate transpose, as TransA says.
+ * x' stands for the conjugate transpose in the Hermitian functions and in zgerc, for the transpose in all others.
+ *
+ * Of a symmetric, Hermitian or triangular matrix only the triangle that Uplo names is read or written; its diagonal is
+ * not read where Diag says that it is 1, nor are the imaginary parts of a Hermitian diagonal. Where beta is 0 the old
+ * contents of the result are not read.
+ *
+ * A wrong argument is reported on the standard output by its position, and nothing is computed. */
+
+/* y := alpha op(A) x + beta y, A of M by N */
+RUV_API void cblas_dgemv(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE TransA, int M, int N, double alpha, const double* A,
+                         int lda, const double* X, int incX, double beta, double* Y, int incY);
+RUV_API void cblas_zgemv(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE TransA, int M, int N, const void* alpha, const void* A,
+                         int lda, const void* X, int incX, const void* beta, void* Y, int incY);
+
+/* y := alpha A x + beta y, A symmetric or Hermitian */
+RUV_API void cblas_dsymv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, double alpha, const double* A, int lda,
+                         const double* X, int incX, double beta, double* Y, int incY);
+RUV_API void cblas_zhemv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, const void* alpha, const void* A, int lda,
+                         const void* X, int incX, const void* beta, void* Y, int incY);
+
+/* A := alpha x y' + A, A of M by N */
+RUV_API void cblas_dger(CBLAS_LAYOUT layout, int M, int N, double alpha, const double* X, int incX, const double* Y,
+                        int incY, double* A, int lda);
+RUV_API void cblas_zgeru(CBLAS_LAYOUT layout, int M, int N, const void* alpha, const void* X, int incX, const void* Y,
+                         int incY, void* A, int lda);
+RUV_API void cblas_zgerc(CBLAS_LAYOUT layout, int M, int N, const void* alpha, const void* X, int incX, const void* Y,
+                         int incY, void* A, int lda);
+
+/* A := alpha x x' + A, A symmetric or Hermitian */
+RUV_API void cblas_dsyr(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, double alpha, const double* X, int incX, double* A,
+                        int lda);
+RUV_API void cblas_zher(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, double alpha, const void* X, int incX, void* A,
+                        int lda);
+
+/* A := alpha x y' + alpha y x' + A, A symmetric or, with the conjugate of the second alpha, Hermitian */
+RUV_API void cblas_dsyr2(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, double alpha, const double* X, int incX,
+                         const double* Y, int incY, double* A, int lda);
+RUV_API void cblas_zher2(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, const void* alpha, const void* X, int incX,
+                         const void* Y, int incY, void* A, int lda);
+
+/* x := op(A) x, A triangular */
+RUV_API void cblas_dtrmv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag, int N,
+                         const double* A, int lda, double* X, int incX);
+RUV_API void cblas_ztrmv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag, int N,
+                         const void* A, int lda, void* X, int incX);
+
+/* Solves op(A) z = x, A triangular, and puts z in the place of x. A zero on the diagonal is not looked for. */
+RUV_API void cblas_dtrsv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag, int N,
+                         const double* A, int lda, double* X, int incX);
+RUV_API void cblas_ztrsv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag, int N,
+                         const void* A, int lda, void* X, int incX);
+
+/* C := alpha op(A) op(B) + beta C, C of M by N; K is the length of the sums */
+RUV_API void cblas_dgemm(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE TransA, CBLAS_TRANSPOSE TransB, int M, int N, int K,
+                         double alpha, const double* A, int lda, const double* B, int ldb, double beta, double* C,
+                         int ldc);
+RUV_API void cblas_zgemm(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE TransA, CBLAS_TRANSPOSE TransB, int M, int N, int K,
+                         const void* alpha, const void* A, int lda, const void* B, int ldb, const void* beta, void* C,
+                         int ldc);
+
+/* C := alpha A B + beta C or, with A on the right, alpha B A + beta C; A symmetric or Hermitian, C of M by N */
+RUV_API void cblas_dsymm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, int M, int N, double alpha,
+                         const double* A, int lda, const double* B, int ldb, double beta, double* C, int ldc);
+RUV_API void cblas_zsymm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, int M, int N, const void* alpha,
+                         const void* A, int lda, const void* B, int ldb, const void* beta, void* C, int ldc);
+RUV_API void cblas_zhemm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, int M, int N, const void* alpha,
+                         const void* A, int lda, const void* B, int ldb, const void* beta, void* C, int ldc);
+
+/* C := alpha A A' + beta C or, with Trans, alpha A' A + beta C; C symmetric or Hermitian, of order N; K is the length
+ * of the sums. zsyrk and zsyr2k refuse CblasConjTrans, zherk and zher2k refuse CblasTrans. */
+RUV_API void cblas_dsyrk(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, double alpha,
+                         const double* A, int lda, double beta, double* C, int ldc);
+RUV_API void cblas_zsyrk(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, const void* alpha,
+                         const void* A, int lda, const void* beta, void* C, int ldc);
+RUV_API void cblas_zherk(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, double alpha,
+                         const void* A, int lda, double beta, void* C, int ldc);
+
+/* C := alpha A B' + alpha B A' + beta C or, with Trans, alpha A' B + alpha B' A + beta C; in the Hermitian case the
+ * second alpha is conjugated */
+RUV_API void cblas_dsyr2k(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, double alpha,
+                          const double* A, int lda, const double* B, int ldb, double beta, double* C, int ldc);
+RUV_API void cblas_zsyr2k(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, const void* alpha,
+                          const void* A, int lda, const void* B, int ldb, const void* beta, void* C, int ldc);
+RUV_API void cblas_zher2k(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, const void* alpha,
+                          const void* A, int lda, const void* B, int ldb, double beta, void* C, int ldc);
+
+/* B := alpha op(A) B or, with A on the right, alpha B op(A); A triangular, B of M by N */
+RUV_API void cblas_dtrmm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag,
+                         int M, int N, double alpha, const double* A, int lda, double* B, int ldb);
+RUV_API void cblas_ztrmm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag,
+                         int M, int N, const void* alpha, const void* A, int lda, void* B, int ldb);
+
+/* Solves op(A) X = alpha B or, with A on the right, X op(A) = alpha B, A triangular, and puts X in the place of B. A
+ * zero on the diagonal is not looked for. */
+RUV_API void cblas_dtrsm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag,
+                         int M, int N, double alpha, const double* A, int lda, double* B, int ldb);
+RUV_API void cblas_ztrsm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag,
+                         int M, int N, const void* alpha, const void* A, int lda, void* B, int ldb);
+
 #ifdef __cplusplus
 }
 #endif
