@@ -166,6 +166,64 @@ RUV_API void cblas_dtrsm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, 
 RUV_API void cblas_ztrsm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag,
                          int M, int N, const void* alpha, const void* A, int lda, void* B, int ldb);
 
+/* Linear systems. These take the standard Fortran argument lists: everything by reference, matrices by columns, options
+ * as letters. *INFO is 0, or minus the position of a wrong argument, or the first column without a usable pivot (or
+ * without a positive one). IPIV counts rows from 1. */
+
+/* General matrices: solve, factor with partial pivoting, invert from the factors. LWORK = -1 asks for the best size of
+ * WORK and gets it in its first element. */
+RUV_API void dgesv(const int* N, const int* NRHS, double* A, const int* LDA, int* IPIV, double* B, const int* LDB,
+                   int* INFO);
+RUV_API void zgesv(const int* N, const int* NRHS, void* A, const int* LDA, int* IPIV, void* B, const int* LDB,
+                   int* INFO);
+RUV_API void dgetrf(const int* M, const int* N, double* A, const int* LDA, int* IPIV, int* INFO);
+RUV_API void zgetrf(const int* M, const int* N, void* A, const int* LDA, int* IPIV, int* INFO);
+RUV_API void dgetri(const int* N, double* A, const int* LDA, const int* IPIV, double* WORK, const int* LWORK,
+                    int* INFO);
+RUV_API void zgetri(const int* N, void* A, const int* LDA, const int* IPIV, void* WORK, const int* LWORK, int* INFO);
+
+/* Positive definite matrices, of which one triangle is read. */
+RUV_API void dposv(const char* UPLO, const int* N, const int* NRHS, double* A, const int* LDA, double* B,
+                   const int* LDB, int* INFO);
+RUV_API void zposv(const char* UPLO, const int* N, const int* NRHS, void* A, const int* LDA, void* B, const int* LDB,
+                   int* INFO);
+RUV_API void dpotrf(const char* UPLO, const int* N, double* A, const int* LDA, int* INFO);
+RUV_API void zpotrf(const char* UPLO, const int* N, void* A, const int* LDA, int* INFO);
+RUV_API void dpotri(const char* UPLO, const int* N, double* A, const int* LDA, int* INFO);
+RUV_API void zpotri(const char* UPLO, const int* N, void* A, const int* LDA, int* INFO);
+
+/* The same with a packed triangle, its columns one behind the other. */
+RUV_API void dpptrf(const char* UPLO, const int* N, double* AP, int* INFO);
+RUV_API void zpptrf(const char* UPLO, const int* N, void* AP, int* INFO);
+RUV_API void dpptri(const char* UPLO, const int* N, double* AP, int* INFO);
+RUV_API void zpptri(const char* UPLO, const int* N, void* AP, int* INFO);
+RUV_API void dpptrs(const char* UPLO, const int* N, const int* NRHS, const double* AP, double* B, const int* LDB,
+                    int* INFO);
+RUV_API void zpptrs(const char* UPLO, const int* N, const int* NRHS, const void* AP, void* B, const int* LDB,
+                    int* INFO);
+
+/* Triangles: the inverse, and the solve with a packed one. */
+RUV_API void dtrtri(const char* UPLO, const char* DIAG, const int* N, double* A, const int* LDA, int* INFO);
+RUV_API void ztrtri(const char* UPLO, const char* DIAG, const int* N, void* A, const int* LDA, int* INFO);
+RUV_API void dtptri(const char* UPLO, const char* DIAG, const int* N, double* AP, int* INFO);
+RUV_API void ztptri(const char* UPLO, const char* DIAG, const int* N, void* AP, int* INFO);
+RUV_API void dtptrs(const char* UPLO, const char* TRANS, const char* DIAG, const int* N, const int* NRHS,
+                    const double* AP, double* B, const int* LDB, int* INFO);
+RUV_API void ztptrs(const char* UPLO, const char* TRANS, const char* DIAG, const int* N, const int* NRHS,
+                    const void* AP, void* B, const int* LDB, int* INFO);
+
+/* Band and tridiagonal matrices. */
+RUV_API void dgbsv(const int* N, const int* KL, const int* KU, const int* NRHS, double* AB, const int* LDAB, int* IPIV,
+                   double* B, const int* LDB, int* INFO);
+RUV_API void zgbsv(const int* N, const int* KL, const int* KU, const int* NRHS, void* AB, const int* LDAB, int* IPIV,
+                   void* B, const int* LDB, int* INFO);
+RUV_API void dgttrf(const int* N, double* DL, double* D, double* DU, double* DU2, int* IPIV, int* INFO);
+RUV_API void dgttrs(const char* TRANS, const int* N, const int* NRHS, const double* DL, const double* D,
+                    const double* DU, const double* DU2, const int* IPIV, double* B, const int* LDB, int* INFO);
+
+/* The length of (X, Y), without overflow on the way. */
+RUV_API double dlapy2(const double* X, const double* Y);
+
 #ifdef __cplusplus
 }
 #endif

@@ -49,22 +49,25 @@ inline CBLAS_TRANSPOSE other(CBLAS_TRANSPOSE trans, bool hermitian = false) {
 inline const cplx* z(const void* x) { return static_cast<const cplx*>(x); }
 inline cplx* z(void* x) { return static_cast<cplx*>(x); }
 
-// Finds the argument to report. A routine has one list of conditions, in the order in which its CBLAS function tests
-// them and with the positions of that function, whose first argument is the layout. The Fortran-style entry has no
-// layout, and reports the lowest position that is wrong.
+// Finds the argument to report. A BLAS routine has one list of conditions, in the order in which its CBLAS function
+// tests them and with the positions of that function, whose first argument is the layout. The Fortran-style entry has
+// no layout, and reports the lowest position that is wrong. LAPACK routines have no layout either, and positions of
+// their own.
+enum class caller { cblas, entry, lapack };
 class checks {
-  const bool cblas;
+  const caller from;
   const CBLAS_LAYOUT order;
   int wrong = 0;
 
   checks& reject(int position, bool broken) {
-    if (broken && (wrong == 0 || (!cblas && position < wrong))) wrong = position;
+    if (broken && (wrong == 0 || (from == caller::entry && position < wrong))) wrong = position;
     return *this;
   }
 
  public:
-  checks() : cblas(false), order(CblasColMajor) {}
-  explicit checks(CBLAS_LAYOUT order) : cblas(true), order(order) {}
+  checks() : checks(caller::entry) {}
+  explicit checks(caller from) : from(from), order(CblasColMajor) {}
+  explicit checks(CBLAS_LAYOUT order) : from(caller::cblas), order(order) {}
 
   checks& layout() { return reject(1, order != CblasRowMajor && order != CblasColMajor); }
   checks& option(int position, char letter, const char* accepted) {
@@ -79,10 +82,14 @@ class checks {
     return reject(position, ld < (length > 1 ? length : 1));
   }
 
+  checks& at_least(int position, long long value, long long least) { return reject(position, value < least); }
+
   bool failed(const char* routine) const {
-    if (wrong) xerbla(routine, cblas ? wrong : wrong - 1, static_cast<int>(std::strlen(routine)));
+    if (wrong) xerbla(routine, from == caller::entry ? wrong - 1 : wrong, static_cast<int>(std::strlen(routine)));
     return wrong;
   }
+  // The answer of a LAPACK routine: 0, or minus the position, which is reported.
+  int info(const char* routine) const { return failed(routine) ? -wrong : 0; }
 };
 
 }  // namespace ruv
