@@ -52,6 +52,14 @@ RUV_INLINE cplx divide(cplx x, cplx d) { return xdiv(x, d); }
 RUV_INLINE double conj(double x) { return x; }
 RUV_INLINE cplx conj(cplx x) { return {x.re, -x.im}; }
 
+// |x|, and for complex numbers |re| + |im|.
+RUV_INLINE double magnitude(double x) { return __builtin_fabs(x); }
+RUV_INLINE double magnitude(cplx x) { return __builtin_fabs(x.re) + __builtin_fabs(x.im); }
+
+// Complex numbers as two reals each, for products whose four terms are not joined at once.
+RUV_INLINE cplx exchanged(cplx x) { return {x.im, x.re}; }
+RUV_INLINE cplx madd_parts(cplx a, cplx x, cplx y) { return {madd(a.re, x.re, y.re), madd(a.im, x.im, y.im)}; }
+
 template <class T>
 inline constexpr bool is_complex = false;
 template <>

@@ -71,6 +71,11 @@ class partial_sums {
     }
     return i;
   }
+  // Deals groups while they last, then a last single term to lane 0 of the first accumulator.
+  template <int... To, class Step>
+  RUV_INLINE void take_all(index i, index n, Step step) {
+    if (i = take<To...>(i, n, step); i < n) part[0].set(0, step(part[0][0], i));
+  }
   // Joins the accumulators into the first and clears the others.
   template <joining how = joining::pairs>
   RUV_INLINE void fold() {
