@@ -29,13 +29,24 @@ struct vec {
   RUV_INLINE vec(native n) : v(n) {}
   // The same number in every lane.
   RUV_INLINE vec(T t) {
-    for (int l = 0; l < W; ++l) set(l, t);
+    if constexpr (is_complex<T>)
+      v = repeat(t.re, t.im);
+    else
+      v = repeat(t, t);
   }
   // s in the first lane, +0 in the others.
   RUV_INLINE static vec first(T s) {
     vec r{native{}};
     r.set(0, s);
     return r;
+  }
+
+  // A list in braces is what the compiler knows as a broadcast.
+  RUV_INLINE static native repeat(double even, double odd) {
+    if constexpr (sizeof(native) == 32)
+      return native{even, odd, even, odd};
+    else
+      return native{even, odd};
   }
 
   RUV_INLINE T operator[](int l) const {
