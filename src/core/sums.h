@@ -44,6 +44,14 @@ struct accumulator<many<T, K>, W> {
     return r;
   }
 };
+// Sums side by side in the lanes of a vector, each on its own: a vector takes one term of every sum.
+template <class T, int R>
+struct accumulator<vec<T, R>, 1> {
+  using type = vec<T, R>;
+  RUV_INLINE static type zero() { return type(T(0)); }
+  RUV_INLINE static type first(type s) { return s; }
+  RUV_INLINE static type join(type a) { return a; }
+};
 
 // How accumulators are joined: in pairs, (a+b)+(c+d), or from the left, ((a+b)+c)+d. Up to three it is the same.
 enum class joining { pairs, left };
