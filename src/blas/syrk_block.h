@@ -33,28 +33,42 @@ class syrk_block {
     if (has(i, j)) c(i, j) = madd(alpha, sum, c(i, j));
   }
 
-  // Four columns from j on, op(A) = A: the sums of W rows stand side by side, their terms go to W accumulators in turn.
-  void columns_of_plain(index j) const {
-    using in_turn = std::conditional_t<W == 4, deal<1, 0, 2, 1, 3>, deal<1, 0, 1>>;
-    const index end = half == uplo::upper ? j + 4 : n;
-    for (index i = half == uplo::upper ? 0 : j; i < end; i += W) {
-      const index at = i < n - W ? i : n - W;  // the last rows overlap those before them
-      for (index two = j; two < j + 4; two += 2) {
-        const auto sums = lane_sum<in_turn>(many<rows_vector, 2>{{0.0, 0.0}}, k, [&](many<rows_vector, 2> s, index l) {
-          const double* const x = a.column(l);
-          const rows_vector x_rows = load<rows_vector>(x, at);
-          return many<rows_vector, 2>{{s[0] + x_rows * rows_vector(x[two]), s[1] + x_rows * rows_vector(x[two + 1])}};
-        });
-        for (int q = 0; q < 2; ++q) {
-          if (at == i && has(i, two + q) && has(i + W - 1, two + q)) {
-            double* const to = c.column(two + q);
-            store(to, i, madd(rows_vector(alpha), sums[q], load<rows_vector>(to, i)));
-          } else {
-            for (index r = i; r < at + W; ++r) add(r, two + q, sums[q][r - at]);
-          }
-        }
+  // V vectors of rows from i on of four columns from j on, op(A) = A: the sums of the rows stand side by side.
+  template <int V>
+  void rows_of_plain(index i, index first, index j) const {
+    using sums = many<rows_vector, 4 * V>;
+    const double *const x = &a(i, 0), *const y = &a(j, 0);
+    const index ld = a.ld;
+    const auto step = [=](sums s, index l) {
+      for (int v = 0; v < V; ++v) {
+        const rows_vector rows = load<rows_vector>(x, l * ld + v * W);
+        for (int q = 0; q < 4; ++q) s[q * V + v] = s[q * V + v] + rows * spread<rows_vector>(y + l * ld + q);
+      }
+      return s;
+    };
+    sums s{};
+    for (index l = take_periods<W>(s, 0, k, step); l < k; ++l) s = step(s, l);
+    const bool inside = i == first && (half == uplo::upper ? i + V * W - 1 <= j : i >= j + 3);
+    for (int q = 0; q < 4; ++q) {
+      double* const to = c.column(j + q);
+      if (inside) {
+        for (int v = 0; v < V; ++v)
+          store(to, i + v * W, madd(rows_vector(alpha), s[q * V + v], load<rows_vector>(to, i + v * W)));
+      } else {
+        double sum[V * W];
+        for (int v = 0; v < V; ++v) store(&sum[0], v * W, s[q * V + v]);
+        const range rows = stored(part_of(half), j + q, n, n);
+        for (index r = first > rows.first ? first : rows.first; r < i + V * W && r < rows.end(); ++r)
+          to[r] = madd(alpha, sum[r - i], to[r]);
       }
     }
+  }
+  void columns_of_plain(index j) const {
+    index i = half == uplo::upper ? 0 : j;
+    const index end = half == uplo::upper ? j + 4 : n;
+    for (; end - i >= 2 * W; i += 2 * W) rows_of_plain<2>(i, i, j);
+    for (; end - i >= W; i += W) rows_of_plain<1>(i, i, j);
+    if (i < end) rows_of_plain<1>(end - W, i, j);  // goes back over finished rows, so as not to read past the last one
   }
 
   // R rows from i on of four columns from j on, op(A) = A^T: each sum runs over the lanes.

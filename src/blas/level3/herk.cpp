@@ -8,10 +8,10 @@ namespace {
 
 inline constexpr index order = 32;  // of the diagonal blocks, and the most terms that a sum takes before it goes into C
 
-// Rows of op(A) for one diagonal block, term by term: element i of term l is terms[l][i]. What lies past the block is
-// multiplied along with it, but never stored.
+// Rows of op(A) for one diagonal block, term by term: row i of term l is re[l][i] and im[l][i]. What lies past the
+// block is multiplied along with it, but never stored.
 struct slice {
-  cplx terms[order][order];
+  double re[order][order], im[order][order];
 };
 
 // The three orders of summation of a block, and the levels that have their own form of each.
@@ -19,32 +19,59 @@ enum class block_case { plain, lower, upper };
 enum { at_avx2, at_avx, below };
 inline constexpr int form = per_level(below, below, below, below, below, at_avx, at_avx2);
 
-template <block_case Case, class S, class Step>
-RUV_INLINE S sum_of_slice(S s, index n, Step step) {
-  using in_turn = deal<1, 0, 2, 1, 3>;
-  if constexpr (Case == block_case::plain && form != below)
-    return lane_sum<deal<1, 0, 1, 0, 1, 0, 1, 0, 1>, deal<1, 0, 1>>(s, n, step);
-  else if constexpr (Case == block_case::lower && form != below)
-    return lane_sum<in_turn>(s, n, step);
-  else if constexpr (Case == block_case::upper && form == at_avx2)
-    return lane_sum<deal<1, 0, 4, 2, 6, 1, 5, 3, 7>, in_turn>(s, n, step);
-  else if constexpr (Case == block_case::upper && form == at_avx)
-    return lane_sum<deal<1, 0, 4, 2, 6, 1, 5, 3, 7>>(s, n, step);
-  else if constexpr (Case == block_case::upper)
-    return lane_sum<deal<1, 0, 1>>(s, n, step);
-  else
-    return lane_sum<>(s, n, step);
+// Rows side by side in vectors, columns next to each other.
+inline constexpr int tile_rows = lanes, tile_columns = 4;
+using rows_vector = vec<double, tile_rows>;
+struct tile {
+  rows_vector re[tile_columns]{}, im[tile_columns]{};
+  RUV_INLINE friend tile operator+(tile a, const tile& b) {
+    for (int q = 0; q < tile_columns; ++q) a.re[q] = a.re[q] + b.re[q], a.im[q] = a.im[q] + b.im[q];
+    return a;
+  }
+};
+
+// Adds conj(x) y, part by part. A product can be mirrored, conj(x) coming second: it shows where products are fused.
+template <class V>
+RUV_INLINE void add_product(V& re, V& im, V x_re, V x_im, V y_re, V y_im, bool mirrored) {
+  re = re + madd(x_re, y_re, x_im * y_im);
+  im = im + (mirrored ? madd(-x_im, y_re, x_re * y_im) : madd(x_re, y_im, -(x_im * y_re)));
+}
+
+template <block_case Case>
+RUV_INLINE tile sum_of_slice(const slice& terms, index i, index j, index n) {
+  const auto product = [&](tile s, index l, bool mirrored) {
+    const rows_vector row_re = load<rows_vector>(&terms.re[l][0], i), row_im = load<rows_vector>(&terms.im[l][0], i);
+    for (int q = 0; q < tile_columns; ++q) {
+      const auto re = spread<rows_vector>(&terms.re[l][j + q]), im = spread<rows_vector>(&terms.im[l][j + q]);
+      if constexpr (Case == block_case::plain)
+        add_product(s.re[q], s.im[q], re, im, row_re, row_im, mirrored);
+      else
+        add_product(s.re[q], s.im[q], row_re, row_im, re, im, mirrored);
+    }
+    return s;
+  };
+  const auto step = [&](tile s, index l) { return product(s, l, Case == block_case::lower); };
+  tile s;
+  index l = 0;
+  if constexpr (Case == block_case::plain && form != below) {
+    l = take_periods<2, 8>(s, l, n, step);
+    l = take_periods<2>(s, l, n, step);
+    if (l < n) s = product(s, l++, true);
+  } else if constexpr (Case == block_case::lower && form != below) {
+    l = take_periods<4>(s, l, n, step);
+  } else if constexpr (Case == block_case::upper && form != below) {
+    l = take_periods<8>(s, l, n, step);
+    if constexpr (form == at_avx2) l = take_periods<4>(s, l, n, step);
+  } else if constexpr (Case == block_case::upper) {
+    l = take_periods<2>(s, l, n, step);
+  }
+  for (; l < n; ++l) s = step(s, l);
+  return s;
 }
 
 // The sum of |x|^2 on the diagonal of the upper block of A^H A, which has an order of its own.
-double squares_of_slice(const slice& x, index i, index n) {
-  struct part {
-    const slice& x;
-    index i;
-    double cplx::*which;
-    double operator[](index l) const { return x.terms[l][i].*which; }
-  };
-  const part re{x, i, &cplx::re}, im{x, i, &cplx::im};
+double squares_of_slice(const slice& terms, index i, index n) {
+  const strided<const double> re{&terms.re[0][i], n, order}, im{&terms.im[0][i], n, order};
   const auto step = [&]<class V>(V s, index l) {
     const V a = load<V>(re, l), b = load<V>(im, l);
     return s + madd(a, a, b * b);
@@ -68,41 +95,23 @@ double squares_of_slice(const slice& x, index i, index n) {
 
 // C := C + alpha (sums over one slice) for a diagonal block of order n.
 template <block_case Case>
-void add_slice(uplo half, index n, index k, double alpha, const slice& x, matrix<cplx> c) {
-  constexpr int R = lanes / 2, K = 2;  // rows side by side in a vector, columns at a time
-  using rows_vector = vec<cplx, R>;
-  using sums = many<rows_vector, K>;
-  for (index j = 0; j < n; j += K) {
-    const index first = half == uplo::upper ? 0 : j, end = half == uplo::upper ? j + K : n;
-    for (index i = first; i < end; i += R) {
-      // x is the factor that is conjugated. Which comes first shows where products are fused.
-      const auto step = [&]<bool Mirrored>(sums s, index l, std::bool_constant<Mirrored>) {
-        const rows_vector row = load<rows_vector>(&x.terms[l][0], i);
-        for (int q = 0; q < K; ++q) {
-          const rows_vector column(x.terms[l][j + q]);
-          const rows_vector u = conj(Case == block_case::plain ? column : row);
-          const rows_vector v = Case == block_case::plain ? row : column;
-          s[q] = s[q] + (Mirrored ? cmul(v, u) : cmul(u, v));
+void add_slice(uplo half, index n, index k, double alpha, const slice& terms, matrix<cplx> c) {
+  for (index j = 0; j < n; j += tile_columns)
+    for (index i = half == uplo::upper ? 0 : j; i < (half == uplo::upper ? j + tile_columns : n); i += tile_rows) {
+      const tile s = sum_of_slice<Case>(terms, i, j, k);
+      for (int q = 0; q < tile_columns && j + q < n; ++q) {
+        const range rows = stored(part_of(half), j + q, n, n);
+        for (int r = 0; r < tile_rows; ++r) {
+          if (i + r < rows.first || i + r >= rows.end()) continue;
+          cplx& to = c(i + r, j + q);
+          const double re = s.re[q][r], im = s.im[q][r];
+          if (i + r == j + q)
+            to = cplx(madd(alpha, Case == block_case::upper ? squares_of_slice(terms, j + q, k) : re, to.re));
+          else
+            to = {to.re + alpha * re, to.im + alpha * im};
         }
-        return s;
-      };
-      constexpr bool last_alone = Case == block_case::plain && form == at_avx2;
-      const index together = last_alone ? k / 2 * 2 : k;
-      sums s = sum_of_slice<Case>(sums{}, together, [&](sums t, index l) {
-        return step(t, l, std::bool_constant<Case == block_case::lower>());
-      });
-      if (together < k) s = step(s, together, std::true_type());
-      for (int q = 0; q < K; ++q)
-        for (index r = i; r < i + R && r < n && j + q < n; ++r) {
-          cplx& to = c(r, j + q);
-          const cplx sum = s[q][r - i];
-          if (r == j + q)
-            to = cplx(madd(alpha, Case == block_case::upper ? squares_of_slice(x, r, k) : sum.re, to.re));
-          else if ((r < j + q) == (half == uplo::upper))
-            to = {to.re + alpha * sum.re, to.im + alpha * sum.im};
-        }
+      }
     }
-  }
 }
 
 }  // namespace
@@ -116,13 +125,16 @@ void zherk(uplo half, op trans, index n, index k, double alpha, matrix<const cpl
                    : half == uplo::upper ? add_slice<block_case::upper>
                                          : add_slice<block_case::lower>;
   const rank_update<cplx> update{half, plain, op::conj_trans, n, k};
-  slice x{};
+  slice terms{};
   const auto block = [&](range b, matrix<cplx> to) {
     const op_matrix<const cplx> rows(update.rows(a, b), plain ? op::none : op::trans);
     for (const range part : blocks(k, order)) {
       for (index l = 0; l < part.count; ++l)
-        for (index i = 0; i < b.count; ++i) x.terms[l][i] = rows(i, part.first + l);
-      add(half, b.count, part.count, alpha, x, to);
+        for (index i = 0; i < b.count; ++i) {
+          const cplx x = rows(i, part.first + l);
+          terms.re[l][i] = x.re, terms.im[l][i] = x.im;
+        }
+      add(half, b.count, part.count, alpha, terms, to);
     }
   };
   update.walk(order, c, block, [&](range rows, range columns, matrix<cplx> to) {
