@@ -133,6 +133,25 @@ RUV_INLINE T lane_sum(T s, index n, Step step, index lead = 0) {
   return s;
 }
 
+// The sums of a whole tile, side by side in S: one partial sum after the other, so that the tile can fill the
+// registers. Of every whole group of terms the p-th of each period goes to partial sum p, the first of which starts at
+// s; they are joined by halves, as lanes are. Returns the first term that is left.
+template <int Period, int Group = Period, class S, class Step>
+RUV_INLINE index take_periods(S& s, index i, index n, Step step) {
+  const index end = i + (n - i) / Group * Group;
+  if (end == i) return i;
+  S part[Period];
+  for (int p = 0; p < Period; ++p) {
+    S sum = p == 0 ? s : S{};
+    for (index l = i + p; l < end; l += Period) sum = step(sum, l);
+    part[p] = sum;
+  }
+  for (int half = Period / 2; half > 0; half /= 2)
+    for (int p = 0; p < half; ++p) part[p] = part[p] + part[p + half];
+  s = part[0];
+  return end;
+}
+
 enum class sign { plus, minus };
 
 namespace pairs {

@@ -212,6 +212,18 @@ RUV_INLINE V load(const X& x, index i) {
     return r;
   }
 }
+// The number at x in every lane. Said in so many words, lest a compiler loads neighbours as one vector and then takes
+// it apart again, which costs more.
+template <class V>
+RUV_INLINE V spread(const double* x) {
+#if defined(__AVX__)
+  if constexpr (lanes_of<V> == 4) return V(typename V::native(_mm256_broadcast_sd(x)));
+#endif
+#if defined(__SSE3__)
+  if constexpr (lanes_of<V> == 2) return V(typename V::native(_mm_loaddup_pd(x)));
+#endif
+  return V(*x);
+}
 template <class X, class V>
 RUV_INLINE void store(const X& x, index i, V value) {
   if constexpr (std::is_same_v<V, element_of<V>>) {
