@@ -2,10 +2,6 @@
 
 namespace ruv::RUV_LEVEL {
 
-void dtbsv(uplo half, op trans, diag unit, index n, index k, matrix<const double> ab, double* x, index incx) {
-  plain_solve<double>({triangle<const double>::band(half, ab, k), half, trans, unit}, n, k, strided(x, n, incx));
-}
-
 void ztbsv(uplo half, op trans, diag unit, index n, index k, matrix<const cplx> ab, cplx* x, index incx) {
   plain_solve<cplx>({triangle<const cplx>::band(half, ab, k), half, trans, unit}, n, k, strided(x, n, incx));
 }

@@ -2,10 +2,6 @@
 
 namespace ruv::RUV_LEVEL {
 
-void dtpsv(uplo half, op trans, diag unit, index n, const double* ap, double* x, index incx) {
-  plain_solve<double>({triangle<const double>::packed(half, ap, n), half, trans, unit}, n, all, strided(x, n, incx));
-}
-
 void ztpsv(uplo half, op trans, diag unit, index n, const cplx* ap, cplx* x, index incx) {
   plain_solve<cplx>({triangle<const cplx>::packed(half, ap, n), half, trans, unit}, n, all, strided(x, n, incx));
 }
