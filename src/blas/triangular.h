@@ -33,6 +33,12 @@ RUV_INLINE void with_columns(op trans, F f) {
   f([](auto column) { return column; });
 }
 
+// Are the elements of a vector of this type neighbours in memory?
+template <class X>
+inline constexpr bool neighbours = true;
+template <class T>
+inline constexpr bool neighbours<strided<T>> = false;
+
 // Calls f with a vector whose elements are neighbours as a pointer, with any other as a strided view.
 template <class T, class F>
 RUV_INLINE void with_vector(T* x, index n, index incx, F f) {
@@ -60,23 +66,31 @@ RUV_INLINE index aligning(const T* p) {
 }
 
 // The step of a sum s + column(i) x(i) or s - column(i) x(i) from row `first` on: one sum or several side by side.
+// Which factor leads a complex product shows where it is fused: that of the column, or that of x if x_leads says so,
+// for terms dealt to lanes and for single ones.
+struct leading {
+  bool dealt = false, single = false;
+};
 template <sign S, class Column, class X>
 struct products {
   const Column* column;
   const X& x;
   index first;
+  leading x_leads = {};
+  template <class V>
+  RUV_INLINE V add(V s, const Column& c, index i, V t) const {
+    const V e = load<V>(c, first + i);
+    const V p = (lanes_of<V> > 1 ? x_leads.dealt : x_leads.single) ? mul(t, e) : mul(e, t);
+    return S == sign::plus ? s + p : s - p;
+  }
   template <class V>
   RUV_INLINE V operator()(V s, index i) const {
-    const V p = mul(load<V>(column[0], first + i), load<V>(x, first + i));
-    return S == sign::plus ? s + p : s - p;
+    return add(s, column[0], i, load<V>(x, first + i));
   }
   template <class V, int K>
   RUV_INLINE many<V, K> operator()(many<V, K> s, index i) const {
     const V t = load<V>(x, first + i);
-    for (int m = 0; m < K; ++m) {
-      const V p = mul(load<V>(column[m], first + i), t);
-      s[m] = S == sign::plus ? s[m] + p : s[m] - p;
-    }
+    for (int m = 0; m < K; ++m) s[m] = add(s[m], column[m], i, t);
     return s;
   }
 };

@@ -51,15 +51,19 @@ RUV_INLINE T over_diagonal(T x, const Column& column, index j, bool unit) {
 }
 
 // Not transposed: groups of four, from which all open rows are then freed by ascending column. Inside a group a row
-// takes the members solved before it in the order given.
+// takes the members solved before it in the order given; x leads the products with the first member if asked to.
 template <int... Order, class T, class X>
-void solve_columns(triangle<const T> a, index n, bool forward, bool unit, const X& x) {
+void solve_columns(triangle<const T> a, index n, bool forward, bool unit, const X& x, bool x_leads = false) {
   range open{0, n};
   while (open.count >= 4) {
     const range group = open.cut(4, forward);
     quartet<T> g(a, group, forward, x);
     for (int m = 0; m < 4; ++m) {
-      ((Order < m ? void(g.x[m] = msub(g.column[Order][g.row[m]], g.x[Order], g.x[m])) : void()), ...);
+      const auto take = [&](int l) {
+        const T e = g.column[l][g.row[m]];
+        if (l < m) g.x[m] = x_leads && l == 0 ? msub(g.x[l], e, g.x[m]) : msub(e, g.x[l], g.x[m]);
+      };
+      (take(Order), ...);
       x[g.row[m]] = g.x[m] = over_diagonal(g.x[m], g.column[m], g.row[m], unit);
     }
     const quartet<T> solved(a, group, true, x);
@@ -80,23 +84,44 @@ void solve_columns(triangle<const T> a, index n, bool forward, bool unit, const 
   }
 }
 
+// Details of a solve by rows. The third row, if it stands alone, takes its two terms in the order of the solve, turned,
+// or the second one apart; the others say where x leads a complex product.
+enum class third_row { straight, turned, apart };
+struct row_forms {
+  third_row third = third_row::straight;
+  leading outside = {};
+  bool inside = false, next_inside = false;  // a group: with members further off, and with the one before
+};
+
 // Transposed: the n mod 4 rows first, each on its own, then groups of four, whose sums over the rows solved before them
 // run side by side. lead(s) is the number of terms that go singly when s is the last row of the group.
 template <class Deal, class X, class Columns, class Lead>
-void solve_rows(index n, bool unit, const X& x, Columns columns, Lead lead) {
+RUV_INLINE void solve_rows(index n, bool unit, const X& x, Columns columns, Lead lead, row_forms form = {}) {
   using Column = decltype(columns(0));
   using T = std::decay_t<decltype(x[0])>;
   index s = 0;
   for (; s < n % 4; ++s) {
     const Column c = columns(s);
-    x[s] = over_diagonal(lane_sum<>(x[s], s, products<sign::minus, Column, X>{&c, x, 0}), c, s, unit);
+    const products<sign::minus, Column, X> step{&c, x, 0, form.outside};
+    T v = x[s];
+    if (s < 2 || form.third == third_row::straight)
+      v = lane_sum<>(v, s, step);
+    else if (form.third == third_row::turned)
+      v = step(step(v, 1), 0);
+    else
+      v = lane_sum<deal<2, 0>>(v, s, step);
+    x[s] = over_diagonal(v, c, s, unit);
   }
   for (; s < n; s += 4) {
     const Column c[] = {columns(s), columns(s + 1), columns(s + 2), columns(s + 3)};
     many<T, 4> v{{x[s], x[s + 1], x[s + 2], x[s + 3]}};
-    v = lane_sum<Deal>(v, s, products<sign::minus, Column, X>{c, x, 0}, lead(s + 3));
+    v = lane_sum<Deal>(v, s, products<sign::minus, Column, X>{c, x, 0, form.outside}, lead(s + 3));
     for (int m = 0; m < 4; ++m) {
-      for (int l = 0; l < m; ++l) v[m] = msub(T(c[m][s + l]), v[l], v[m]);
+      for (int l = 0; l < m; ++l) {
+        const T e = c[m][s + l];
+        const bool x_leads = l > 0 && l == m - 1 ? form.next_inside : form.inside;
+        v[m] = x_leads ? msub(v[l], e, v[m]) : msub(e, v[l], v[m]);
+      }
       x[s + m] = v[m] = over_diagonal(v[m], c[m], s + m, unit);
     }
   }

@@ -105,7 +105,7 @@ TYPED_TEST(packed, products_and_solves) {
 }
 
 TYPED_TEST(packed, band_solves) {
-  for (const index n : {0, 1, 2, 5, 8, 23, 40, 65})
+  for (const index n : {0, 1, 2, 5, 8, 23, 40, 65, 401})
     for (const index k : {0, 1, 2, 7, 17, 45})
       check<TypeParam>(n, k, k + 1 + n % 2, true, [](const auto& a, auto* x, index incx) {
         tbsv(a.half, a.trans, a.unit, a.n, a.k, matrix<const TypeParam>{a.array, a.ld}, x, incx);

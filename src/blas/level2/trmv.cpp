@@ -5,9 +5,6 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-template <class X>
-inline constexpr bool neighbours = std::is_pointer_v<X>;
-
 // The columns that do not fill a group, not transposed.
 template <class T, class X>
 RUV_INLINE void add_column(triangle<const T> a, range column, bool upper, bool unit, index n, const X& x) {
