@@ -205,12 +205,16 @@ RUV_INLINE double pair_second(double s, index n, const X& x, const Y& y, index l
   });
 }
 
-// How many terms come before p + lead lies on a boundary of so many bytes; `all` if it never does.
+// How many terms come before p + lead lies on a boundary of so many bytes; `all` if it never does, 0 without a boundary.
 template <int Bytes, class T>
 RUV_INLINE index lead(const T* p) {
-  const std::size_t past = reinterpret_cast<std::size_t>(p) % Bytes;
-  if (past == 0) return 0;
-  return (Bytes - past) % sizeof(T) == 0 ? static_cast<index>((Bytes - past) / sizeof(T)) : all;
+  if constexpr (Bytes == 0) {
+    return 0;
+  } else {
+    const std::size_t past = reinterpret_cast<std::size_t>(p) % Bytes;
+    if (past == 0) return 0;
+    return (Bytes - past) % sizeof(T) == 0 ? static_cast<index>((Bytes - past) / sizeof(T)) : all;
+  }
 }
 
 }  // namespace ruv::RUV_LEVEL

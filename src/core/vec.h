@@ -71,6 +71,10 @@ struct vec {
   }
 };
 
+// How many numbers of this type a vector of the level holds.
+template <class T>
+inline constexpr int width = is_complex<T> ? lanes / 2 : lanes;
+
 // One fused rounding, on native vectors; only levels that fuse may call it.
 template <class N>
 RUV_INLINE N fuse(N a, N x, N y) {
