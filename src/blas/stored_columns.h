@@ -1,0 +1,53 @@
+// Columns of a stored triangle, each used on both sides of the diagonal: one pass over their rows adds A t to y and
+// returns the sums A^H x.
+#pragma once
+
+#include "core/rows.h"
+#include "core/sums.h"
+#include "core/view.h"
+
+namespace ruv::RUV_LEVEL {
+
+// y with the terms added in turn. A single row that takes four real terms takes them by `quad` where the level fuses.
+template <class Y, class... Terms>
+RUV_INLINE Y take(Y y, Terms... terms) {
+  if constexpr (fused && std::is_same_v<Y, double> && sizeof...(Terms) == 4)
+    return quad(y, terms...);
+  else
+    return chain(y, terms...);
+}
+
+// The order in which a row takes the terms of the columns.
+template <int... Columns>
+struct order {};
+
+// y(i) takes a_k(i) t_k from each column, and s_k takes conj(a_k(i)) x(i), for the rows given. The sums follow the
+// deals; their products are always rounded.
+template <class... Deals, int... Columns, class T, class X, class Y>
+RUV_INLINE auto panel(order<Columns...>, many<T, sizeof...(Columns)> s, range rows, const T* const* a,
+                      const many<T, sizeof...(Columns)>& t, X x, Y y, index lead = 0) {
+  const auto step = [&](auto s, index i) {
+    using V = std::remove_cvref_t<decltype(s[0])>;
+    i += rows.first;
+    const V xi = load<V>(x, i);
+    V ai[sizeof...(Columns)];
+    for (int k = 0; k < static_cast<int>(sizeof...(Columns)); ++k) {
+      ai[k] = load<V>(a[k], i);
+      s[k] = s[k] + mul(xi, conj(ai[k]));
+    }
+    store(y, i, take(load<V>(y, i), term{ai[Columns], t[Columns]}...));
+    return s;
+  };
+  return lane_sum<Deals...>(s, rows.count, step, lead);
+}
+
+// The same for a single real column, with the long sum of a pair: y += t a, returns s + a.x. The vectors start at the
+// first row of the pass.
+RUV_INLINE double column_pass(double s, index n, const double* a, double t, const double* x, double* y,
+                              index lead = 0) {
+  s = pair_first<lanes>(s, n, a, x, lead);
+  for (index i = 0; i < n; ++i) y[i] = madd(a[i], t, y[i]);
+  return s;
+}
+
+}  // namespace ruv::RUV_LEVEL
