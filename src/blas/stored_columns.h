@@ -21,17 +21,28 @@ RUV_INLINE Y take(Y y, Terms... terms) {
 template <int... Columns>
 struct order {};
 
+// Fetches the rows from i on of four columns, each cache line once: a step of W rows asks for its share of the lines.
+template <int W, class T>
+RUV_INLINE void fetch_share(const T* column, index ld, index i) {
+  constexpr int rows_in_line = 64 / sizeof(T);
+  for (int k = 0; k < 4 * W / rows_in_line; ++k)
+    __builtin_prefetch(column + i + (i % rows_in_line * 4 / rows_in_line + k) * ld, 0, 2);
+}
+
 // y(i) takes a_k(i) t_k from each column, and s_k takes conj(a_k(i)) x(i), for the rows given. The sums follow the
-// deals; their products are always rounded.
+// deals; their products are always rounded. Four columns at unit stride bring the next four into the second-level
+// cache, since each column is too short for the processor to foresee it; `next` is how far away they are.
 template <class... Deals, int... Columns, class T, class X, class Y>
 RUV_INLINE auto panel(order<Columns...>, many<T, sizeof...(Columns)> s, range rows, const T* const* a,
-                      const many<T, sizeof...(Columns)>& t, X x, Y y, index lead = 0) {
+                      const many<T, sizeof...(Columns)>& t, X x, Y y, index lead = 0, index next = 0) {
+  constexpr int count = sizeof...(Columns);
   const auto step = [&](auto s, index i) {
     using V = std::remove_cvref_t<decltype(s[0])>;
     i += rows.first;
+    if constexpr (count == 4 && std::is_pointer_v<X>) fetch_share<lanes_of<V>>(a[0] + next, a[1] - a[0], i);
     const V xi = load<V>(x, i);
-    V ai[sizeof...(Columns)];
-    for (int k = 0; k < static_cast<int>(sizeof...(Columns)); ++k) {
+    V ai[count];
+    for (int k = 0; k < count; ++k) {
       ai[k] = load<V>(a[k], i);
       s[k] = s[k] + mul(xi, conj(ai[k]));
     }

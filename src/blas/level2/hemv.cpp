@@ -11,11 +11,10 @@ constexpr order<3, 2, 1, 0> descending;
 
 // Complex sums run over two rows at a time or one; in the third form real and imaginary parts are summed apart.
 enum class complex_form { two_rows, one_row, apart };
-constexpr auto form =
-    per_level(complex_form::apart, complex_form::apart, complex_form::one_row, complex_form::one_row,
-              complex_form::one_row, complex_form::two_rows, complex_form::two_rows);
+constexpr auto form = per_level(complex_form::apart, complex_form::apart, complex_form::one_row, complex_form::one_row,
+                                complex_form::one_row, complex_form::two_rows, complex_form::two_rows);
 template <class T>
-constexpr bool parts_apart = is_complex<T> && form == complex_form::apart;
+constexpr bool parts_apart = is_complex<T>&& form == complex_form::apart;
 
 // Levels that start their sums at a 16-byte boundary of y do so in every column.
 constexpr bool aligns = per_level(false, true, true, true, false, false, false);
@@ -46,7 +45,8 @@ struct four_columns {
   Y y;
   many<T, 4> t;
 
-  four_columns(matrix<const T> m, index j, bool upper, T alpha, X x, Y y) : j(j), upper(upper), alpha(alpha), x(x), y(y) {
+  four_columns(matrix<const T> m, index j, bool upper, T alpha, X x, Y y)
+      : j(j), upper(upper), alpha(alpha), x(x), y(y) {
     for (int k = 0; k < 4; ++k) a[k] = m.column(j + k), t[k] = mul(x[j + k], alpha);
   }
 
@@ -67,15 +67,16 @@ struct four_columns {
   }
 
   many<T, 4> off_diagonal(many<T, 4> s, range rows, index lead) const {
+    const index next = 4 * (a[1] - a[0]);
     if constexpr (!Unit) {
       return panel(descending, s, rows, a, t, x, y);
     } else if constexpr (!is_complex<T>) {
-      if (upper) return panel<deal<lanes, 0>>(order<2, 3, 0, 1>{}, s, rows, a, t, x, y, lead);
-      return panel<deal<lanes, 0>>(ascending, s, rows, a, t, x, y, lead);
+      if (upper) return panel<deal<lanes, 0>>(order<2, 3, 0, 1>{}, s, rows, a, t, x, y, lead, next);
+      return panel<deal<lanes, 0>>(ascending, s, rows, a, t, x, y, lead, next);
     } else if constexpr (form == complex_form::two_rows) {
-      return panel<deal<2, 0>>(ascending, s, rows, a, t, x, y);
+      return panel<deal<2, 0>>(ascending, s, rows, a, t, x, y, 0, next);
     } else if constexpr (form == complex_form::one_row) {
-      return panel<deal<1, 0>>(descending, s, rows, a, t, x, y);
+      return panel<deal<1, 0>>(descending, s, rows, a, t, x, y, 0, next);
     } else {
       while (rows.count >= 4) {
         const range group = rows.cut(4, true);

@@ -1,6 +1,7 @@
 // A := alpha x x^H + A, where A is symmetric or Hermitian and one triangle of it is stored, in full or packed. An
 // element changes once, so the order of rows and columns is free.
 #include "core/kernels.h"
+#include "core/vec.h"
 #include "core/view.h"
 
 namespace ruv::RUV_LEVEL {
@@ -8,15 +9,15 @@ namespace {
 
 // Complex columns at unit stride are left to axpy, which rounds in its own way and does nothing for a factor of zero.
 template <class T, class X>
-constexpr bool by_axpy =
-    is_complex<T> && std::is_pointer_v<X> && per_level(false, false, false, true, true, true, true);
+constexpr bool by_axpy = is_complex<T>&& std::is_pointer_v<X>&& per_level(false, false, false, true, true, true, true);
 
 template <class T, class X>
 void add_multiple(range rows, T t, X x, T* column) {
   if constexpr (by_axpy<T, X>)
     axpy(rows.count, t, x + rows.first, 1, column + rows.first, 1);
   else
-    for (index i = rows.first; i < rows.end(); ++i) column[i] = madd(x[i], t, column[i]);
+    by_lanes<T>(rows.first, rows.end(),
+                [=]<class V>(V, index i) { store(column, i, madd(load<V>(x, i), V(t), load<V>(column, i))); });
 }
 
 template <class T>

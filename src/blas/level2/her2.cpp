@@ -1,5 +1,5 @@
-// A := alpha x y^H + conj(alpha) y x^H + A, where A is symmetric or Hermitian and one triangle of it is stored. Column j
-// takes x t1 and y t2, with t1 = alpha conj(y(j)) and t2 = conj(alpha x(j)).
+// A := alpha x y^H + conj(alpha) y x^H + A, where A is symmetric or Hermitian and one triangle of it is stored. Column
+// j takes x t1 and y t2, with t1 = alpha conj(y(j)) and t2 = conj(alpha x(j)).
 #include "core/kernels.h"
 #include "core/rows.h"
 #include "core/sums.h"
@@ -17,8 +17,8 @@ constexpr bool in_pairs = !is_complex<T> || per_level(true, true, false, false, 
 constexpr bool always_reproducible = per_level(true, true, true, true, false, false, false);
 
 // The two terms of a row at once: summed before they are added or, where the level fuses them, the second one first.
-template <class T>
-RUV_INLINE T add_together(T a, term<T, T> p, term<T, T> q) {
+template <class V, class T>
+RUV_INLINE V add_together(V a, term<V, T> p, term<V, T> q) {
   if constexpr (fused && !is_complex<T>)
     return chain(a, q, p);
   else
@@ -64,10 +64,14 @@ class rank_two {
 
   template <class X>
   void update(range rows, range both, T* column, T t1, T t2, X x, X y) const {
-    index i = rows.first;
-    for (; i < both.first; ++i) column[i] = chain(column[i], term{x[i], t1}, term{y[i], t2});
-    for (; i < both.end(); ++i) column[i] = add_together(column[i], term<T, T>{x[i], t1}, term<T, T>{y[i], t2});
-    for (; i < rows.end(); ++i) column[i] = chain(column[i], term{x[i], t1}, term{y[i], t2});
+    const auto in_turn = [=]<class V>(V, index i) {
+      store(column, i, chain(load<V>(column, i), term{load<V>(x, i), t1}, term{load<V>(y, i), t2}));
+    };
+    by_lanes<T>(rows.first, both.first, in_turn);
+    by_lanes<T>(both.first, both.end(), [=]<class V>(V, index i) {
+      store(column, i, add_together(load<V>(column, i), term{load<V>(x, i), t1}, term{load<V>(y, i), t2}));
+    });
+    by_lanes<T>(both.end(), rows.end(), in_turn);
   }
 
   // A column without a neighbour at one end of the triangle has its own form of the diagonal.
