@@ -1,5 +1,6 @@
-// Columns of a stored triangle, each used on both sides of the diagonal: one pass over their rows adds A t to y and
-// returns the sums A^H x.
+// Columns of a stored triangle. In a product each is used on both sides of the diagonal: one pass over its rows adds A
+// t to y and returns the sums A^H x. In an update it is changed in place. A column is too short for the processor to
+// foresee the next one, so each pass fetches what comes after it into the second-level cache.
 #pragma once
 
 #include "core/rows.h"
@@ -30,8 +31,7 @@ RUV_INLINE void fetch_share(const T* column, index ld, index i) {
 }
 
 // y(i) takes a_k(i) t_k from each column, and s_k takes conj(a_k(i)) x(i), for the rows given. The sums follow the
-// deals; their products are always rounded. Four columns at unit stride bring the next four into the second-level
-// cache, since each column is too short for the processor to foresee it; `next` is how far away they are.
+// deals; their products are always rounded. `next` is the distance to the four columns that follow, at unit stride.
 template <class... Deals, int... Columns, class T, class X, class Y>
 RUV_INLINE auto panel(order<Columns...>, many<T, sizeof...(Columns)> s, range rows, const T* const* a,
                       const many<T, sizeof...(Columns)>& t, X x, Y y, index lead = 0, index next = 0) {
@@ -59,6 +59,20 @@ RUV_INLINE double column_pass(double s, index n, const double* a, double t, cons
   s = pair_first<lanes>(s, n, a, x, lead);
   for (index i = 0; i < n; ++i) y[i] = madd(a[i], t, y[i]);
   return s;
+}
+
+// column(i) := f(column(i), i) for the rows given, in full vectors of the level and then singly. `next` is the column
+// that follows.
+template <class T, class F>
+RUV_INLINE void update_column(range rows, T* column, const T* next, F f) {
+  constexpr int W = lanes * sizeof(double) / sizeof(T);
+  const auto step = [=]<class V>(V a, index i) {
+    __builtin_prefetch(next + i, 0, 2);
+    store(column, i, f(a, i));
+  };
+  index i = rows.first;
+  for (; rows.end() - i >= W; i += W) step(load<vec<T, W>>(column, i), i);
+  for (; i < rows.end(); ++i) step(column[i], i);
 }
 
 }  // namespace ruv::RUV_LEVEL

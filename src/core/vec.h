@@ -203,12 +203,4 @@ RUV_INLINE void store(const X& x, index i, V value) {
   }
 }
 
-// step(V(), i) for the elements from first to end: full vectors of the level, then single ones.
-template <class T, class Step>
-RUV_INLINE void by_lanes(index first, index end, Step step) {
-  constexpr int W = lanes * sizeof(double) / sizeof(T);
-  for (; end - first >= W; first += W) step(vec<T, W>(), first);
-  for (; first < end; ++first) step(T(), first);
-}
-
 }  // namespace ruv::RUV_LEVEL

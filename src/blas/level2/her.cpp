@@ -1,8 +1,7 @@
 // A := alpha x x^H + A, where A is symmetric or Hermitian and one triangle of it is stored, in full or packed. An
 // element changes once, so the order of rows and columns is free.
+#include "blas/stored_columns.h"
 #include "core/kernels.h"
-#include "core/vec.h"
-#include "core/view.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {
@@ -12,12 +11,11 @@ template <class T, class X>
 constexpr bool by_axpy = is_complex<T>&& std::is_pointer_v<X>&& per_level(false, false, false, true, true, true, true);
 
 template <class T, class X>
-void add_multiple(range rows, T t, X x, T* column) {
+void add_multiple(range rows, T t, X x, T* column, const T* next) {
   if constexpr (by_axpy<T, X>)
     axpy(rows.count, t, x + rows.first, 1, column + rows.first, 1);
   else
-    by_lanes<T>(rows.first, rows.end(),
-                [=]<class V>(V, index i) { store(column, i, madd(load<V>(x, i), V(t), load<V>(column, i))); });
+    update_column(rows, column, next, [=]<class V>(V a, index i) { return madd(load<V>(x, i), V(t), a); });
 }
 
 template <class T>
@@ -26,11 +24,12 @@ void rank_one(uplo half, index n, double alpha, const T* x, index incx, triangle
   const strided xs(x, n, incx);
   for (index j = 0; j < n; ++j) {
     T* const column = a.column(j);
+    const T* const next = a.column(j + 1);
     const T xj = xs[j];
     if (!(xj == T(0))) {
       const T t = mul(alpha, conj(xj));
       const range rows = half == uplo::upper ? range{0, j} : range{j + 1, n - j - 1};
-      incx == 1 ? add_multiple(rows, t, x, column) : add_multiple(rows, t, xs, column);
+      incx == 1 ? add_multiple(rows, t, x, column, next) : add_multiple(rows, t, xs, column, next);
       column[j] = madd(xj, t, column[j]);
     }
     if constexpr (is_complex<T>) column[j].im = 0;

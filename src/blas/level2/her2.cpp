@@ -1,9 +1,7 @@
 // A := alpha x y^H + conj(alpha) y x^H + A, where A is symmetric or Hermitian and one triangle of it is stored. Column
 // j takes x t1 and y t2, with t1 = alpha conj(y(j)) and t2 = conj(alpha x(j)).
+#include "blas/stored_columns.h"
 #include "core/kernels.h"
-#include "core/rows.h"
-#include "core/sums.h"
-#include "core/view.h"
 #include "service/service.h"
 
 namespace ruv::RUV_LEVEL {
@@ -64,14 +62,15 @@ class rank_two {
 
   template <class X>
   void update(range rows, range both, T* column, T t1, T t2, X x, X y) const {
-    const auto in_turn = [=]<class V>(V, index i) {
-      store(column, i, chain(load<V>(column, i), term{load<V>(x, i), t1}, term{load<V>(y, i), t2}));
+    const T* const next = column + a.ld;
+    const auto in_turn = [=]<class V>(V a, index i) {
+      return chain(a, term{load<V>(x, i), t1}, term{load<V>(y, i), t2});
     };
-    by_lanes<T>(rows.first, both.first, in_turn);
-    by_lanes<T>(both.first, both.end(), [=]<class V>(V, index i) {
-      store(column, i, add_together(load<V>(column, i), term{load<V>(x, i), t1}, term{load<V>(y, i), t2}));
+    update_column({rows.first, both.first - rows.first}, column, next, in_turn);
+    update_column(both, column, next, [=]<class V>(V a, index i) {
+      return add_together(a, term{load<V>(x, i), t1}, term{load<V>(y, i), t2});
     });
-    by_lanes<T>(both.end(), rows.end(), in_turn);
+    update_column({both.end(), rows.end() - both.end()}, column, next, in_turn);
   }
 
   // A column without a neighbour at one end of the triangle has its own form of the diagonal.
