@@ -174,8 +174,9 @@ RUV_INLINE vec<double, W> conj(vec<double, W> x) {
 }
 template <int W>
 RUV_INLINE vec<cplx, W> conj(vec<cplx, W> x) {
-  for (int k = 1; k < 2 * W; k += 2) x.v[k] = -x.v[k];
-  return x;
+  using native = typename vec<cplx, W>::native;
+  using bits = decltype(x.v < x.v);  // integers as wide as the doubles
+  return native(bits(x.v) ^ bits(vec<cplx, W>(cplx(0.0, -0.0)).v));
 }
 
 // The lanes joined: 0 + 1, or (0 + 2) + (1 + 3).
