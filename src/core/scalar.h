@@ -35,9 +35,11 @@ RUV_INLINE cplx cmul(cplx u, cplx v) {
 // The product of either scalar type, rounded.
 RUV_INLINE double mul(double a, double x) { return a * x; }
 RUV_INLINE cplx mul(cplx a, cplx x) { return cmul(a, x); }
+RUV_INLINE cplx mul(double a, cplx x) { return {a * x.re, a * x.im}; }
 
 // A complex sum is never fused with the product that enters it.
 RUV_INLINE cplx madd(cplx a, cplx x, cplx y) { return y + cmul(a, x); }
+RUV_INLINE cplx madd(double a, cplx x, cplx y) { return y + mul(a, x); }
 RUV_INLINE cplx msub(cplx a, cplx x, cplx y) { return y - cmul(a, x); }
 
 // x / d in extended precision, each part rounded once.

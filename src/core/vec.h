@@ -29,13 +29,24 @@ struct vec {
   RUV_INLINE vec(native n) : v(n) {}
   // The same number in every lane.
   RUV_INLINE vec(T t) {
-    for (int l = 0; l < W; ++l) set(l, t);
+    if constexpr (is_complex<T>)
+      v = repeat(t.re, t.im);
+    else
+      v = repeat(t, t);
   }
   // s in the first lane, +0 in the others.
   RUV_INLINE static vec first(T s) {
     vec r{native{}};
     r.set(0, s);
     return r;
+  }
+
+  // A list in braces is what the compiler knows as a broadcast.
+  RUV_INLINE static native repeat(double even, double odd) {
+    if constexpr (sizeof(native) == 32)
+      return native{even, odd, even, odd};
+    else
+      return native{even, odd};
   }
 
   RUV_INLINE T operator[](int l) const {
@@ -59,6 +70,10 @@ struct vec {
     return a.v * b.v;
   }
 };
+
+// How many numbers of this type a vector of the level holds.
+template <class T>
+inline constexpr int width = is_complex<T> ? lanes / 2 : lanes;
 
 // One fused rounding, on native vectors; only levels that fuse may call it.
 template <class N>
@@ -109,8 +124,9 @@ RUV_INLINE vec<double, W> conj(vec<double, W> x) {
 }
 template <int W>
 RUV_INLINE vec<cplx, W> conj(vec<cplx, W> x) {
-  for (int k = 1; k < 2 * W; k += 2) x.v[k] = -x.v[k];
-  return x;
+  using native = typename vec<cplx, W>::native;
+  using bits = decltype(x.v < x.v);  // integers as wide as the doubles
+  return native(bits(x.v) ^ bits(vec<cplx, W>(cplx(0.0, -0.0)).v));
 }
 
 // Complex products lane by lane, the same operations as cmul on single numbers.
@@ -198,6 +214,18 @@ RUV_INLINE V load(const X& x, index i) {
       for (int l = 0; l < lanes_of<V>; ++l) r.set(l, x[i + l]);
     return r;
   }
+}
+// The number at x in every lane. Said in so many words, lest a compiler loads neighbours as one vector and then takes
+// it apart again, which costs more.
+template <class V>
+RUV_INLINE V spread(const double* x) {
+#if defined(__AVX__)
+  if constexpr (lanes_of<V> == 4) return V(typename V::native(_mm256_broadcast_sd(x)));
+#endif
+#if defined(__SSE3__)
+  if constexpr (lanes_of<V> == 2) return V(typename V::native(_mm_loaddup_pd(x)));
+#endif
+  return V(*x);
 }
 template <class X, class V>
 RUV_INLINE void store(const X& x, index i, V value) {

@@ -91,7 +91,7 @@ void check_updates(int n, vector<T>& x, vector<T>& y) {
   axpy(n, alpha, x.data, x.inc, y.data, y.inc);
   for (index k = 0; k < y.size; ++k) EXPECT_TRUE(want[k].accepts(y.data[k])) << "axpy, element " << k;
 
-  want.assign(from.begin(), from.end());
+  want = {from.begin(), from.end()};
   for (index i = 0; i < n; ++i) {
     judge<T>& w = want[x.at(i)];
     w.value *= widen(alpha), w.magnitude *= std::abs(widen(alpha)), ++w.terms;
