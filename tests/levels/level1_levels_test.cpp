@@ -40,11 +40,13 @@ struct routine {
     {"dasum", "fedcbaa", [](auto& k, auto& c) { c.returned(k.dasum(c.n, c.x, c.incx)); }},
     {"dzasum", "fedcbaa", [](auto& k, auto& c) { c.returned(k.dzasum(c.n, c.zx(), c.incx)); }},
     {"ddot", "gfedcba", [](auto& k, auto& c) { c.returned(k.ddot(c.n, c.x, c.incx, c.y, c.incy)); }},
-    {"zdotc", "ffedcba", [](auto& k, auto& c) { c.returned(k.zdotc(c.n, c.zx(), c.incx, c.zy(), c.incy)); }, true},
-    {"zdotu", "ffedcba", [](auto& k, auto& c) { c.returned(k.zdotu(c.n, c.zx(), c.incx, c.zy(), c.incy)); }, true},
+    {"zdotc", "ffeccba", [](auto& k, auto& c) { c.returned(k.zdotc(c.n, c.zx(), c.incx, c.zy(), c.incy)); }},
+    {"zdotu", "ffeccba", [](auto& k, auto& c) { c.returned(k.zdotu(c.n, c.zx(), c.incx, c.zy(), c.incy)); }},
 };
 
-// Vectors at a distance of so many doubles from a 32-byte boundary.
+double* moved(double* x, index bytes) { return reinterpret_cast<double*>(reinterpret_cast<char*>(x) + bytes); }
+
+// Vectors at a distance of so many bytes from a 32-byte boundary.
 struct vectors {
   alignas(32) double x[1700], y[1700];
   template <class Number>
@@ -53,7 +55,7 @@ struct vectors {
     for (double& v : y) v = number();
   }
   void run(const routine& r, const kernels& k, index n, index shift_x, index incx, index shift_y, index incy) {
-    call c{n, incx, incy, x + shift_x, y + shift_y, {}};
+    call c{n, incx, incy, moved(x, shift_x), moved(y, shift_y), {}};
     r.run(k, c);
     result = c.result[0], second = c.result[1];
   }
@@ -73,7 +75,8 @@ void compare_levels(bool own_build) {
           // Searches differ next to a NaN only.
           const vectors start([&] { return r.name[0] == 'i' && numbers.real() > 0.9 ? nan_value : numbers.real(); });
           std::vector<vectors> after(list.size(), start);
-          for (std::size_t l = 0; l < list.size(); ++l) after[l].run(r, list[l], n, shifts % 2, incx, shifts / 2, incy);
+          for (std::size_t l = 0; l < list.size(); ++l)
+            after[l].run(r, list[l], n, shifts % 2 * 8, incx, shifts / 2 * 8, incy);
           for (std::size_t a = 0; a < list.size(); ++a)
             for (std::size_t b = 0; b < a; ++b) differ[a][b] |= !same_bits(after[a], after[b]);
         }
@@ -106,31 +109,40 @@ TEST(level1, orders_of_summation) {
     double left[7];
   } const cases[] = {
       {"ddot", 45, 0, 1, 0, 1, 30, 7, {41, 41, 43, 44, 44, 44, 42}},
-      {"ddot", 21, 1, 1, 1, 1, 0, 18, {16, 17, 17, 19, 11, 11, 18}},
-      {"ddot", 21, 1, 1, 0, 1, 4, 17, {17, 7, 7, 15, 14, 14, 19}},
-      {"ddot", 21, 0, 1, 1, 1, 1, 11, {17, 9, 9, 16, 15, 15, 18}},
+      {"ddot", 21, 8, 1, 8, 1, 0, 18, {16, 17, 17, 19, 11, 11, 18}},
+      {"ddot", 21, 8, 1, 0, 1, 4, 17, {17, 7, 7, 15, 14, 14, 19}},
+      {"ddot", 21, 0, 1, 8, 1, 1, 11, {17, 9, 9, 16, 15, 15, 18}},
       {"ddot", 45, 0, -1, 0, -1, 38, 3, {41, 41, 43, 39, 39, 35, 35}},
       {"ddot", 21, 0, 2, 0, 1, 16, 24, {16, 16, 16, 18, 18, 19, 19}},
       {"dasum", 39, 0, 1, 0, 1, 11, -1, {28, 28, 34, 36, 36, 32, 32}},
-      {"dasum", 21, 1, 1, 0, 1, 0, -1, {16, 16, 18, 20, 12, 16, 16}},
+      {"dasum", 21, 8, 1, 0, 1, 0, -1, {16, 16, 18, 20, 12, 16, 16}},
       {"dasum", 35, 0, 2, 0, 1, 12, -1, {28, 28, 20, 28, 28, 32, 32}},
       {"zdotc", 7, 0, 1, 0, 1, 0, 12, {7, 7, 10, 10, 10, 10, 11}},
-      {"zdotc", 7, 1, 1, 0, 1, 0, 10, {8, 8, 8, 9, 9, 9, 10}},
+      {"zdotc", 7, 8, 1, 0, 1, 0, 10, {8, 8, 8, 9, 9, 9, 10}},
       {"zdotc", 7, 0, 2, 0, 1, 0, 20, {12, 12, 8, 11, 11, 9, 10}},
       {"zdotu", 7, 0, 1, 0, 1, 0, 6, {-1, -1, -5, -5, -5, -5, -4}},
       {"zdotu", 7, 0, 2, 0, 1, 0, 20, {-1, -1, -6, -1, -1, -5, -4}},
+      // On 32-bit systems doubles may lie between two boundaries of their own size.
+      {"ddot", 45, 4, 1, 4, 1, 30, 7, {41, 43, 43, 42, 44, 44, 42}},
+      {"ddot", 21, 8, 1, 4, 1, 4, 17, {17, 7, 7, 19, 14, 14, 19}},
+      {"dasum", 21, 4, 1, 0, 1, 12, -1, {16, 12, 18, 16, 20, 16, 16}},
+      {"zdotc", 7, 4, 1, 0, 1, 0, 12, {7, 7, 7, 11, 10, 10, 11}},
   };
   const auto list = levels();
-  for (const auto& c : cases)
+  for (const auto& c : cases) {
+    if (c.shift_x % 8 + c.shift_y % 8 > 0 && sizeof(void*) > 4) continue;
     for (std::size_t l = 0; l < list.size(); ++l) {
-      vectors v([] { return 1.0; });
-      v.x[c.shift_x + c.big] = 0x1p53;
-      if (c.minus >= 0) v.x[c.shift_x + c.minus] = -0x1p53;
+      vectors v([] { return 0.0; });
+      double *const x = moved(v.x, c.shift_x), *const y = moved(v.y, c.shift_y);
+      for (int i = 0; i < 100; ++i) x[i] = y[i] = 1;
+      x[c.big] = 0x1p53;
+      if (c.minus >= 0) x[c.minus] = -0x1p53;
       const routine* r = routines;
       while (r->name != c.name) ++r;
       v.run(*r, list[l], c.n, c.shift_x, c.incx, c.shift_y, c.incy);
       EXPECT_EQ(v.result - (c.minus < 0 ? 0x1p53 : 0), c.left[l]) << c.name << ' ' << c.n << ' ' << list[l].level;
     }
+  }
 }
 
 // 1 + 2^-53 + 2^-53 is 1 where the two small products come one after the other.
