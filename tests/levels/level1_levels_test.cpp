@@ -189,4 +189,20 @@ TEST(level1, searches_next_to_a_nan) {
       EXPECT_EQ(list[l].idamax((c.x.size() - 1) / c.inc + 1, c.x.data(), c.inc), c.position[l]) << list[l].level;
 }
 
+// At the lower levels single elements have always come out as from the x87 unit, which makes a signalling NaN quiet.
+TEST(level1, moves_of_signalling_nans) {
+  constexpr std::uint64_t signalling = 0xfff0000000000123, quiet = signalling | 0x0008000000000000;
+  const auto list = levels();
+  for (int l = 0; l < static_cast<int>(list.size()); ++l)
+    for (const index inc : {1, 2}) {
+      alignas(32) std::uint64_t x[16], copied[16] = {}, swapped[16] = {};
+      for (auto& word : x) word = signalling;
+      const auto doubles = [](std::uint64_t* words) { return reinterpret_cast<double*>(words); };
+      list[l].dcopy(8, doubles(x), inc, doubles(copied), inc);
+      list[l].dswap(8, doubles(x), inc, doubles(swapped), inc);
+      EXPECT_EQ(copied[0], inc == 2 && l <= ssse3 ? quiet : signalling) << list[l].level << ' ' << inc;
+      EXPECT_EQ(swapped[0], inc == 2 && l <= sse42 ? quiet : signalling) << list[l].level << ' ' << inc;
+    }
+}
+
 }  // namespace ruv::test
