@@ -41,14 +41,15 @@ struct column_block {
 };
 template <class T>
 inline constexpr column_block full_block =
-    is_complex<T> ? column_block{4,
-                                 row_order::halves,
-                                 lanes == 4 ? row_order::in_turn : row_order::halves,
-                                 row_order::in_turn,
-                                 per_level(1, 1, 1, 1, 8, 2, 2),
-                                 fused ? 39 : 0}
-    : fused       ? column_block{8, row_order::octet_head, row_order::octet, row_order::octet_tail, lanes, 149}
-                  : column_block{8, row_order::halves, row_order::in_turn, row_order::in_turn, lanes};
+    fused ? column_block{8, row_order::octet_head, row_order::octet, row_order::octet_tail, lanes, 149}
+          : column_block{8, row_order::halves, row_order::in_turn, row_order::in_turn, lanes};
+template <>
+inline constexpr column_block full_block<cplx>{4,
+                                               row_order::halves,
+                                               lanes == 4 ? row_order::in_turn : row_order::halves,
+                                               row_order::in_turn,
+                                               per_level(1, 1, 1, 1, 8, 2, 2),
+                                               fused ? 39 : 0};
 template <class T>
 inline constexpr column_block four_columns =
     fused && !is_complex<T> ? column_block{4, row_order::quad, row_order::in_turn, row_order::quad, 16}
@@ -59,12 +60,11 @@ inline constexpr column_block one_column{1, row_order::in_turn, row_order::in_tu
 template <row_order O, class V, class T, class Y, std::size_t... C>
 RUV_INLINE index add_rows(index i, index end, matrix<const T> a, const T* t, Y y, std::index_sequence<C...>) {
   const V factors[] = {V(t[C])...};
-  // Products that are not fused are the same in either order; a factor that stays is better taken apart than an
-  // element.
+  // Products that are not fused are the same in either order. Then the factor is taken apart, once for all rows.
   const auto pair = [](V a, V t) { return fused ? term<V, V>{a, t} : term<V, V>{t, a}; };
   for (; end - i >= lanes_of<V>; i += lanes_of<V>) {
     store(y, i, take_terms<O>(load<V>(y, i), pair(load<V>(a.column(C), i), factors[C])...));
-    if constexpr (std::is_same_v<V, T>) single();
+    if constexpr (std::is_same_v<V, T>) keep_single();
   }
   return i;
 }
@@ -89,8 +89,8 @@ RUV_INLINE void add_block(index m, T alpha, matrix<const T> a, strided<const T> 
   }
 }
 
-// y is a pointer or a view. `unit` stands for a caller whose vectors both have increment 1: only then there are full
-// blocks. `lead` is the number of rows ahead of the boundary that decides on the order, or `all`.
+// y is a pointer or a view. Full blocks are for callers whose vectors both have increment 1 (`unit`), or who sum like
+// them. `lead` rows lie ahead of the boundary on which vector rows start; with `all` there are none.
 template <class T, class Y>
 RUV_INLINE void add_columns(index m, index n, T alpha, matrix<const T> a, strided<const T> x, Y y, bool unit,
                             index lead) {

@@ -19,8 +19,7 @@ RUV_INLINE bool tests_addresses() {
 // Which factor of a product comes first. It shows in complex products where the level fuses.
 enum class factors { a_first, x_first, x_first_after_row_0 };
 
-// y(j) := y(j) + alpha s(j) for all columns j of A, where s(j) sums the products of the column, conjugated or not, and
-// x.
+// y(j) := y(j) + alpha s(j) for all columns j of A, where s(j) is the sum of the products of column j and x.
 template <bool Conjugated, class T, class X>
 struct column_sums {
   index columns, rows;  // rows behind row 0
@@ -47,7 +46,8 @@ struct column_sums {
   RUV_INLINE void take(index j, index lead) const {
     const auto product = []<class V>(V a, V x, bool x_first) {
       if constexpr (Conjugated) a = conj(a);
-      return x_first || !fused ? mul(x, a) : mul(a, x);  // x is taken apart once for all columns
+      // Products that are not fused are the same in either order. Then x is taken apart, once for all columns.
+      return x_first || !fused ? mul(x, a) : mul(a, x);
     };
     many<T, K> s;
     for (int k = 0; k < K; ++k) s[k] = product(a(0, j + k), x0, F == factors::x_first);
