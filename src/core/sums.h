@@ -28,6 +28,13 @@ struct accumulator {
   RUV_INLINE static type first(T s) { return type::first(s); }
   RUV_INLINE static T join(type a) { return RUV_LEVEL::join(a); }
 };
+template <>
+struct accumulator<long double, 1> {  // extended precision has no vectors
+  using type = long double;
+  RUV_INLINE static type zero() { return 0; }
+  RUV_INLINE static type first(type s) { return s; }
+  RUV_INLINE static type join(type a) { return a; }
+};
 template <class T, int K, int W>
 struct accumulator<many<T, K>, W> {
   using one = accumulator<T, W>;
@@ -70,6 +77,11 @@ class partial_sums {
       ((part[To] = step(part[To], at), at += W), ...);
     }
     return i;
+  }
+  // Deals groups while they last, then a last single term to lane 0 of the first accumulator.
+  template <int... To, class Step>
+  RUV_INLINE void take_all(index i, index n, Step step) {
+    if (i = take<To...>(i, n, step); i < n) part[0].set(0, step(part[0][0], i));
   }
   // Joins the accumulators into the first and clears the others.
   template <joining how = joining::pairs>
@@ -193,12 +205,16 @@ RUV_INLINE double pair_second(double s, index n, const X& x, const Y& y, index l
   });
 }
 
-// How many terms come before p + lead lies on a boundary of so many bytes; `all` if it never does.
+// How many terms come before p + lead lies on a boundary of so many bytes; `all` if it never does, 0 without a boundary.
 template <int Bytes, class T>
 RUV_INLINE index lead(const T* p) {
-  const std::size_t past = reinterpret_cast<std::size_t>(p) % Bytes;
-  if (past == 0) return 0;
-  return (Bytes - past) % sizeof(T) == 0 ? static_cast<index>((Bytes - past) / sizeof(T)) : all;
+  if constexpr (Bytes == 0) {
+    return 0;
+  } else {
+    const std::size_t past = reinterpret_cast<std::size_t>(p) % Bytes;
+    if (past == 0) return 0;
+    return (Bytes - past) % sizeof(T) == 0 ? static_cast<index>((Bytes - past) / sizeof(T)) : all;
+  }
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -1,0 +1,101 @@
+// y := y + A (alpha x), a block of columns at a time. Each row takes the terms of a block in a stated order; where that
+// is not simply one after the other, it may depend on where the row lies.
+#pragma once
+
+#include <utility>
+
+#include "core/rows.h"
+#include "core/view.h"
+
+namespace ruv::RUV_LEVEL {
+
+enum class order { in_turn, halves, quad, octet_head, octet, octet_tail };
+
+// Eight columns where the level fuses: two quads, each kind of row with another pairing.
+template <order O, class Y, class P>
+RUV_INLINE Y take_octet(Y y, P p0, P p1, P p2, P p3, P p4, P p5, P p6, P p7) {
+  if constexpr (O == order::octet_head) return quad(y, p3, p2, p1, p0) + quad(p7, p6, p4, p5);
+  if constexpr (O == order::octet) return quad(y, p4, p5, p6, p7) + quad(p0, p1, p2, p3);
+  if constexpr (O == order::octet_tail) return quad(y, p7, p6, p5, p4) + quad(p3, p2, p1, p0);
+}
+template <order O, class Y, class... Terms>
+RUV_INLINE Y take(Y y, Terms... terms) {
+  if constexpr (O == order::in_turn)
+    return chain(y, terms...);
+  else if constexpr (O == order::halves)
+    return halves(y, terms...);
+  else if constexpr (O == order::quad)
+    return quad(y, terms...);
+  else
+    return take_octet<O>(y, terms...);
+}
+
+// How the rows of a block take its terms: those ahead of a boundary, then whole steps of rows, then the rows left. With
+// fewer than `tested_from` rows the steps start at row 0, wherever it lies.
+struct column_block {
+  int columns;
+  order head, body, tail;
+  int step = 1;
+  index tested_from = 0;
+  constexpr bool uniform() const { return head == body && body == tail; }
+};
+template <class T>
+inline constexpr column_block full_block =
+    is_complex<T> ? column_block{4,
+                                 order::halves,
+                                 lanes == 4 ? order::in_turn : order::halves,
+                                 order::in_turn,
+                                 per_level(1, 1, 1, 1, 8, 2, 2),
+                                 fused ? 39 : 0}
+    : fused       ? column_block{8, order::octet_head, order::octet, order::octet_tail, lanes, 149}
+                  : column_block{8, order::halves, order::in_turn, order::in_turn, lanes};
+template <class T>
+inline constexpr column_block four_columns =
+    fused && !is_complex<T> ? column_block{4, order::quad, order::in_turn, order::quad, 16}
+                            : column_block{4, order::in_turn, order::in_turn, order::in_turn};
+inline constexpr column_block one_column{1, order::in_turn, order::in_turn, order::in_turn};
+
+// Rows i .. end-1 take the terms of the columns C, as many rows at a time as V has lanes. Returns the first row left.
+template <order O, class V, class T, class Y, std::size_t... C>
+RUV_INLINE index add_rows(index i, index end, matrix<const T> a, const T* t, Y y, std::index_sequence<C...> = {}) {
+  for (; end - i >= lanes_of<V>; i += lanes_of<V>)
+    store(y, i, take<O>(load<V>(y, i), term<V, T>{load<V>(a.column(C), i), t[C]}...));
+  return i;
+}
+
+template <column_block B, class T, class Y, std::size_t... C>
+RUV_INLINE void add_block(index m, T alpha, matrix<const T> a, strided<const T> x, index j, Y y, index lead,
+                          std::index_sequence<C...> columns) {
+  using V = vec<T, lanes * sizeof(double) / sizeof(T)>;
+  const T t[] = {mul(x[j + C], alpha)...};
+  a = a.block(0, j);
+  range body{0, m};
+  if constexpr (!B.uniform()) {
+    const index ahead = m < B.tested_from ? 0 : lead;
+    body = ahead > m - B.step ? range{0, 0} : range{ahead, (m - ahead) / B.step * B.step};
+    add_rows<B.head, T>(0, body.first, a, t, y, columns);
+  }
+  const index done = add_rows<B.body, V>(body.first, body.end(), a, t, y, columns);
+  add_rows<B.body, T>(done, body.end(), a, t, y, columns);
+  if constexpr (!B.uniform()) {
+    const index left = add_rows<B.tail, V>(body.end(), m, a, t, y, columns);
+    add_rows<B.tail, T>(left, m, a, t, y, columns);
+  }
+}
+
+// y is a pointer or a view. `unit` stands for a caller whose vectors both have increment 1: only then there are full
+// blocks. `lead` is the number of rows ahead of the boundary that decides on the order, or `all`.
+template <class T, class Y>
+RUV_INLINE void add_columns(index m, index n, T alpha, matrix<const T> a, strided<const T> x, Y y, bool unit,
+                            index lead) {
+  index j = 0;
+  const auto blocks_of = [&]<column_block B>(std::integral_constant<column_block, B>) {
+    for (; n - j >= B.columns; j += B.columns)
+      add_block<B>(m, alpha, a, x, j, y, lead, std::make_index_sequence<B.columns>());
+  };
+  if (unit) blocks_of(std::integral_constant<column_block, full_block<T>>());
+  blocks_of(std::integral_constant<column_block, four_columns<T>>());
+  blocks_of(std::integral_constant<column_block, one_column>());
+}
+
+}  // namespace ruv::RUV_LEVEL

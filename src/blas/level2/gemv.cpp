@@ -1,0 +1,189 @@
+// y := alpha op(A) x + beta y
+#include "blas/columns.h"
+#include "core/kernels.h"
+#include "core/sums.h"
+#include "service/service.h"
+
+namespace ruv::RUV_LEVEL {
+namespace {
+
+// The boundary, in bytes, on which vector rows are made to start. Where it is 0 no address has a say in the order of a
+// sum, nor has one while a reproducibility mode is in force.
+template <class T>
+constexpr int boundary = is_complex<T> ? per_level(0, 0, 0, 0, 0, 32, 32) : per_level(0, 16, 16, 16, 16, 32, 32);
+template <class T>
+RUV_INLINE bool tests_addresses() {
+  return boundary<T> != 0 && !reproducible();
+}
+template <class T>
+RUV_INLINE index rows_to_boundary(const T* p) {
+  if constexpr (boundary<T> != 0) return lead<boundary<T>>(p);
+  return 0;
+}
+
+// Which factor of a product comes first. It shows in complex products where the level fuses.
+enum class factors { a_first, x_first, x_first_after_row_0 };
+
+// y(j) := y(j) + alpha s(j) for all columns j of A, where s(j) sums the products of the column, conjugated or not, and
+// x.
+template <bool Conjugated, class T, class X>
+struct column_sums {
+  index columns, rows;  // rows behind row 0
+  matrix<const T> a;
+  T x0;
+  X x;  // from row 1 on: a pointer if x is contiguous, for complex numbers if x and y are
+  T alpha;
+  strided<T> y;
+  bool tested;
+
+  static constexpr int width = lanes * sizeof(double) / sizeof(T);
+  static constexpr bool contiguous = std::is_pointer_v<X>;
+
+  RUV_INLINE const T* below(index j) const { return a.column(j) + 1; }
+
+  // Where the level fuses it looks at addresses only from so many rows on.
+  RUV_INLINE index lead_of(const T* row_1, index from) const {
+    return !tested || (fused && rows < from) ? 0 : rows_to_boundary(row_1);
+  }
+
+  RUV_INLINE void add(index j, T s) const { y[j] = madd(alpha, s, y[j]); }
+
+  // K sums side by side. A sum starts as its first product, not as that product added to 0.
+  template <int K, factors F, class... Deals>
+  RUV_INLINE void take(index j, index lead) const {
+    const auto product = []<class V>(V a, V x, bool x_first) {
+      if constexpr (Conjugated) a = conj(a);
+      return x_first ? mul(x, a) : mul(a, x);
+    };
+    many<T, K> s;
+    for (int k = 0; k < K; ++k) s[k] = product(a(0, j + k), x0, F == factors::x_first);
+    const auto step = [&](auto s, index i) {
+      using V = std::remove_reference_t<decltype(s[0])>;
+      const V xi = load<V>(x, i);
+      for (int k = 0; k < K; ++k) s[k] = s[k] + product(load<V>(below(j + k), i), xi, F != factors::a_first);
+      return s;
+    };
+    s = lane_sum<Deals...>(s, rows, step, lead);
+    for (int k = 0; k < K; ++k) add(j + k, s[k]);
+  }
+
+  RUV_INLINE void real() const {
+    // The upper levels go by each increment alone, the others by both.
+    constexpr bool apart = per_level(false, false, false, false, true, true, true);
+    constexpr bool three_sums = per_level(false, false, false, false, true, false, false);
+    const bool x_decides = contiguous && (apart || y.inc == 1), in_pairs = y.inc == 1 && (apart || contiguous);
+    index j = 0;
+    for (; columns - j >= 4; j += 4) take<4, factors::a_first, deal<width, 0>>(j, lead_of(below(j + 3), 589));
+    if (in_pairs && columns - j >= 2) {
+      const index lead = lead_of(x_decides ? &x[0] : below(j + 1), 29);
+      add(j, pair_first<width>(a(0, j) * x0, rows, x, below(j), lead));
+      add(j + 1, pair_second<width>(a(0, j + 1) * x0, rows, x, below(j + 1), lead));
+      j += 2;
+    }
+    for (; j < columns; ++j) {
+      const index lead = lead_of(x_decides ? &x[0] : below(j), 29);
+      if (three_sums && contiguous && tested)
+        take<1, factors::a_first, deal<width, 0, 1, 2, 0>>(j, lead);
+      else
+        take<1, factors::a_first, deal<width, 0, 1, 2, 3>>(j, lead);
+    }
+  }
+
+  // One complex number in a vector: the rows come strictly in turn, but for the last of an odd number of columns.
+  RUV_INLINE void complex_in_turn() const {
+    const index in_turn = Conjugated ? columns : columns / 2 * 2;
+    index j = 0;
+    for (; in_turn - j >= 4; j += 4) take<4, factors::a_first, deal<1, 0>>(j, 0);
+    for (; j < in_turn; ++j) take<1, factors::a_first, deal<1, 0>>(j, 0);
+    if (j < columns) take<1, factors::a_first, deal<1, 0, 1, 2, 1>>(j, 0);
+  }
+
+  RUV_INLINE void complex_in_lanes() const {
+    constexpr factors order = Conjugated || contiguous ? factors::x_first_after_row_0 : factors::a_first;
+    index j = 0;
+    if constexpr (contiguous && !Conjugated)
+      for (; columns - j >= 4; j += 4) take<4, factors::a_first, deal<2, 0>>(j, lead_of(below(j + 3), 243));
+    for (; columns - j >= 2; j += 2) {
+      const index lead = Conjugated   ? lead_of(below(j + 1), 295)
+                         : contiguous ? lead_of(&x[0], 239)
+                                      : lead_of(below(j + 1), 263);
+      take<2, order, deal<2, 0, 0>>(j, lead);
+    }
+    if (j < columns) last_complex<Conjugated && contiguous ? factors::x_first : order>(j);
+  }
+  template <factors F>
+  RUV_INLINE void last_complex(index j) const {
+    using eights = deal<2, 0, 0, 0, 0>;
+    using twos = deal<2, 0>;
+    if (tested) {
+      const index lead = lead_of(contiguous ? &x[0] : below(j), 15);
+      take<1, F, eights, twos>(j, rows - lead < 8 ? all : lead);  // no twos without eights
+    } else if constexpr (contiguous && (fused || Conjugated)) {
+      take<1, F, deal<2, 0, 1>>(j, 0);
+    } else if constexpr (fused) {
+      take<1, F, eights, twos>(j, 0);
+    } else {
+      take<1, F, eights>(j, 0);
+    }
+  }
+
+  void add_all() const {
+    if constexpr (!is_complex<T>)
+      real();
+    else if constexpr (width == 1)
+      complex_in_turn();
+    else
+      complex_in_lanes();
+  }
+};
+
+template <bool Conjugated, class T>
+void add_column_sums(index m, index n, T alpha, matrix<const T> a, strided<const T> x, strided<T> y) {
+  const bool tested = tests_addresses<T>();
+  const strided<const T> rest(x.lowest({1, m - 1}), m - 1, x.inc);
+  if (x.inc == 1 && (!is_complex<T> || y.inc == 1))
+    column_sums<Conjugated, T, const T*>{n, m - 1, a, x[0], rest.first, alpha, y, tested}.add_all();
+  else
+    column_sums<Conjugated, T, strided<const T>>{n, m - 1, a, x[0], rest, alpha, y, tested}.add_all();
+}
+
+// beta = 0 clears y unread.
+template <class T>
+void scale(strided<T> y, index n, T beta) {
+  if (beta == T(1)) return;
+  const bool clear = beta == T(0);
+  for (index i = 0; i < n; ++i) y[i] = clear ? T(0) : mul(y[i], beta);
+}
+
+template <class T>
+RUV_INLINE void multiply(op trans, index m, index n, T alpha, matrix<const T> a, const T* x, index incx, T beta, T* y,
+                         index incy) {
+  if (m <= 0 || n <= 0) return;
+  const bool plain = trans == op::none;
+  const strided<const T> from(x, plain ? n : m, incx);
+  const strided<T> to(y, plain ? m : n, incy);
+  scale(to, plain ? m : n, beta);
+  if (alpha == T(0)) return;
+  if (plain && incy == 1)
+    add_columns(m, n, alpha, a, from, y, incx == 1, tests_addresses<T>() ? rows_to_boundary(y) : 0);
+  else if (plain)
+    add_columns(m, n, alpha, a, from, to, false, all);
+  else if (is_complex<T> && trans == op::conj_trans)
+    add_column_sums<is_complex<T>>(m, n, alpha, a, from, to);
+  else
+    add_column_sums<false>(m, n, alpha, a, from, to);
+}
+
+}  // namespace
+
+void dgemv(op trans, index m, index n, double alpha, matrix<const double> a, const double* x, index incx, double beta,
+           double* y, index incy) {
+  multiply(trans, m, n, alpha, a, x, incx, beta, y, incy);
+}
+
+void zgemv(op trans, index m, index n, cplx alpha, matrix<const cplx> a, const cplx* x, index incx, cplx beta, cplx* y,
+           index incy) {
+  multiply(trans, m, n, alpha, a, x, incx, beta, y, incy);
+}
+
+}  // namespace ruv::RUV_LEVEL

@@ -1,0 +1,125 @@
+// Matrix-vector products and rank-one updates: which levels share their bits, and how they round.
+#include <cmath>
+#include <string>
+
+#include "support/judge.h"
+#include "support/levels.h"
+
+namespace ruv::test {
+
+constexpr op every_op[] = {op::none, op::trans, op::conj_trans};
+
+template <class T>
+struct problem {
+  index m, n, incx, incy, shift;
+  std::vector<T> a_data, x_data, y_data;
+  matrix<T> a() { return {a_data.data() + shift, 47}; }
+  T* x() { return x_data.data() + shift; }
+  T* y() { return y_data.data() + shift; }
+};
+
+// The levels of a group agree to the last bit, wherever the arrays lie.
+template <class T, class Call>
+void expect_same(std::initializer_list<int> group, Call call) {
+  const std::vector<kernels> list = levels();
+  const struct {
+    index m, n, incx, incy;
+  } cases[] = {{3, 9, 1, 1},   {10, 15, 1, 1}, {25, 7, 1, 1}, {43, 5, 1, 1},
+               {10, 15, 2, 1}, {43, 5, 2, 1},  {25, 7, 1, -1}};
+  random_numbers numbers;
+  for (const auto& c : cases)
+    for (const index shift : {0, 1, 2, 3}) {
+      problem<T> p{c.m, c.n, c.incx, c.incy, shift, std::vector<T>(800), std::vector<T>(100), std::vector<T>(100)};
+      numbers.fill(p.a_data), numbers.fill(p.x_data), numbers.fill(p.y_data);
+      std::vector<T> first;
+      for (const int level : group) {
+        if (level >= static_cast<int>(list.size())) continue;
+        problem<T> here = p;
+        call(list[level], here);
+        std::vector<T> result = here.a_data;
+        result.insert(result.end(), here.y_data.begin(), here.y_data.end());
+        if (first.empty()) first = result;
+        EXPECT_TRUE(same_bits(first.data(), result.data(), first.size()))
+            << list[level].level << ' ' << c.m << 'x' << c.n << ' ' << c.incx << ' ' << c.incy << ' ' << shift;
+      }
+    }
+}
+
+TEST(gemv_levels, share_their_bits) {
+  for (const op trans : every_op) {
+    expect_same<double>({sse2, sse3, ssse3}, [&](const kernels& k, auto& p) {
+      k.dgemv(trans, p.m, p.n, 0.7, p.a(), p.x(), p.incx, 0.3, p.y(), p.incy);
+    });
+    expect_same<cplx>({compat, sse2, sse3, ssse3}, [&](const kernels& k, auto& p) {
+      k.zgemv(trans, p.m, p.n, {0.7, 0.1}, p.a(), p.x(), p.incx, {0.3, 0.9}, p.y(), p.incy);
+    });
+  }
+  const auto dger = [](const kernels& k, auto& p) { k.dger(p.m, p.n, 0.7, p.x(), p.incx, p.y(), p.incy, p.a()); };
+  expect_same<double>({compat, sse2, sse3}, dger);
+  expect_same<double>({ssse3, sse42, avx}, dger);
+  expect_same<cplx>({compat, sse2, sse3}, [](const kernels& k, auto& p) {
+    k.zgerc(p.m, p.n, {0.7, 0.1}, p.x(), p.incx, p.y(), p.incy, p.a());
+    k.zgeru(p.m, p.n, {0.7, 0.1}, p.x(), p.incx, p.y(), p.incy, p.a());
+  });
+}
+
+// (1 + e)^2 - (1 + 2e) is e^2 if the product is not rounded first. Extended precision holds e^2 only if e is not too
+// small.
+TEST(gemv_levels, round_products_each_in_its_way) {
+  for (const kernels& k : levels()) {
+    const bool fused = k.level == std::string("avx2"),
+               extended = k.dger == compat::dger || k.dger == sse2::dger || k.dger == sse3::dger;
+    for (const double e : {0x1p-30, 0x1p-33}) {
+      const double x = 1 + e, one = 1;
+      double product = -(1 + 2 * e), sum = product, update = product;
+      k.dgemv(op::none, 1, 1, 1, {&x, 1}, &x, 1, 1, &product, 1);
+      EXPECT_EQ(product, fused ? e * e : 0) << k.level;
+      k.dgemv(op::trans, 1, 1, x, {&x, 1}, &one, 1, 1, &sum, 1);
+      EXPECT_EQ(sum, fused ? e * e : 0) << k.level;
+      k.dger(1, 1, 1, &x, 1, &x, 1, {&update, 1});
+      EXPECT_EQ(update, fused || (extended && e > 0x1p-32) ? e * e : 0) << k.level;
+    }
+  }
+}
+
+// Where the level fuses, the order of the factors shows in the imaginary part of a product.
+TEST(gemv_levels, order_the_factors_of_fused_products) {
+  if (levels().size() <= avx2) GTEST_SKIP() << "this processor has no level avx2";
+  const auto fused = [](cplx u, cplx v) {
+    return cplx(std::fma(u.re, v.re, -(u.im * v.im)), std::fma(u.re, v.im, u.im * v.re));
+  };
+  const struct {
+    op trans;
+    index n, incx;
+    bool a_first, a_first_later;
+  } cases[] = {
+      {op::trans, 4, 1, true, true},        {op::trans, 2, 1, true, false},      {op::trans, 1, 1, true, false},
+      {op::trans, 2, 2, true, true},        {op::trans, 1, 2, true, true},       {op::conj_trans, 2, 1, true, false},
+      {op::conj_trans, 1, 1, false, false}, {op::conj_trans, 2, 2, true, false}, {op::conj_trans, 1, 2, true, false}};
+  random_numbers numbers;
+  for (const auto& c : cases)
+    for (int trial = 0; trial < 20; ++trial) {
+      cplx a[8], x[4], y[4];
+      numbers.fill(a), numbers.fill(x);
+      levels()[avx2].zgemv(c.trans, 2, c.n, cplx(1), {a, 2}, x, c.incx, cplx(0), y, 1);
+      cplx u = a[0], v = a[1];
+      if (c.trans == op::conj_trans) u.im = -u.im, v.im = -v.im;
+      const cplx first = c.a_first ? fused(u, x[0]) : fused(x[0], u);
+      const cplx second = c.a_first_later ? fused(v, x[c.incx]) : fused(x[c.incx], v);
+      EXPECT_EQ(y[0], first + second) << int(c.trans) << ' ' << c.n << ' ' << c.incx;
+    }
+}
+
+// An underflowing multiplier leaves a column alone where axpy adds it.
+TEST(gemv_levels, apply_a_complex_multiplier_that_underflows) {
+  for (const kernels& k : levels())
+    for (const index incx : {1, 2}) {
+      const cplx x[] = {nan_of<cplx>, {}, nan_of<cplx>}, y(1e-300);
+      cplx a(1);
+      k.zgeru(1, 1, {0, 1e-300}, x, incx, &y, 1, {&a, 1});
+      const bool by_axpy = incx == 1 && k.zgeru != compat::zgeru && k.zgeru != sse2::zgeru && k.zgeru != sse3::zgeru;
+      EXPECT_EQ(std::isnan(a.re), !by_axpy) << k.level << ' ' << incx;
+    }
+}
+
+}  // namespace ruv::test
