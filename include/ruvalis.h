@@ -65,6 +65,165 @@ RUV_API void zdrot(const int* N, void* ZX, const int* incX, void* ZY, const int*
                    const double* s);
 RUV_API void zrotg_(void* ca, const void* cb, double* c, void* s);
 
+/* Levels 2 and 3. The first argument tells whether a matrix is stored by rows or by columns; the leading dimension
+ * (lda, ldb, ldc) is the distance between them. op(A) is A, its transpose or its conjugate transpose, as TransA says.
+ * x' stands for the conjugate transpose in the Hermitian functions and in zgerc, for the transpose in all others.
+ *
+ * Of a symmetric, Hermitian or triangular matrix only the triangle that Uplo names is read or written; its diagonal is
+ * not read where Diag says that it is 1, nor are the imaginary parts of a Hermitian diagonal. Where beta is 0 the old
+ * contents of the result are not read.
+ *
+ * A wrong argument is reported on the standard output by its position, and nothing is computed. */
+
+/* y := alpha op(A) x + beta y, A of M by N */
+RUV_API void cblas_dgemv(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE TransA, int M, int N, double alpha, const double* A,
+                         int lda, const double* X, int incX, double beta, double* Y, int incY);
+RUV_API void cblas_zgemv(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE TransA, int M, int N, const void* alpha, const void* A,
+                         int lda, const void* X, int incX, const void* beta, void* Y, int incY);
+
+/* y := alpha A x + beta y, A symmetric or Hermitian */
+RUV_API void cblas_dsymv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, double alpha, const double* A, int lda,
+                         const double* X, int incX, double beta, double* Y, int incY);
+RUV_API void cblas_zhemv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, const void* alpha, const void* A, int lda,
+                         const void* X, int incX, const void* beta, void* Y, int incY);
+
+/* A := alpha x y' + A, A of M by N */
+RUV_API void cblas_dger(CBLAS_LAYOUT layout, int M, int N, double alpha, const double* X, int incX, const double* Y,
+                        int incY, double* A, int lda);
+RUV_API void cblas_zgeru(CBLAS_LAYOUT layout, int M, int N, const void* alpha, const void* X, int incX, const void* Y,
+                         int incY, void* A, int lda);
+RUV_API void cblas_zgerc(CBLAS_LAYOUT layout, int M, int N, const void* alpha, const void* X, int incX, const void* Y,
+                         int incY, void* A, int lda);
+
+/* A := alpha x x' + A, A symmetric or Hermitian */
+RUV_API void cblas_dsyr(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, double alpha, const double* X, int incX, double* A,
+                        int lda);
+RUV_API void cblas_zher(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, double alpha, const void* X, int incX, void* A,
+                        int lda);
+
+/* A := alpha x y' + alpha y x' + A, A symmetric or, with the conjugate of the second alpha, Hermitian */
+RUV_API void cblas_dsyr2(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, double alpha, const double* X, int incX,
+                         const double* Y, int incY, double* A, int lda);
+RUV_API void cblas_zher2(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, const void* alpha, const void* X, int incX,
+                         const void* Y, int incY, void* A, int lda);
+
+/* x := op(A) x, A triangular */
+RUV_API void cblas_dtrmv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag, int N,
+                         const double* A, int lda, double* X, int incX);
+RUV_API void cblas_ztrmv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag, int N,
+                         const void* A, int lda, void* X, int incX);
+
+/* Solves op(A) z = x, A triangular, and puts z in the place of x. A zero on the diagonal is not looked for. */
+RUV_API void cblas_dtrsv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag, int N,
+                         const double* A, int lda, double* X, int incX);
+RUV_API void cblas_ztrsv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag, int N,
+                         const void* A, int lda, void* X, int incX);
+
+/* C := alpha op(A) op(B) + beta C, C of M by N; K is the length of the sums */
+RUV_API void cblas_dgemm(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE TransA, CBLAS_TRANSPOSE TransB, int M, int N, int K,
+                         double alpha, const double* A, int lda, const double* B, int ldb, double beta, double* C,
+                         int ldc);
+RUV_API void cblas_zgemm(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE TransA, CBLAS_TRANSPOSE TransB, int M, int N, int K,
+                         const void* alpha, const void* A, int lda, const void* B, int ldb, const void* beta, void* C,
+                         int ldc);
+
+/* C := alpha A B + beta C or, with A on the right, alpha B A + beta C; A symmetric or Hermitian, C of M by N */
+RUV_API void cblas_dsymm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, int M, int N, double alpha,
+                         const double* A, int lda, const double* B, int ldb, double beta, double* C, int ldc);
+RUV_API void cblas_zsymm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, int M, int N, const void* alpha,
+                         const void* A, int lda, const void* B, int ldb, const void* beta, void* C, int ldc);
+RUV_API void cblas_zhemm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, int M, int N, const void* alpha,
+                         const void* A, int lda, const void* B, int ldb, const void* beta, void* C, int ldc);
+
+/* C := alpha A A' + beta C or, with Trans, alpha A' A + beta C; C symmetric or Hermitian, of order N; K is the length
+ * of the sums. zsyrk and zsyr2k refuse CblasConjTrans, zherk and zher2k refuse CblasTrans. */
+RUV_API void cblas_dsyrk(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, double alpha,
+                         const double* A, int lda, double beta, double* C, int ldc);
+RUV_API void cblas_zsyrk(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, const void* alpha,
+                         const void* A, int lda, const void* beta, void* C, int ldc);
+RUV_API void cblas_zherk(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, double alpha,
+                         const void* A, int lda, double beta, void* C, int ldc);
+
+/* C := alpha A B' + alpha B A' + beta C or, with Trans, alpha A' B + alpha B' A + beta C; in the Hermitian case the
+ * second alpha is conjugated */
+RUV_API void cblas_dsyr2k(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, double alpha,
+                          const double* A, int lda, const double* B, int ldb, double beta, double* C, int ldc);
+RUV_API void cblas_zsyr2k(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, const void* alpha,
+                          const void* A, int lda, const void* B, int ldb, const void* beta, void* C, int ldc);
+RUV_API void cblas_zher2k(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, const void* alpha,
+                          const void* A, int lda, const void* B, int ldb, double beta, void* C, int ldc);
+
+/* B := alpha op(A) B or, with A on the right, alpha B op(A); A triangular, B of M by N */
+RUV_API void cblas_dtrmm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag,
+                         int M, int N, double alpha, const double* A, int lda, double* B, int ldb);
+RUV_API void cblas_ztrmm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag,
+                         int M, int N, const void* alpha, const void* A, int lda, void* B, int ldb);
+
+/* Solves op(A) X = alpha B or, with A on the right, X op(A) = alpha B, A triangular, and puts X in the place of B. A
+ * zero on the diagonal is not looked for. */
+RUV_API void cblas_dtrsm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag,
+                         int M, int N, double alpha, const double* A, int lda, double* B, int ldb);
+RUV_API void cblas_ztrsm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag,
+                         int M, int N, const void* alpha, const void* A, int lda, void* B, int ldb);
+
+/* Linear systems. These take the standard Fortran argument lists: everything by reference, matrices by columns, options
+ * as letters. *INFO is 0, or minus the position of a wrong argument, or the first column without a usable pivot (or
+ * without a positive one). IPIV counts rows from 1. */
+
+/* General matrices: solve, factor with partial pivoting, invert from the factors. LWORK = -1 asks for the best size of
+ * WORK and gets it in its first element. */
+RUV_API void dgesv(const int* N, const int* NRHS, double* A, const int* LDA, int* IPIV, double* B, const int* LDB,
+                   int* INFO);
+RUV_API void zgesv(const int* N, const int* NRHS, void* A, const int* LDA, int* IPIV, void* B, const int* LDB,
+                   int* INFO);
+RUV_API void dgetrf(const int* M, const int* N, double* A, const int* LDA, int* IPIV, int* INFO);
+RUV_API void zgetrf(const int* M, const int* N, void* A, const int* LDA, int* IPIV, int* INFO);
+RUV_API void dgetri(const int* N, double* A, const int* LDA, const int* IPIV, double* WORK, const int* LWORK,
+                    int* INFO);
+RUV_API void zgetri(const int* N, void* A, const int* LDA, const int* IPIV, void* WORK, const int* LWORK, int* INFO);
+
+/* Positive definite matrices, of which one triangle is read. */
+RUV_API void dposv(const char* UPLO, const int* N, const int* NRHS, double* A, const int* LDA, double* B,
+                   const int* LDB, int* INFO);
+RUV_API void zposv(const char* UPLO, const int* N, const int* NRHS, void* A, const int* LDA, void* B, const int* LDB,
+                   int* INFO);
+RUV_API void dpotrf(const char* UPLO, const int* N, double* A, const int* LDA, int* INFO);
+RUV_API void zpotrf(const char* UPLO, const int* N, void* A, const int* LDA, int* INFO);
+RUV_API void dpotri(const char* UPLO, const int* N, double* A, const int* LDA, int* INFO);
+RUV_API void zpotri(const char* UPLO, const int* N, void* A, const int* LDA, int* INFO);
+
+/* The same with a packed triangle, its columns one behind the other. */
+RUV_API void dpptrf(const char* UPLO, const int* N, double* AP, int* INFO);
+RUV_API void zpptrf(const char* UPLO, const int* N, void* AP, int* INFO);
+RUV_API void dpptri(const char* UPLO, const int* N, double* AP, int* INFO);
+RUV_API void zpptri(const char* UPLO, const int* N, void* AP, int* INFO);
+RUV_API void dpptrs(const char* UPLO, const int* N, const int* NRHS, const double* AP, double* B, const int* LDB,
+                    int* INFO);
+RUV_API void zpptrs(const char* UPLO, const int* N, const int* NRHS, const void* AP, void* B, const int* LDB,
+                    int* INFO);
+
+/* Triangles: the inverse, and the solve with a packed one. */
+RUV_API void dtrtri(const char* UPLO, const char* DIAG, const int* N, double* A, const int* LDA, int* INFO);
+RUV_API void ztrtri(const char* UPLO, const char* DIAG, const int* N, void* A, const int* LDA, int* INFO);
+RUV_API void dtptri(const char* UPLO, const char* DIAG, const int* N, double* AP, int* INFO);
+RUV_API void ztptri(const char* UPLO, const char* DIAG, const int* N, void* AP, int* INFO);
+RUV_API void dtptrs(const char* UPLO, const char* TRANS, const char* DIAG, const int* N, const int* NRHS,
+                    const double* AP, double* B, const int* LDB, int* INFO);
+RUV_API void ztptrs(const char* UPLO, const char* TRANS, const char* DIAG, const int* N, const int* NRHS,
+                    const void* AP, void* B, const int* LDB, int* INFO);
+
+/* Band and tridiagonal matrices. */
+RUV_API void dgbsv(const int* N, const int* KL, const int* KU, const int* NRHS, double* AB, const int* LDAB, int* IPIV,
+                   double* B, const int* LDB, int* INFO);
+RUV_API void zgbsv(const int* N, const int* KL, const int* KU, const int* NRHS, void* AB, const int* LDAB, int* IPIV,
+                   void* B, const int* LDB, int* INFO);
+RUV_API void dgttrf(const int* N, double* DL, double* D, double* DU, double* DU2, int* IPIV, int* INFO);
+RUV_API void dgttrs(const char* TRANS, const int* N, const int* NRHS, const double* DL, const double* D,
+                    const double* DU, const double* DU2, const int* IPIV, double* B, const int* LDB, int* INFO);
+
+/* The length of (X, Y), without overflow on the way. */
+RUV_API double dlapy2(const double* X, const double* Y);
+
 #ifdef __cplusplus
 }
 #endif

@@ -12,4 +12,10 @@ namespace ruv {
 #include "core/kernels.def"
 #undef RUV_KERNEL
 
+// Where complex data need the product that does not conjugate, real data have just one.
+RUV_INLINE void geru(index m, index n, double alpha, const double* x, index incx, const double* y, index incy,
+                     matrix<double> a) {
+  gerc(m, n, alpha, x, incx, y, incy, a);
+}
+
 }  // namespace ruv

@@ -10,13 +10,20 @@ template <class A, class T>
 struct term {
   A a;
   T t;
+  // The multiplier in every lane of the element; a real element takes a complex one as it is.
+  RUV_INLINE auto factor() const {
+    if constexpr (std::is_constructible_v<A, T>)
+      return A(t);
+    else
+      return t;
+  }
 };
 template <class A, class T>
 term(A, T) -> term<A, T>;
 
 template <class A, class T>
-RUV_INLINE A product(term<A, T> p) {
-  return mul(p.a, A(p.t));
+RUV_INLINE auto product(term<A, T> p) {
+  return mul(p.a, p.factor());
 }
 
 // ((y + p0) + p1) + ..; each step is madd, so fused where the level fuses.
@@ -26,7 +33,7 @@ RUV_INLINE Y chain(Y y) {
 }
 template <class Y, class A, class T, class... Terms>
 RUV_INLINE Y chain(Y y, term<A, T> p, Terms... rest) {
-  return chain(madd(p.a, A(p.t), y), rest...);
+  return chain(madd(p.a, p.factor(), y), rest...);
 }
 
 // (p0 + p1) + .., every product rounded.

@@ -35,9 +35,11 @@ RUV_INLINE cplx cmul(cplx u, cplx v) {
 // The product of either scalar type, rounded.
 RUV_INLINE double mul(double a, double x) { return a * x; }
 RUV_INLINE cplx mul(cplx a, cplx x) { return cmul(a, x); }
+RUV_INLINE cplx mul(double a, cplx x) { return {a * x.re, a * x.im}; }
 
 // A complex sum is never fused with the product that enters it.
 RUV_INLINE cplx madd(cplx a, cplx x, cplx y) { return y + cmul(a, x); }
+RUV_INLINE cplx madd(double a, cplx x, cplx y) { return y + mul(a, x); }
 RUV_INLINE cplx msub(cplx a, cplx x, cplx y) { return y - cmul(a, x); }
 
 // x / d in extended precision, each part rounded once.
@@ -51,6 +53,14 @@ RUV_INLINE cplx divide(cplx x, cplx d) { return xdiv(x, d); }
 
 RUV_INLINE double conj(double x) { return x; }
 RUV_INLINE cplx conj(cplx x) { return {x.re, -x.im}; }
+
+// |x|, and for complex numbers |re| + |im|.
+RUV_INLINE double magnitude(double x) { return __builtin_fabs(x); }
+RUV_INLINE double magnitude(cplx x) { return __builtin_fabs(x.re) + __builtin_fabs(x.im); }
+
+// Complex numbers as two reals each, for products whose four terms are not joined at once.
+RUV_INLINE cplx exchanged(cplx x) { return {x.im, x.re}; }
+RUV_INLINE cplx madd_parts(cplx a, cplx x, cplx y) { return {madd(a.re, x.re, y.re), madd(a.im, x.im, y.im)}; }
 
 template <class T>
 inline constexpr bool is_complex = false;

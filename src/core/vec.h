@@ -29,13 +29,24 @@ struct vec {
   RUV_INLINE vec(native n) : v(n) {}
   // The same number in every lane.
   RUV_INLINE vec(T t) {
-    for (int l = 0; l < W; ++l) set(l, t);
+    if constexpr (is_complex<T>)
+      v = repeat(t.re, t.im);
+    else
+      v = repeat(t, t);
   }
   // s in the first lane, +0 in the others.
   RUV_INLINE static vec first(T s) {
     vec r{native{}};
     r.set(0, s);
     return r;
+  }
+
+  // A list in braces is what the compiler knows as a broadcast.
+  RUV_INLINE static native repeat(double even, double odd) {
+    if constexpr (sizeof(native) == 32)
+      return native{even, odd, even, odd};
+    else
+      return native{even, odd};
   }
 
   RUV_INLINE T operator[](int l) const {
@@ -59,6 +70,10 @@ struct vec {
     return a.v * b.v;
   }
 };
+
+// How many numbers of this type a vector of the level holds.
+template <class T>
+inline constexpr int width = is_complex<T> ? lanes / 2 : lanes;
 
 // One fused rounding, on native vectors; only levels that fuse may call it.
 template <class N>
@@ -84,19 +99,47 @@ RUV_INLINE vec<double, W> msub(vec<double, W> a, vec<double, W> x, vec<double, W
   return y - a * x;
 }
 
+template <int W>
+RUV_INLINE vec<double, W> magnitude(vec<double, W> x) {
+  using bits = decltype(x.v < x.v);
+  return typename vec<double, W>::native((bits)x.v & INT64_MAX);
+}
+
+template <int W>
+RUV_INLINE vec<cplx, W> exchanged(vec<cplx, W> x) {
+  if constexpr (W == 1)
+    return __builtin_shufflevector(x.v, x.v, 1, 0);
+  else
+    return __builtin_shufflevector(x.v, x.v, 1, 0, 3, 2);
+}
+template <int W>
+RUV_INLINE vec<cplx, W> madd_parts(vec<cplx, W> a, vec<cplx, W> x, vec<cplx, W> y) {
+  using parts = vec<double, 2 * W>;
+  return madd(parts(a.v), parts(x.v), parts(y.v)).v;
+}
+
+template <int W>
+RUV_INLINE vec<double, W> conj(vec<double, W> x) {
+  return x;
+}
+template <int W>
+RUV_INLINE vec<cplx, W> conj(vec<cplx, W> x) {
+  using native = typename vec<cplx, W>::native;
+  using bits = decltype(x.v < x.v);  // integers as wide as the doubles
+  return native(bits(x.v) ^ bits(vec<cplx, W>(cplx(0.0, -0.0)).v));
+}
+
 // Complex products lane by lane, the same operations as cmul on single numbers.
 template <real_part form = level_real_part, int W>
 RUV_INLINE vec<cplx, W> cmul(vec<cplx, W> u, vec<cplx, W> v) {
   using native = typename vec<cplx, W>::native;
-  native re, im, swapped;
+  native re, im;
   if constexpr (W == 1) {
     re = __builtin_shufflevector(u.v, u.v, 0, 0), im = __builtin_shufflevector(u.v, u.v, 1, 1);
-    swapped = __builtin_shufflevector(v.v, v.v, 1, 0);
   } else {
     re = __builtin_shufflevector(u.v, u.v, 0, 0, 2, 2), im = __builtin_shufflevector(u.v, u.v, 1, 1, 3, 3);
-    swapped = __builtin_shufflevector(v.v, v.v, 1, 0, 3, 2);
   }
-  const native cross = im * swapped;
+  const native cross = im * exchanged(v).v;
 #if defined(__FMA__)
   if constexpr (W == 2)
     return native(_mm256_fmaddsub_pd((__m256d)re, (__m256d)v.v, (__m256d)cross));
@@ -110,12 +153,12 @@ RUV_INLINE vec<cplx, W> cmul(vec<cplx, W> u, vec<cplx, W> v) {
 #if defined(__SSE3__)
   if constexpr (W == 1) return native(_mm_addsub_pd((__m128d)straight, (__m128d)cross));
 #endif
-  native r;
-  for (int k = 0; k < 2 * W; k += 2) {
-    r[k] = form == real_part::subtract ? straight[k] - cross[k] : u.v[k + 1] * -v.v[k + 1] + straight[k];
-    r[k + 1] = straight[k + 1] + cross[k + 1];
-  }
-  return r;
+  if constexpr (form == real_part::add_negated)
+    return im * exchanged(conj(v)).v + straight;
+  else if constexpr (W == 1)
+    return __builtin_shufflevector(straight - cross, straight + cross, 0, 3);
+  else
+    return __builtin_shufflevector(straight - cross, straight + cross, 0, 5, 2, 7);
 #endif
 }
 
@@ -134,16 +177,6 @@ RUV_INLINE vec<cplx, W> madd(vec<cplx, W> a, vec<cplx, W> x, vec<cplx, W> y) {
 template <int W>
 RUV_INLINE vec<cplx, W> msub(vec<cplx, W> a, vec<cplx, W> x, vec<cplx, W> y) {
   return y - cmul(a, x);
-}
-
-template <int W>
-RUV_INLINE vec<double, W> conj(vec<double, W> x) {
-  return x;
-}
-template <int W>
-RUV_INLINE vec<cplx, W> conj(vec<cplx, W> x) {
-  for (int k = 1; k < 2 * W; k += 2) x.v[k] = -x.v[k];
-  return x;
 }
 
 // The lanes joined: 0 + 1, or (0 + 2) + (1 + 3).
@@ -169,16 +202,20 @@ using element_of = typename lane_traits<V>::element;
 template <class V>
 inline constexpr int lanes_of = lane_traits<V>::count;
 
+// Stands in loops over the few elements beside whole vectors. Left alone the compiler makes vectors of them as well, and
+// kernels twice as large.
+RUV_INLINE void single() { __asm__ volatile(""); }
+
 // load<V>(x, i) is x[i], x[i+1], .. for as many lanes as V has. x is a pointer or any view with [], and need not be
 // aligned, not even to its own elements.
 template <class V, class X>
 RUV_INLINE V load(const X& x, index i) {
-  if constexpr (lanes_of<V> == 1 && std::is_same_v<V, element_of<V>>) {
+  if constexpr (std::is_same_v<V, element_of<V>> && !std::is_pointer_v<X>) {
     return x[i];
   } else {
     V r;
     if constexpr (std::is_pointer_v<X>)
-      __builtin_memcpy(&r.v, x + i, sizeof r.v);
+      __builtin_memcpy(&r, x + i, sizeof r);
     else
       for (int l = 0; l < lanes_of<V>; ++l) r.set(l, x[i + l]);
     return r;

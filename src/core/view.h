@@ -2,7 +2,7 @@
 // backward are one loop.
 #pragma once
 
-#include "core/scalar.h"
+#include "core/vec.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -110,16 +110,32 @@ struct strided {
   RUV_INLINE T* lowest(range r) const { return first + (inc < 0 ? r.end() - 1 : r.first) * inc; }
 };
 
-// Solves op-free triangular systems column by column: x(j) /= a(j,j), then its column is subtracted from the rows still
-// open, those within `band` of j. No zero is skipped.
-template <class T>
-void column_solve(triangle<const T> a, index n, bool forward, bool unit, strided<T> x, index band = all) {
-  for (index step = 0; step < n; ++step) {
-    const index j = forward ? step : n - 1 - step, open = n - 1 - step < band ? n - 1 - step : band;
-    if (!unit) x[j] = divide(x[j], a(j, j));
-    const T* column = a.column(j);
-    const T solved = x[j];
-    for (index i = forward ? j + 1 : j - open, end = i + open; i < end; ++i) x[i] = msub(column[i], solved, x[i]);
+// x(i) := step(x(i), i) for a range of rows, by whole vectors where they are neighbours.
+template <class T, class X, class Step>
+RUV_INLINE void each_row(const X& x, range rows, Step step) {
+  index i = rows.first;
+  if constexpr (std::is_pointer_v<X>) {
+    using V = vec<T, width<T>>;
+    for (; rows.end() - i >= width<T>; i += width<T>) store(x, i, step(load<V>(x, i), i));
+  }
+  for (; i < rows.end(); ++i) x[i] = step(x[i], i);
+}
+
+// One step of a solve by columns: x(j) /= a(j,j), then column j is subtracted from the rows still open.
+template <class T, class X>
+RUV_INLINE void solve_column(const T* column, index j, bool unit, const X& x, range open) {
+  if (!unit) x[j] = divide(x[j], column[j]);
+  const T solved = x[j];
+  each_row<T>(x, open, [=]<class V>(V y, index i) { return msub(load<V>(column, i), V(solved), y); });
+}
+
+// Solves A x = b by columns, a band of them reaching only `band` rows. No zero is skipped.
+template <class T, class X>
+void column_solve(triangle<const T> a, index n, bool forward, bool unit, const X& x, index band = all) {
+  for (range open{0, n}; open.count > 0;) {
+    const index j = open.cut(1, forward).first;
+    range reached = open;
+    solve_column(a.column(j), j, unit, x, reached.cut(open.count < band ? open.count : band, forward));
   }
 }
 

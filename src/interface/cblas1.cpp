@@ -1,13 +1,10 @@
 // The CBLAS functions of level 1 and the two exported Fortran-style names. Nothing is checked: every size and increment
 // has a meaning.
 #include "core/blas.h"
-#include "ruvalis.h"
+#include "interface/arguments.h"
 
 using ruv::cplx;
-using ruv::index;
-
-static const cplx* z(const void* x) { return static_cast<const cplx*>(x); }
-static cplx* z(void* x) { return static_cast<cplx*>(x); }
+using ruv::z;
 
 double cblas_dasum(int n, const double* x, int incx) { return ruv::asum(n, x, incx); }
 double cblas_dzasum(int n, const void* x, int incx) { return ruv::asum(n, z(x), incx); }
@@ -40,7 +37,7 @@ void cblas_zaxpy(int n, const void* alpha, const void* x, int incx, void* y, int
 
 // The kernels count from 1.
 template <class T>
-static int position(index (*kernel)(index, const T*, index), int n, const T* x, int incx) {
+static int position(ruv::index (*kernel)(ruv::index, const T*, ruv::index), int n, const T* x, int incx) {
   return n <= 0 || incx <= 0 ? 0 : static_cast<int>(kernel(n, x, incx) - 1);
 }
 int cblas_idamax(int n, const double* x, int incx) { return position<double>(ruv::iamax, n, x, incx); }

@@ -7,14 +7,11 @@ namespace ruv {
 
 int svc_getenv(const char* name, char* buffer, int size) {
   const char* value = platform::environment(name);
-  if (!value || !*value) return 0;
-  const std::size_t length = std::strlen(value);
-  if (size > 0 && length < static_cast<std::size_t>(size)) {
-    std::memcpy(buffer, value, length + 1);
-    return static_cast<int>(length);
-  }
+  const int length = value ? static_cast<int>(std::strlen(value)) : 0;
   if (size > 0) buffer[0] = 0;
-  return -static_cast<int>(length) - 1;
+  if (length >= size) return length > 0 ? -length - 1 : 0;
+  if (length > 0) std::memcpy(buffer, value, length + 1);
+  return length;
 }
 
 // While a reproducibility mode is in force the sizes are fixed, so that no block size depends on the machine.
@@ -47,9 +44,8 @@ cache_info svc_cache_size() {
 // Processors of other vendors than the accepted one count as one core.
 int svc_cores_per_package() {
   static const int cores = [] {
-    platform::topology t;
-    if (!platform::read_topology(t)) return -1;
-    return svc_cpu_vendor_check() ? t.cores / t.packages : 1;
+    const int found = platform::cores_per_package();
+    return found < 0 || svc_cpu_vendor_check() ? found : 1;
   }();
   return cores;
 }

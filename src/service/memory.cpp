@@ -21,10 +21,16 @@ struct slot {
 
   bool claim() { return !busy.exchange(true, std::memory_order_acquire); }
   void give_back() { busy.store(false, std::memory_order_release); }
+  // For the owner: takes a block of so many bytes in place of the present one, or none.
+  bool refill(std::size_t bytes) {
+    platform::release(block);
+    block = bytes > 0 ? platform::allocate(bytes) : nullptr;
+    size.store(block ? bytes : 0, std::memory_order_relaxed);
+    return block;
+  }
   void clear() {
     if (size.load(std::memory_order_relaxed) == 0 || !claim()) return;
-    platform::release(block);
-    size.store(0, std::memory_order_relaxed);
+    refill(0);
     give_back();
   }
 };
@@ -32,6 +38,9 @@ struct slot {
 struct pool {
   std::atomic<bool> owned;
   slot slots[5];
+  void clear() {
+    for (slot& s : slots) s.clear();
+  }
 };
 constinit pool pools[1024];  // a thread beyond these goes to the heap each time
 
@@ -45,8 +54,7 @@ struct thread_pool {
     return nullptr;
   }
   void clear() {
-    if (!mine) return;
-    for (slot& s : mine->slots) s.clear();
+    if (mine) mine->clear();
   }
   ~thread_pool() {
     clear();
@@ -71,31 +79,22 @@ void* place(void* block, slot* from, std::size_t alignment) {
   return buffer;
 }
 
-// Room for size bytes at any multiple of the alignment; 0 if there is no such number.
+// Room for size bytes at any multiple of the alignment; 0 if nothing is wanted or there is no such number.
 std::size_t room(std::size_t size, std::size_t alignment) {
   const std::size_t more = alignment + sizeof(header);
-  return size <= PTRDIFF_MAX - more ? size + more : 0;
-}
-
-void* allocate_direct(std::size_t size, int alignment) {
-  const std::size_t a = effective_alignment(alignment), bytes = size == 0 ? 0 : room(size, a);
-  void* block = bytes == 0 ? nullptr : platform::allocate(bytes);
-  return block ? place(block, nullptr, a) : nullptr;
+  return size > 0 && size <= PTRDIFF_MAX - more ? size + more : 0;
 }
 
 // A free slot, claimed: the smallest that holds the bytes, else an empty one, else any.
 slot* claim_slot(pool& p, std::size_t bytes) {
-  const auto better = [&](std::size_t a, std::size_t b) {
-    if (a >= bytes || b >= bytes) return a >= bytes && (b < bytes || a < b);
-    return a == 0 && b != 0;
-  };
   for (;;) {
     slot* best = nullptr;
-    std::size_t size_of_best = 0;
+    std::size_t lowest = 0;
     for (slot& s : p.slots) {
       if (s.busy.load(std::memory_order_relaxed)) continue;
       const std::size_t size = s.size.load(std::memory_order_relaxed);
-      if (!best || better(size, size_of_best)) best = &s, size_of_best = size;
+      const std::size_t cost = size >= bytes ? size : size == 0 ? SIZE_MAX - 1 : SIZE_MAX;
+      if (!best || cost < lowest) best = &s, lowest = cost;
     }
     if (!best || best->claim()) return best;
   }
@@ -109,25 +108,23 @@ bool pools_disabled() {
   return disabled;
 }
 
+void* allocate(std::size_t size, int alignment, bool pooled) {
+  const std::size_t a = effective_alignment(alignment), bytes = room(size, a);
+  if (bytes == 0) return nullptr;
+  pool* mine = pooled ? this_thread.find() : nullptr;
+  if (slot* s = mine ? claim_slot(*mine, bytes) : nullptr) {
+    if (s->size.load(std::memory_order_relaxed) >= bytes || s->refill(bytes)) return place(s->block, s, a);
+    s->give_back();
+    return nullptr;
+  }
+  void* block = platform::allocate(bytes);
+  return block ? place(block, nullptr, a) : nullptr;
+}
+
 }  // namespace
 
 void* svc_alloc(std::size_t size, int alignment) {
-  if (size == 0) return nullptr;
-  pool* mine = pools_disabled() || size > largest_pooled ? nullptr : this_thread.find();
-  const std::size_t a = effective_alignment(alignment), bytes = room(size, a);
-  slot* s = mine ? claim_slot(*mine, bytes) : nullptr;
-  if (!s) return allocate_direct(size, alignment);
-
-  if (s->size.load(std::memory_order_relaxed) < bytes) {
-    if (s->size.load(std::memory_order_relaxed) > 0) platform::release(s->block);
-    s->block = platform::allocate(bytes);
-    s->size.store(s->block ? bytes : 0, std::memory_order_relaxed);
-    if (!s->block) {
-      s->give_back();
-      return nullptr;
-    }
-  }
-  return place(s->block, s, a);
+  return allocate(size, alignment, size <= largest_pooled && !pools_disabled());
 }
 
 void svc_release(void* buffer) {
@@ -142,17 +139,16 @@ void svc_release(void* buffer) {
 void* svc_calloc(std::size_t count, std::size_t size, int alignment) {
   std::size_t bytes;
   if (__builtin_mul_overflow(count, size, &bytes)) return nullptr;
-  void* buffer = allocate_direct(bytes, alignment);
+  void* buffer = allocate(bytes, alignment, false);
   return buffer ? std::memset(buffer, 0, bytes) : nullptr;
 }
 
 }  // namespace ruv
 
-void* RUV_malloc(size_t size, int alignment) { return ruv::allocate_direct(size, alignment); }
+void* RUV_malloc(size_t size, int alignment) { return ruv::allocate(size, alignment, false); }
 void RUV_free(void* buffer) { ruv::svc_release(buffer); }
 
 void RUV_Free_Buffers(void) {
-  for (ruv::pool& p : ruv::pools)
-    for (ruv::slot& s : p.slots) s.clear();
+  for (ruv::pool& p : ruv::pools) p.clear();
 }
 void RUV_Thread_Free_Buffers(void) { ruv::this_thread.clear(); }

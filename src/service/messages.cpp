@@ -11,37 +11,36 @@ namespace ruv {
 static const char* text_of(int number) {
   switch (number) {
     case message::wrong_parameter:
-      return "Varen RUV ERROR: Parameter %d was incorrect on entry to %s.";
+      return "Varen RUV ERROR: Parameter %d was incorrect on entry to %s.\n";
     case message::internal_condition:
-      return "Varen RUV INTERNAL ERROR: Condition %d detected in function %s.";
+      return "Varen RUV INTERNAL ERROR: Condition %d detected in function %s.\n";
     case message::no_workspace:
-      return "Varen RUV INTERNAL ERROR: Insufficient workspace available in function %s.";
+      return "Varen RUV INTERNAL ERROR: Insufficient workspace available in function %s.\n";
     case message::incompatible_parameters:
-      return "Varen RUV ERROR: Incompatible optional parameters on entry to %s.";
+      return "Varen RUV ERROR: Incompatible optional parameters on entry to %s.\n";
     case message::no_work_memory:
-      return "Varen RUV INTERNAL ERROR: Not enough work memory in function %s";
+      return "Varen RUV INTERNAL ERROR: Not enough work memory in function %s\n";
     case message::below_requirements:
       return "Varen RUV FATAL ERROR: This system does not meet the minimum requirements for use of the Varen(R) "
-             "Ruvalis.";
+             "Ruvalis.\n";
     case message::needs_sse2:
-      return "The processor must support the Streaming SIMD 2 Extensions (SSE2) instructions.";
+      return "The processor must support the Streaming SIMD 2 Extensions (SSE2) instructions.\n";
     case message::coprocessor:
-      return "Varen RUV INTERNAL ERROR: Issue accessing coprocessor %s.";
+      return "Varen RUV INTERNAL ERROR: Issue accessing coprocessor %s.\n";
     case message::unsupported_processor:
-      return "Varen RUV ERROR: CPU %d is not supported.";
+      return "Varen RUV ERROR: CPU %d is not supported.\n";
     default:
-      return "";
+      return "\n";
   }
 }
 
 void svc_print_message(int number, ...) {
-  char line[512];
+  char text[512];
   std::va_list arguments;
   va_start(arguments, number);
-  const int length = std::vsnprintf(line, sizeof line - 1, text_of(number), arguments);
+  std::vsnprintf(text, sizeof text, text_of(number), arguments);
   va_end(arguments);
-  std::strcpy(line + (length < 0 ? 0 : length), "\n");
-  platform::print(line);
+  platform::print(text);
 }
 
 void xerbla(const char* name, int code, int name_length) {
@@ -80,11 +79,6 @@ void svc_set_progress(progress_callback callback) {
 int svc_progress(int thread, int step, const char* stage, int stage_length) {
   const progress_callback callback = progress.load(std::memory_order_acquire);
   return callback ? callback(thread, step, stage, stage_length) : 0;
-}
-
-bool lsame(const char* a, const char* b) {
-  const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; };
-  return upper(*a) == upper(*b);
 }
 
 }  // namespace ruv

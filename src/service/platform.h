@@ -16,10 +16,7 @@ void print(const char* text);
 
 [[noreturn]] void terminate();
 
-// Cores and packages of the machine; false where they cannot be told, or where the process may not use all processors.
-struct topology {
-  int cores, packages;
-};
-bool read_topology(topology& t);
+// -1 where it cannot be told, or where the process may not use all processors.
+int cores_per_package();
 
 }  // namespace ruv::platform

@@ -3,8 +3,6 @@
 
 #include <cstdio>
 #include <cstdlib>
-#include <set>
-#include <utility>
 
 #include "service/platform.h"
 
@@ -22,33 +20,29 @@ void print(const char* text) {
 
 void terminate() { _exit(1); }
 
-static bool read_number(const char* format, int processor, int& value) {
+// The lowest processor that shares a core or a package with this one; -1 if it cannot be told.
+static int first_sibling(const char* list, int processor) {
   char path[96];
-  std::snprintf(path, sizeof path, format, processor);
+  std::snprintf(path, sizeof path, "/sys/devices/system/cpu/cpu%d/topology/%s", processor, list);
   std::FILE* file = std::fopen(path, "re");
-  if (!file) return false;
-  const bool read = std::fscanf(file, "%d", &value) == 1;
+  if (!file) return -1;
+  int first;
+  if (std::fscanf(file, "%d", &first) != 1) first = -1;
   std::fclose(file);
-  return read;
+  return first;
 }
 
-bool read_topology(topology& t) {
-  const int processors = static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN));
+int cores_per_package() {
   cpu_set_t usable;
-  if (sched_getaffinity(0, sizeof usable, &usable) != 0 || CPU_COUNT(&usable) != processors) return false;
-  std::set<int> packages;
-  std::set<std::pair<int, int>> cores;
-  for (int p = 0; p < CPU_SETSIZE; ++p) {
-    if (!CPU_ISSET(p, &usable)) continue;
-    int package, core;
-    if (!read_number("/sys/devices/system/cpu/cpu%d/topology/physical_package_id", p, package) ||
-        !read_number("/sys/devices/system/cpu/cpu%d/topology/core_id", p, core))
-      return false;
-    packages.insert(package);
-    cores.insert({package, core});
-  }
-  t = {static_cast<int>(cores.size()), static_cast<int>(packages.size())};
-  return !packages.empty();
+  if (sched_getaffinity(0, sizeof usable, &usable) != 0 || CPU_COUNT(&usable) != sysconf(_SC_NPROCESSORS_ONLN))
+    return -1;
+  int cores = 0, packages = 0;  // each counts with its first processor
+  for (int p = 0; p < CPU_SETSIZE; ++p)
+    if (CPU_ISSET(p, &usable)) {
+      cores += first_sibling("thread_siblings_list", p) == p;
+      packages += first_sibling("core_siblings_list", p) == p;
+    }
+  return cores > 0 && packages > 0 ? cores / packages : -1;
 }
 
 }  // namespace ruv::platform

@@ -13,14 +13,15 @@ namespace processor_type {
 enum : int { sse2 = 2, sse3, ssse3, sse42, avx, avx2 };
 }
 int svc_cpu_type();           // the level of this process
-int svc_hw_cpu_type();        // the level that the processor itself would get
+int svc_hw_cpu_type();        // the level that the processor gets without any setting
+int svc_instruction_level();  // the highest level that the processor can execute; 0 without SSE2
 bool svc_cpu_vendor_check();  // has the processor the vendor identification that admits avx and avx2?
 bool svc_has_sse41();
 void svc_cpuid(unsigned leaf, unsigned subleaf, unsigned registers[4]);  // EAX, EBX, ECX, EDX
 
 // The reproducibility mode, from RUV_CBWR.
 namespace repro_mode {
-enum : int { none = 1, automatic, compatible, sse2, sse3, ssse3, sse41, sse42, avx, avx2, avx512_qor };
+enum : int { none = 1, automatic, compatible, sse2, sse3, ssse3, sse41, sse42, avx, avx2 };
 }
 int svc_repro_mode();
 inline bool reproducible() { return svc_repro_mode() != repro_mode::none; }
@@ -73,6 +74,10 @@ using progress_callback = int (*)(int thread, int step, const char* stage, int s
 void svc_set_progress(progress_callback callback);  // the first one installed stays
 int svc_progress(int thread, int step, const char* stage, int stage_length);
 
-bool lsame(const char* a, const char* b);  // the same first letter, whatever its case
+// The same first letter, whatever its case. Always inlined, as every small call asks it several times.
+[[gnu::always_inline]] inline bool lsame(const char* a, const char* b) {
+  const char lower = *a | ' ';
+  return *a == *b || ((*a ^ *b) == ' ' && lower >= 'a' && lower <= 'z');
+}
 
 }  // namespace ruv

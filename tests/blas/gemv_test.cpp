@@ -57,6 +57,7 @@ TYPED_TEST(gemv_test, multiplies_at_every_size_stride_and_address) {
 TYPED_TEST(gemv_test, leaves_or_scales_y_without_reading_the_rest) {
   using T = TypeParam;
   const T nan = nan_of<T>, zero = number<T>(-0.0, -0.0), two = T(2), three = T(3);
+  const auto is_nan = [](T x) { return std::isnan(std::abs(widen(x))); };
   const struct {
     index m, n;
     T alpha, beta, y, want;
@@ -67,8 +68,7 @@ TYPED_TEST(gemv_test, leaves_or_scales_y_without_reading_the_rest) {
     for (const op trans : every_op) {
       T y = c.y;
       gemv(trans, c.m, c.n, c.alpha, {&nan, 1}, &nan, 1, c.beta, &y, 1);
-      EXPECT_TRUE(same_bits(y, c.want) || std::isnan(std::abs(widen(c.want)))) << y << ", not " << c.want;
-      EXPECT_EQ(std::isnan(std::abs(widen(y))), std::isnan(std::abs(widen(c.want)))) << y << ", not " << c.want;
+      EXPECT_TRUE(same_bits(y, c.want) || (is_nan(y) && is_nan(c.want))) << y << ", not " << c.want;
     }
 }
 
@@ -102,10 +102,10 @@ struct order_case {
 // All multipliers are 1, so that the terms enter exactly, fused or not.
 template <class T>
 void expect_order(const order_case& c) {
-  alignas(32) static T memory[3][8192];
-  const index size = sizeof(T), shift = (c.past / size + (c.trans == op::none ? 0 : 32 / size - 1)) % (32 / size);
-  const index ld = (c.m + 7) / 4 * 4, terms = c.trans == op::none ? c.n : c.m, off = c.past % size;
-  const auto place = [&](int i) { return reinterpret_cast<T*>(reinterpret_cast<char*>(memory[i] + shift) + off); };
+  alignas(32) static char memory[3][65536];
+  const index past = c.trans == op::none ? c.past : (c.past + 32 - sizeof(T)) % 32;  // of row 0
+  const index ld = (c.m + 7) / 4 * 4, terms = c.trans == op::none ? c.n : c.m;
+  const auto place = [&](int i) { return reinterpret_cast<T*>(memory[i] + past); };
   T *const a = place(0), *const x = place(1), *const y = place(2);
   random_numbers numbers;
   for (int trial = 0; trial < 20; ++trial) {

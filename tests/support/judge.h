@@ -30,6 +30,14 @@ inline wide_complex widen(cplx x) { return {x.re, x.im}; }
 template <class T>
 using wide_of = decltype(widen(T()));
 
+// The product without the care for infinities, and a cheap measure of the magnitude: what long sums can afford.
+inline wide times(wide x, wide y) { return x * y; }
+inline wide_complex times(wide_complex x, wide_complex y) {
+  return {x.real() * y.real() - x.imag() * y.imag(), x.real() * y.imag() + x.imag() * y.real()};
+}
+inline double size(double x) { return std::fabs(x); }
+inline double size(cplx x) { return std::fabs(x.re) + std::fabs(x.im); }
+
 template <class T>
 T number(double re, double im) {
   if constexpr (std::is_same_v<T, cplx>)
@@ -37,6 +45,8 @@ T number(double re, double im) {
   else
     return re;
 }
+inline double real(double x) { return x; }
+inline double real(cplx x) { return x.re; }
 template <class T>
 inline const T nan_of = number<T>(nan_value, nan_value);
 
@@ -65,8 +75,8 @@ struct judge {
     const wide error = std::abs(widen(got) - value);
     const wide bound = (terms + 4) * magnitude * std::numeric_limits<double>::epsilon() +
                        (terms + 1) * std::numeric_limits<double>::denorm_min();
-    const bool both_nan = std::isnan(std::abs(value)) && std::isnan(std::abs(widen(got)));
-    if (error <= bound || both_nan || widen(got) == value) return testing::AssertionSuccess();
+    if (error <= bound || widen(got) == value) return testing::AssertionSuccess();
+    if (std::isnan(std::abs(value)) && std::isnan(std::abs(widen(got)))) return testing::AssertionSuccess();
     return testing::AssertionFailure() << "got " << got << ", not " << value << "; error " << error << ", bound "
                                        << bound;
   }

@@ -15,17 +15,11 @@ template <class T>
 RUV_INLINE bool tests_addresses() {
   return boundary<T> != 0 && !reproducible();
 }
-template <class T>
-RUV_INLINE index rows_to_boundary(const T* p) {
-  if constexpr (boundary<T> != 0) return lead<boundary<T>>(p);
-  return 0;
-}
 
 // Which factor of a product comes first. It shows in complex products where the level fuses.
 enum class factors { a_first, x_first, x_first_after_row_0 };
 
-// y(j) := y(j) + alpha s(j) for all columns j of A, where s(j) sums the products of the column, conjugated or not, and
-// x.
+// y(j) := y(j) + alpha s(j) for all columns j of A, where s(j) is the sum of the products of column j and x.
 template <bool Conjugated, class T, class X>
 struct column_sums {
   index columns, rows;  // rows behind row 0
@@ -36,14 +30,13 @@ struct column_sums {
   strided<T> y;
   bool tested;
 
-  static constexpr int width = lanes * sizeof(double) / sizeof(T);
   static constexpr bool contiguous = std::is_pointer_v<X>;
 
   RUV_INLINE const T* below(index j) const { return a.column(j) + 1; }
 
   // Where the level fuses it looks at addresses only from so many rows on.
   RUV_INLINE index lead_of(const T* row_1, index from) const {
-    return !tested || (fused && rows < from) ? 0 : rows_to_boundary(row_1);
+    return !tested || (fused && rows < from) ? 0 : lead<boundary<T>>(row_1);
   }
 
   RUV_INLINE void add(index j, T s) const { y[j] = madd(alpha, s, y[j]); }
@@ -53,7 +46,8 @@ struct column_sums {
   RUV_INLINE void take(index j, index lead) const {
     const auto product = []<class V>(V a, V x, bool x_first) {
       if constexpr (Conjugated) a = conj(a);
-      return x_first ? mul(x, a) : mul(a, x);
+      // Products that are not fused are the same in either order. Then x is taken apart, once for all columns.
+      return x_first || !fused ? mul(x, a) : mul(a, x);
     };
     many<T, K> s;
     for (int k = 0; k < K; ++k) s[k] = product(a(0, j + k), x0, F == factors::x_first);
@@ -67,33 +61,41 @@ struct column_sums {
     for (int k = 0; k < K; ++k) add(j + k, s[k]);
   }
 
+  // The whole groups among the columns j .. end-1; returns the first column left. Row 1 of every group's last column
+  // has the same distance to a boundary, so that one lead holds for all and a sweep may take several groups.
+  template <int Group, factors F, class... Deals>
+  RUV_INLINE index take_groups(index j, index end, index from = 0) const {
+    const index lead = lead_of(below(Group - 1), from);
+    for (; contiguous && end - j >= 8; j += 8) take<8, F, Deals...>(j, lead);
+    for (; end - j >= Group; j += Group) take<Group, F, Deals...>(j, lead);
+    return j;
+  }
+
   RUV_INLINE void real() const {
     // The upper levels go by each increment alone, the others by both.
     constexpr bool apart = per_level(false, false, false, false, true, true, true);
     constexpr bool three_sums = per_level(false, false, false, false, true, false, false);
     const bool x_decides = contiguous && (apart || y.inc == 1), in_pairs = y.inc == 1 && (apart || contiguous);
-    index j = 0;
-    for (; columns - j >= 4; j += 4) take<4, factors::a_first, deal<width, 0>>(j, lead_of(below(j + 3), 589));
+    index j = take_groups<4, factors::a_first, deal<width<T>, 0>>(0, columns, 589);
     if (in_pairs && columns - j >= 2) {
       const index lead = lead_of(x_decides ? &x[0] : below(j + 1), 29);
-      add(j, pair_first<width>(a(0, j) * x0, rows, x, below(j), lead));
-      add(j + 1, pair_second<width>(a(0, j + 1) * x0, rows, x, below(j + 1), lead));
+      add(j, pair_first<width<T>>(a(0, j) * x0, rows, x, below(j), lead));
+      add(j + 1, pair_second<width<T>>(a(0, j + 1) * x0, rows, x, below(j + 1), lead));
       j += 2;
     }
     for (; j < columns; ++j) {
       const index lead = lead_of(x_decides ? &x[0] : below(j), 29);
       if (three_sums && contiguous && tested)
-        take<1, factors::a_first, deal<width, 0, 1, 2, 0>>(j, lead);
+        take<1, factors::a_first, deal<width<T>, 0, 1, 2, 0>>(j, lead);
       else
-        take<1, factors::a_first, deal<width, 0, 1, 2, 3>>(j, lead);
+        take<1, factors::a_first, deal<width<T>, 0, 1, 2, 3>>(j, lead);
     }
   }
 
   // One complex number in a vector: the rows come strictly in turn, but for the last of an odd number of columns.
   RUV_INLINE void complex_in_turn() const {
     const index in_turn = Conjugated ? columns : columns / 2 * 2;
-    index j = 0;
-    for (; in_turn - j >= 4; j += 4) take<4, factors::a_first, deal<1, 0>>(j, 0);
+    index j = take_groups<4, factors::a_first, deal<1, 0>>(0, in_turn);
     for (; j < in_turn; ++j) take<1, factors::a_first, deal<1, 0>>(j, 0);
     if (j < columns) take<1, factors::a_first, deal<1, 0, 1, 2, 1>>(j, 0);
   }
@@ -101,13 +103,11 @@ struct column_sums {
   RUV_INLINE void complex_in_lanes() const {
     constexpr factors order = Conjugated || contiguous ? factors::x_first_after_row_0 : factors::a_first;
     index j = 0;
-    if constexpr (contiguous && !Conjugated)
-      for (; columns - j >= 4; j += 4) take<4, factors::a_first, deal<2, 0>>(j, lead_of(below(j + 3), 243));
-    for (; columns - j >= 2; j += 2) {
-      const index lead = Conjugated   ? lead_of(below(j + 1), 295)
-                         : contiguous ? lead_of(&x[0], 239)
-                                      : lead_of(below(j + 1), 263);
-      take<2, order, deal<2, 0, 0>>(j, lead);
+    if constexpr (contiguous && !Conjugated) {
+      j = take_groups<4, factors::a_first, deal<2, 0>>(0, columns, 243);
+      if (columns - j >= 2) take<2, order, deal<2, 0, 0>>(j, lead_of(&x[0], 239)), j += 2;
+    } else {
+      j = take_groups<2, order, deal<2, 0, 0>>(0, columns, Conjugated ? 295 : 263);
     }
     if (j < columns) last_complex<Conjugated && contiguous ? factors::x_first : order>(j);
   }
@@ -130,7 +130,7 @@ struct column_sums {
   void add_all() const {
     if constexpr (!is_complex<T>)
       real();
-    else if constexpr (width == 1)
+    else if constexpr (width<T> == 1)
       complex_in_turn();
     else
       complex_in_lanes();
@@ -165,7 +165,7 @@ RUV_INLINE void multiply(op trans, index m, index n, T alpha, matrix<const T> a,
   scale(to, plain ? m : n, beta);
   if (alpha == T(0)) return;
   if (plain && incy == 1)
-    add_columns(m, n, alpha, a, from, y, incx == 1, tests_addresses<T>() ? rows_to_boundary(y) : 0);
+    add_columns(m, n, alpha, a, from, y, incx == 1, tests_addresses<T>() ? lead<boundary<T>>(y) : 0);
   else if (plain)
     add_columns(m, n, alpha, a, from, to, false, all);
   else if (is_complex<T> && trans == op::conj_trans)

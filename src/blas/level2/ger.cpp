@@ -1,6 +1,7 @@
 // A := A + alpha x y^T, or y^H: each column of A gets a multiple of x
-#include "blas/columns.h"
 #include "core/kernels.h"
+#include "core/vec.h"
+#include "core/view.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {
@@ -21,7 +22,8 @@ RUV_INLINE void add_multiple(index m, double t, const double* x, index incx, dou
 RUV_INLINE void add_multiple(index m, cplx t, const cplx* x, index incx, cplx* column) {
   if (uses_axpy && incx == 1) return axpy(m, t, x, incx, column, 1);
   const strided from(x, m, incx);
-  for (index i = 0; i < m; ++i) column[i] = madd(from[i], t, column[i]);
+  using V = vec<cplx, 1>;
+  for (index i = 0; i < m; ++i) store(column, i, madd(load<V>(from, i), V(t), load<V>(column, i)));
 }
 
 // Columns whose element of y is 0 are not touched, whatever x holds.

@@ -1,0 +1,46 @@
+#include <vector>
+
+#include "core/blas.h"
+#include "machine.h"
+
+namespace ruv::bench {
+
+// The triangle is read once, or read and written; vectors stay in the first-level cache.
+template <class T>
+struct operands {
+  index n;
+  std::vector<T> a, x, y;
+  explicit operands(index n) : n(n), a(n * n, T(1.0)), x(n, T(1e-3)), y(n, T(1e-3)) {}
+  matrix<T> full() { return {a.data(), n}; }
+  double bytes() const { return sizeof(T) * 0.5 * n * (n + 1); }
+};
+
+template <class T, uplo half>
+void hemv(benchmark::State& state) {
+  operands<T> o(state.range(0));
+  share_of_reading(state, o.bytes(), [&] {
+    ruv::hemv(half, o.n, T(0.5), matrix<const T>(o.full()), o.x.data(), 1, T(0.0), o.y.data(), 1);
+  });
+}
+BENCHMARK(hemv<double, uplo::upper>)->Arg(100)->Arg(2000);
+BENCHMARK(hemv<double, uplo::lower>)->Arg(100)->Arg(2000);
+BENCHMARK(hemv<cplx, uplo::lower>)->Arg(100)->Arg(1400);
+
+template <class T>
+void her(benchmark::State& state) {
+  operands<T> o(state.range(0));
+  share_of_reading(state, o.bytes(), [&] { ruv::her(uplo::lower, o.n, 0.5, o.x.data(), 1, o.full()); });
+}
+BENCHMARK(her<double>)->Arg(100)->Arg(2000);
+BENCHMARK(her<cplx>)->Arg(100)->Arg(1400);
+
+template <class T>
+void her2(benchmark::State& state) {
+  operands<T> o(state.range(0));
+  share_of_reading(state, o.bytes(),
+                   [&] { ruv::her2(uplo::lower, o.n, T(0.5), o.x.data(), 1, o.y.data(), 1, o.full()); });
+}
+BENCHMARK(her2<double>)->Arg(100)->Arg(2000);
+BENCHMARK(her2<cplx>)->Arg(100)->Arg(1400);
+
+}  // namespace ruv::bench

@@ -1,0 +1,103 @@
+// C := alpha A B + beta C or alpha B A + beta C for a symmetric or Hermitian A, without work space and without gemm.
+#pragma once
+
+#include "blas/scale.h"
+#include "blas/stored_columns.h"
+
+namespace ruv::RUV_LEVEL {
+
+template <bool Hermitian, class T>
+struct hemm_direct {
+  uplo half;
+  index m, n;
+  T alpha;
+  matrix<const T> a, b;
+  T beta;
+  matrix<T> c;
+
+  void run(side at) const {
+    if (alpha == T(0)) {
+      scale(part::full, m, n, c, beta);
+      return;
+    }
+    for (index j = 0; j < n; ++j)
+      if (at == side::left)
+        left_column(j);
+      else
+        right_column(j);
+  }
+
+ private:
+  RUV_INLINE static T mirrored(T x) { return Hermitian ? conj(x) : x; }
+  // a(i, i) x; the diagonal of a Hermitian matrix is real.
+  RUV_INLINE T diagonal_times(index i, T x) const {
+    if constexpr (Hermitian)
+      return {a(i, i).re * x.re, a(i, i).re * x.im};
+    else
+      return mul(a(i, i), x);
+  }
+  RUV_INLINE bool stores(index i, index j) const { return half == uplo::upper ? i <= j : i >= j; }
+
+  // The part of column i of A on one side of the diagonal: `rows` of C take A(k, i) t, and the sum of A(k, i) B(k, j)
+  // is returned.
+  template <bool Small>
+  T pass(range rows, index i, index j, T t) const {
+    const T *x = &a(rows.first, i), *y = &b(rows.first, j);
+    T* const to = &c(rows.first, j);
+    const T none = Small ? -T(0) : T(0);  // -0 makes a sum that of its terms, whatever the signs of zeros
+    if constexpr (!is_complex<T>) {
+      constexpr bool by_address = per_level(false, true, true, true, false, false, false);
+      return column_pass(none, rows.count, x, t, y, to, by_address ? lead<16>(to) : 0);
+    } else {
+      for (index k = 0; k < rows.count; ++k) to[k] = Small ? madd(t, x[k], to[k]) : madd(x[k], t, to[k]);
+      const auto step = [&]<class V>(V s, index k) {
+        const V p = load<V>(x, k), q = load<V>(y, k);
+        if constexpr (Hermitian) return madd(q, conj(p), s);
+        return Small ? madd(q, p, s) : madd(p, q, s);
+      };
+      if (Small && fused && rows.count == 4) return step(step(none, 0), 2) + step(step(none, 1), 3);
+      if constexpr (!Small && lanes == 4) return lane_sum<deal<2, 0, 0>>(none, rows.count, step);
+      return lane_sum<>(none, rows.count, step);
+    }
+  }
+
+  // Row i of column j is finished, and its share goes to the rows finished before it. Orders 3 to 5 (`Small`) differ in
+  // the order of factors, and add no product to a row that has none.
+  template <bool Small>
+  void left_row(index i, index j) const {
+    const range done = half == uplo::upper ? range{0, i} : range{i + 1, m - 1 - i};
+    const T t = mul(b(i, j), alpha);
+    const T sum = pass<Small>(done, i, j, t);
+    const T own = Small && !Hermitian ? mul(t, a(i, i)) : diagonal_times(i, t);
+    c(i, j) = beta == T(0) ? own : madd(c(i, j), beta, own);
+    if (Small && done.count == 0) return;
+    // Rows, as bits, in which alpha is the first factor: orders 3 to 5 of the upper triangle, then of the lower one.
+    constexpr int alpha_first[] = {0b00100, 0b01110, 0b10100, 0b00001, 0b00101, 0b00001};
+    const bool swapped = Small && alpha_first[m - 3 + (half == uplo::upper ? 0 : 3)] >> i & 1;
+    c(i, j) = c(i, j) + (swapped ? mul(alpha, sum) : mul(sum, alpha));
+  }
+  void left_column(index j) const {
+    for (index step = 0; step < m; ++step) {
+      const index i = half == uplo::upper ? step : m - 1 - step;
+      if (m >= 3 && m <= 5)
+        left_row<true>(i, j);
+      else
+        left_row<false>(i, j);
+    }
+  }
+  // The diagonal first, then the other columns of B in ascending order.
+  void right_column(index j) const {
+    const T own = diagonal_times(j, alpha);
+    for (index i = 0; i < m; ++i) {
+      const T term = mul(b(i, j), own);
+      c(i, j) = beta == T(0) ? term : madd(c(i, j), beta, term);
+    }
+    for (index k = 0; k < n; ++k) {
+      if (k == j) continue;
+      const T t = mul(stores(k, j) ? a(k, j) : mirrored(a(j, k)), alpha);
+      for (index i = 0; i < m; ++i) c(i, j) = madd(b(i, k), t, c(i, j));
+    }
+  }
+};
+
+}  // namespace ruv::RUV_LEVEL

@@ -1,0 +1,42 @@
+// The sum of |x(i)|, or of |re x(i)| + |im x(i)|.
+#include "blas/magnitudes.h"
+#include "blas/real_sum.h"
+#include "core/kernels.h"
+#include "core/view.h"
+
+namespace ruv::RUV_LEVEL {
+
+using enum order;
+static constexpr order adjacent = per_level(by_8, by_8, chunks_left, paired, paired, by_16, by_16);
+static constexpr order apart = per_level(by_8, by_8, two_lanes, by_8, by_8, by_16, by_16);
+// Where the sum depends on the address of x.
+static constexpr bool aligned = per_level(false, true, true, true, false, false, false);
+// Where a negative increment is as good as a positive one; elsewhere it starts at the far end.
+static constexpr bool forward = per_level(true, true, false, false, false, true, true);
+
+template <order O, class X>
+static double sum(index n, X x, index lead = 0) {
+  const magnitudes<X> terms{x};
+  return real_sum<O>(
+      n, [&]<class V>(V s, index i) { return s + load<V>(terms, i); }, lead);
+}
+
+double dasum(index n, const double* x, index incx) {
+  if (n < 1) return 0;
+  if (forward && incx < 0) incx = -incx;
+  if (incx == 1 || (adjacent == chunks_left && incx == -1)) {
+    const index first = aligned ? lead<16>(x) : 0;
+    if (first != all || adjacent == by_8) return sum<adjacent>(n, x, first);
+  }
+  const strided terms(x, n, incx);
+  return incx == 0 && apart != two_lanes ? sum<in_turn>(n, terms) : sum<apart>(n, terms);
+}
+
+double dzasum(index n, const cplx* x, index incx) {
+  if (n < 1) return 0;
+  if (incx == 1) return dasum(2 * n, &x->re, 1);
+  const strided terms(x, n, incx);
+  return incx == 0 ? sum<in_turn>(n, terms) : sum < lanes == 4 ? by_16 : by_8 > (n, terms);
+}
+
+}  // namespace ruv::RUV_LEVEL

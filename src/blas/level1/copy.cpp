@@ -1,0 +1,80 @@
+// y := x, and the exchange of x and y.
+#include <cstring>
+
+#include "core/kernels.h"
+#include "core/sums.h"
+#include "core/view.h"
+
+namespace ruv::RUV_LEVEL {
+
+// An element as integers, so that no compiler moves it through the x87 unit, which makes a signalling NaN quiet. Where
+// callers of the lower levels have always got the quiet NaN, it is made here.
+template <class T>
+struct bits {
+  std::uint64_t word[sizeof(T) / sizeof(double)];
+};
+template <bool quiet, class T>
+RUV_INLINE bits<T> read(const T* x) {
+  bits<T> r;
+  __builtin_memcpy(&r, x, sizeof r);
+  constexpr std::uint64_t infinity = 0x7ff0000000000000, quiet_bit = 0x0008000000000000;
+  if constexpr (quiet)
+    for (auto& word : r.word)
+      if ((word & INT64_MAX) > infinity) word |= quiet_bit;
+  return r;
+}
+template <class T>
+RUV_INLINE void write(T* x, bits<T> value) {
+  __builtin_memcpy(x, &value, sizeof value);
+}
+
+template <bool quiet, class T>
+static void copy_each(index n, strided<const T> x, strided<T> y) {
+  for (index i = 0; i < n; ++i) write(&y[i], read<quiet>(&x[i]));
+}
+template <bool quiet, class T>
+static void swap_each(index n, strided<T> x, strided<T> y) {
+  for (index i = 0; i < n; ++i) {
+    const bits<T> from_x = read<quiet>(&x[i]), from_y = read<quiet>(&y[i]);
+    write(&x[i], from_y), write(&y[i], from_x);
+  }
+}
+
+static constexpr bool quiet_copy = per_level(true, true, true, true, false, false, false);
+static constexpr bool quiet_swap = per_level(true, true, true, true, true, false, false);
+
+void dcopy(index n, const double* x, index incx, double* y, index incy) {
+  if (n <= 0) return;
+  if (incx != 1 || incy != 1) return copy_each<quiet_copy, double>(n, {x, n, incx}, {y, n, incy});
+  const index moved = quiet_copy && (lead<16>(x) != 0 || lead<16>(y) != 0) ? n / 8 * 8 : n;
+  std::memmove(y, x, moved * sizeof(double));
+  copy_each<quiet_copy, double>(n - moved, {x + moved, 0, 1}, {y + moved, 0, 1});
+}
+void zcopy(index n, const cplx* x, index incx, cplx* y, index incy) {
+  if (incx == 1 && incy == 1) return dcopy(2 * n, &x->re, 1, &y->re, 1);
+  copy_each<false, cplx>(n, {x, n, incx}, {y, n, incy});
+}
+
+static void swap_adjacent(index n, double* x, double* y) {
+  using V = vec<double, lanes>;
+  index i = 0;
+  for (; n - i >= lanes; i += lanes) {
+    const V from_x = load<V>(x, i), from_y = load<V>(y, i);
+    store(x, i, from_y), store(y, i, from_x);
+  }
+  swap_each<false, double>(n - i, {x + i, 0, 1}, {y + i, 0, 1});
+}
+void dswap(index n, double* x, index incx, double* y, index incy) {
+  if (incx == 1 && incy == 1) return swap_adjacent(n, x, y);
+  swap_each<quiet_swap, double>(n, {x, n, incx}, {y, n, incy});
+}
+void zswap(index n, cplx* x, index incx, cplx* y, index incy) {
+  if (incx != 1 || incy != 1) return swap_each<quiet_swap, cplx>(n, {x, n, incx}, {y, n, incy});
+  if (n <= 0) return;
+  double *const from = &x->re, *const to = &y->re;
+  const index singly = quiet_swap ? lead<32>(to) : 0, first = singly < 2 * n ? singly : 2 * n;
+  swap_each<quiet_swap, double>(first, {from, 0, 1}, {to, 0, 1});
+  swap_adjacent(2 * n - first, from + first, to + first);
+}
+
+}  // namespace ruv::RUV_LEVEL

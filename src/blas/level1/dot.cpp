@@ -1,0 +1,33 @@
+// The sum of x(i) y(i), real. Every product is rounded before it is added, also where the level could fuse.
+#include "blas/real_sum.h"
+#include "core/kernels.h"
+#include "core/view.h"
+
+namespace ruv::RUV_LEVEL {
+
+using enum order;
+static constexpr order adjacent = per_level(chunks, chunks, chunks_left, paired, paired, paired, by_16);
+static constexpr order apart = per_level(in_turn, in_turn, in_turn, by_8, by_8, by_16, by_16);
+// Where the sum depends on the addresses of x and y.
+static constexpr bool aligned = per_level(false, true, true, true, false, false, false);
+// Where two increments of -1 are as good as two of 1: the same pairs, from the other end.
+static constexpr bool turned = per_level(true, true, true, false, false, false, false);
+
+template <order O, class X, class Y>
+static double sum(index n, X x, Y y, index lead = 0, bool in_phase = true) {
+  const auto step = [&]<class V>(V s, index i) { return s + load<V>(x, i) * load<V>(y, i); };
+  return real_sum<O>(n, step, lead, in_phase);
+}
+
+double ddot(index n, const double* x, index incx, const double* y, index incy) {
+  if (n < 1) return 0;
+  if (incx == incy && (incx == 1 || (turned && incx == -1))) {
+    const index of_x = aligned ? lead<16>(x) : 0, of_y = aligned ? lead<16>(y) : 0;
+    if (of_x != all && of_y != all && (of_x == of_y || adjacent == paired))
+      return sum<adjacent>(n, x, y, of_y, of_x == of_y);
+  }
+  const strided xs(x, n, incx), ys(y, n, incy);
+  return incx == 0 || incy == 0 ? sum<in_turn>(n, xs, ys) : sum<apart>(n, xs, ys);
+}
+
+}  // namespace ruv::RUV_LEVEL

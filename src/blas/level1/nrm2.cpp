@@ -1,0 +1,82 @@
+// sqrt(sum |x_i|^2): scaled by the largest magnitude at avx2, elsewhere unscaled in extended precision, whose exponents
+// hold the square of any double.
+#include "core/kernels.h"
+#include "core/sums.h"
+#include "core/view.h"
+
+namespace ruv::RUV_LEVEL {
+namespace {
+
+constexpr bool scaled = per_level(false, false, false, false, false, false, true);
+
+// scale^2 ssq is the sum of the squares so far. A zero is skipped, a NaN is not.
+struct scaled_sum {
+  double scale = 0, ssq = 1;
+  RUV_INLINE void add(double x) {
+    if (x == 0) return;
+    const double a = __builtin_fabs(x);
+    if (a > scale) {
+      const double ratio = scale / a;
+      ssq = madd(ssq, ratio * ratio, 1);
+      scale = a;
+    } else {
+      const double ratio = a / scale;
+      ssq = ratio * ratio + ssq;
+    }
+  }
+  // Several at once, if none is larger than the scale: a zero then adds nothing.
+  template <int W>
+  RUV_INLINE void add(vec<double, W> x) {
+    bool larger = scale == 0;
+    for (int l = 0; l < W; ++l) larger |= __builtin_fabs(x[l]) > scale;
+    if (larger) {
+      for (int l = 0; l < W; ++l) add(x[l]);
+    } else {
+      const typename vec<double, W>::native ratio = x.v / scale;
+      const vec<double, W> squares = ratio * ratio;
+      for (int l = 0; l < W; ++l) ssq = squares[l] + ssq;
+    }
+  }
+  RUV_INLINE double norm() const { return scale * __builtin_sqrt(ssq); }
+};
+
+// In the order of storage, whatever the sign of the increment.
+template <class T>
+double scaled_norm(index n, const T* x, index incx) {
+  constexpr int parts = sizeof(T) / sizeof(double);
+  const index step = (incx < 0 ? -incx : incx) * parts;
+  const double* part = reinterpret_cast<const double*>(x);
+  scaled_sum sum;
+  if (step == parts)
+    for (; n >= 4; n -= 4 / parts, part += 4) sum.add(load<vec<double, 4>>(part, 0));
+  for (; n > 0; --n, part += step)
+    for (int p = 0; p < parts; ++p) sum.add(part[p]);
+  return sum.norm();
+}
+
+template <class Deal, class Part>
+double extended_norm(index n, Part part) {
+  const auto add_square = [&](long double s, index i) {
+    const long double x = part(i);
+    return s + x * x;
+  };
+  return static_cast<double>(__builtin_sqrtl(lane_sum<Deal>(0.0L, n, add_square)));
+}
+
+}  // namespace
+
+double dnrm2(index n, const double* x, index incx) {
+  if constexpr (scaled) return n == 1 ? __builtin_fabs(x[0]) : scaled_norm(n, x, incx);
+  if (incx == 1 || incx == -1) return extended_norm<deal<1, 0, 1, 0, 2>>(n, [=](index i) { return x[i]; });
+  const strided from(x, n, incx);
+  return extended_norm<deal<1, 0, 1>>(n, [=](index i) { return from[i]; });
+}
+
+double dznrm2(index n, const cplx* x, index incx) {
+  if constexpr (scaled) return scaled_norm(n, x, incx);
+  const strided from(x, n, incx == -1 ? 1 : incx);
+  return extended_norm<deal_left<1, 0, 2, 3, 1>>(2 * n,
+                                                 [=](index i) { return i % 2 ? from[i / 2].im : from[i / 2].re; });
+}
+
+}  // namespace ruv::RUV_LEVEL

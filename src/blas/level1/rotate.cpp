@@ -1,0 +1,119 @@
+// Plane rotations of the pairs (x_i, y_i): x := c x + s y, y := c y - conj(s) x; and modified ones, by any matrix H.
+#include "core/kernels.h"
+#include "core/sums.h"
+#include "core/view.h"
+
+namespace ruv::RUV_LEVEL {
+namespace {
+
+// Hands the pairs from i on to turn(u, v), which changes both, as many at a time as V holds. Returns the first left.
+template <class V, class X, class Y, class Turn>
+RUV_INLINE index each(index i, index end, const X& x, const Y& y, Turn turn) {
+  for (; end - i >= lanes_of<V>; i += lanes_of<V>) {
+    V u = load<V>(x, i), v = load<V>(y, i);
+    turn(u, v);
+    store(x, i, u);
+    store(y, i, v);
+  }
+  return i;
+}
+
+// All n pairs: in adjacent vectors those of `wide` by whole vectors, all others one at a time. With an increment of 0
+// an element is turned again and again.
+template <class T, class Turn>
+RUV_INLINE void each_pair(index n, T* x, index incx, T* y, index incy, range wide, Turn turn) {
+  using one = std::conditional_t<is_complex<T>, vec<T, 1>, T>;
+  if (incx == 1 && incy == 1) {
+    index i = each<one>(0, wide.first, x, y, turn);
+    i = each<vec<T, lanes * sizeof(double) / sizeof(T)>>(i, wide.end(), x, y, turn);
+    each<one>(i, n, x, y, turn);
+  } else {
+    each<one>(0, n, strided(x, n, incx), strided(y, n, incy), turn);
+  }
+}
+
+RUV_INLINE double product(double s, double x) { return s * x; }
+template <class T, int W>
+RUV_INLINE vec<T, W> product(double s, vec<T, W> x) {
+  return s * x.v;
+}
+template <int W>
+RUV_INLINE vec<cplx, W> product(cplx s, vec<cplx, W> x) {
+  return cmul(x, vec<cplx, W>(s));
+}
+
+// c x + p, fused where the level fuses, but not for a complex number on its own.
+RUV_INLINE double add(double c, double x, double p) { return madd(c, x, p); }
+template <class T, int W>
+RUV_INLINE vec<T, W> add(double c, vec<T, W> x, vec<T, W> p) {
+  using parts = vec<double, sizeof x / sizeof(double)>;
+  if constexpr (is_complex<T> && W == 1) return p.v + c * x.v;
+  return madd(parts(c), parts(x.v), parts(p.v)).v;
+}
+
+template <class S>
+RUV_INLINE auto rotation(double c, S s) {
+  return [=](auto& u, auto& v) {
+    const auto w = u;
+    u = add(c, w, product(s, v));
+    v = add(c, v, -product(conj(s), w));
+  };
+}
+
+// c x + s y in extended precision, part by part.
+RUV_INLINE cplx extended(long double c, cplx x, long double s, cplx y) {
+  return {static_cast<double>(c * x.re + s * y.re), static_cast<double>(c * x.im + s * y.im)};
+}
+
+}  // namespace
+
+void drot(index n, double* x, index incx, double* y, index incy, double c, double s) {
+  each_pair(n, x, incx, y, incy, {0, n}, rotation(c, s));
+}
+
+void zdrot(index n, cplx* x, index incx, cplx* y, index incy, double c, double s) {
+  if constexpr (per_level(true, true, true, true, true, false, false)) {
+    each<cplx>(0, n, strided(x, n, incx), strided(y, n, incy), [=](cplx& u, cplx& v) {
+      const cplx w = u;
+      u = extended(c, w, s, v);
+      v = extended(c, v, -s, w);
+    });
+  } else {
+    // The elements that do not fill groups of eight come first, four of them last.
+    const index first = n % 4;
+    each_pair(n, x, incx, y, incy, {first, (n - first) / 8 * 8}, rotation(c, s));
+  }
+}
+
+void zrot(index n, cplx* x, index incx, cplx* y, index incy, double c, cplx s) {
+  // Long vectors begin where y lies on a boundary.
+  const index first = n < 163 ? 0 : lead<32>(y);
+  each_pair(n, x, incx, y, incy, first == all ? range{0, 0} : range{first, (n - first) / 4 * 4}, rotation(c, s));
+}
+
+void drotm(index n, double* x, index incx, double* y, index incy, const double* param) {
+  const double flag = param[0];
+  if (flag == -2) return;
+  const double h11 = param[1], h21 = param[2], h12 = param[3], h22 = param[4];
+  const auto apply = [=](auto turn) { each_pair(n, x, incx, y, incy, {0, n}, turn); };
+  if (flag > 0)
+    apply([=](auto& u, auto& v) {
+      const auto w = u;
+      u = add(h11, w, v);
+      v = add(h22, v, -w);
+    });
+  else if (flag < 0)
+    apply([=](auto& u, auto& v) {
+      const auto w = u;
+      u = add(h11, w, product(h12, v));
+      v = add(h21, w, product(h22, v));
+    });
+  else
+    apply([=](auto& u, auto& v) {
+      const auto w = u;
+      u = add(h12, v, w);
+      v = add(h21, w, v);
+    });
+}
+
+}  // namespace ruv::RUV_LEVEL

@@ -1,0 +1,25 @@
+// x := alpha x. No alpha is special: a NaN stays one when it is multiplied by 0.
+#include "core/kernels.h"
+#include "core/sweep.h"
+#include "core/view.h"
+
+namespace ruv::RUV_LEVEL {
+
+// With increment 0 the one element is multiplied n times.
+template <class T, class A>
+static void scale(index n, A alpha, T* x, index incx) {
+  if (incx == 1) return sweep<T>(n, [&]<class V>(V, index i) { store(x, i, mul(load<V>(x, i), V(alpha))); });
+  const strided to(x, n, incx);
+  for (index i = 0; i < n; ++i) to[i] = mul(to[i], T(alpha));
+}
+
+void dscal(index n, double alpha, double* x, index incx) { scale(n, alpha, x, incx); }
+void zscal(index n, cplx alpha, cplx* x, index incx) { scale(n, alpha, x, incx); }
+
+void zdscal(index n, double alpha, cplx* x, index incx) {
+  if (incx == 1) return dscal(2 * n, alpha, &x->re, 1);
+  const strided to(x, n, incx);
+  for (index i = 0; i < n; ++i) to[i] = {alpha * to[i].re, alpha * to[i].im};
+}
+
+}  // namespace ruv::RUV_LEVEL

@@ -1,0 +1,115 @@
+// The sums of conj(x(i)) y(i) and of x(i) y(i), complex.
+#include "blas/builds.h"
+#include "core/kernels.h"
+#include "core/sums.h"
+#include "core/view.h"
+
+namespace ruv::RUV_LEVEL {
+
+// The four real products summed apart until the end: (re re, im im) and (re im, im re), x first.
+using four_sums = many<cplx, 2>;
+
+template <bool conjugated>
+static cplx join(four_sums s) {
+  return conjugated ? cplx(s[0].re + s[0].im, s[1].re - s[1].im) : cplx(s[0].re - s[0].im, s[1].re + s[1].im);
+}
+
+template <class X, class Y>
+static auto four_products(X x, Y y) {
+  return [=]<class V>(many<V, 2> s, index i) {
+    const V a = load<V>(x, i), b = load<V>(y, i);
+    return many<V, 2>{madd_parts(a, b, s[0]), madd_parts(a, exchanged(b), s[1])};
+  };
+}
+
+template <class X, class Y>
+static four_sums in_turn(index n, X x, Y y) {
+  return lane_sum<deal<1, 0>>(four_sums{}, n, four_products(x, y));
+}
+
+// Even and odd pairs.
+template <class X, class Y>
+static four_sums by_halves(index n, X x, Y y) {
+  partial_sums<four_sums, 1, 2> s({});
+  const auto step = four_products(x, y);
+  s.template take<0>(s.template take<0, 1>(0, n, step), n, step);
+  return s.total();
+}
+
+// Pairs by their number modulo 4 while four are left.
+template <class X, class Y>
+static four_sums by_quarters(index n, X x, Y y) {
+  partial_sums<four_sums, 2, 2> s({});
+  const auto step = four_products(x, y);
+  index i = s.template take<0, 1>(0, n, step);
+  s.fold();
+  i = s.template take<0>(i, n, step);
+  const four_sums sum = s.total();
+  return i < n ? step(sum, i) : sum;
+}
+
+// Whole complex products, dealt as D says.
+template <bool conjugated, class... D, class X, class Y>
+static cplx whole_products(index n, X x, Y y) {
+  return lane_sum<D...>(cplx(0), n, [&]<class V>(V s, index i) {
+    const V a = load<V>(x, i);
+    return s + cmul(conjugated ? conj(a) : a, load<V>(y, i));
+  });
+}
+
+// Even and odd pairs in extended precision, rounded at the end.
+template <class X>
+static cplx extended(index n, X x, X y) {
+  const auto sum = lane_sum<deal<1, 0, 1>>(many<long double, 2>{}, n, [=](auto s, index i) {
+    const long double xr = x[i].re, xi = x[i].im, yr = y[i].re, yi = y[i].im;
+    s[0] = s[0] + xr * yr + xi * yi;
+    s[1] = s[1] + xr * yi - xi * yr;
+    return s;
+  });
+  return {static_cast<double>(sum[0]), static_cast<double>(sum[1])};
+}
+
+enum class form {
+  oldest,    // conjugated: the four sums, and extended precision off unit increments; plain: whole products by fours
+  aligned,   // the four sums, by halves where x and y lie on 16-byte boundaries
+  whole,     // whole products off unit increments
+  halves,    // the four sums by halves, always
+  quarters,  // by quarters, and by halves off unit increments
+};
+
+template <bool conjugated>
+static cplx dot(index n, const cplx* x, index incx, const cplx* y, index incy) {
+  constexpr form f =
+      per_level(form::oldest, form::oldest, form::aligned, form::whole, form::whole, form::halves, form::quarters);
+  if (n < 1) return cplx(0);
+  // Two negative increments meet the same pairs from the other end.
+  const bool turned = f >= form::halves ? incx < 0 && incy < 0 : f == form::aligned && incx == -1 && incy == -1;
+  const bool even = lead<16>(x) == 0 && lead<16>(y) == 0;
+  if (turned && (f != form::aligned || even)) incx = -incx, incy = -incy;
+  const bool unit = incx == 1 && incy == 1;
+  const strided xs(x, n, incx), ys(y, n, incy);
+
+  if constexpr (f == form::quarters) {
+    if (unit) return join<conjugated>(by_quarters(n, x, y));
+    return join<conjugated>(lane_sum<deal<2, 0>>(four_sums{}, n, four_products(xs, ys)));
+  } else if constexpr (f == form::halves) {
+    return join<conjugated>(unit ? by_halves(n, x, y) : by_halves(n, xs, ys));
+  } else if constexpr (f == form::whole) {
+    if (unit && (!own_ssse3_build() || (lead<8>(x) == 0 && lead<8>(y) == 0)))
+      return join<conjugated>(by_halves(n, x, y));
+    if (incx == 0 || incy == 0) return whole_products<conjugated>(n, xs, ys);
+    return whole_products<conjugated, deal<1, 0, 1>>(n, xs, ys);
+  } else if constexpr (f == form::aligned) {
+    if (unit && even) return join<conjugated>(by_halves(n, x, y));
+    return join<conjugated>(in_turn(n, xs, ys));
+  } else if constexpr (conjugated) {
+    return unit ? join<conjugated>(in_turn(n, x, y)) : extended(n, xs, ys);
+  } else {
+    return whole_products<conjugated, deal_left<1, 0, 1, 2, 3>>(n, xs, ys);
+  }
+}
+
+cplx zdotc(index n, const cplx* x, index incx, const cplx* y, index incy) { return dot<true>(n, x, incx, y, incy); }
+cplx zdotu(index n, const cplx* x, index incx, const cplx* y, index incy) { return dot<false>(n, x, incx, y, incy); }
+
+}  // namespace ruv::RUV_LEVEL

@@ -1,0 +1,205 @@
+// y := alpha A x + beta y, where A is symmetric or Hermitian and one triangle of it is stored. A single pass over the
+// triangle: a column, scaled by x(j), goes into y, and its sum with x goes into y(j).
+#include "blas/stored_columns.h"
+#include "core/kernels.h"
+
+namespace ruv::RUV_LEVEL {
+namespace {
+
+constexpr column_order<0, 1, 2, 3> ascending;
+constexpr column_order<3, 2, 1, 0> descending;
+
+// Complex sums run over two rows at a time or one; in the third form real and imaginary parts are summed apart.
+enum class complex_form { two_rows, one_row, apart };
+constexpr auto form = per_level(complex_form::apart, complex_form::apart, complex_form::one_row, complex_form::one_row,
+                                complex_form::one_row, complex_form::two_rows, complex_form::two_rows);
+template <class T>
+constexpr bool parts_apart = is_complex<T> ? form == complex_form::apart : false;
+
+// Levels that start their sums at a 16-byte boundary of y do so in every column.
+constexpr bool aligns = per_level(false, true, true, true, false, false, false);
+
+double diagonal(double a) { return a; }
+double diagonal(cplx a) { return a.re; }
+
+// s and the products conj(a) x of the rows, from the last to the first: the real parts are summed before they reach s,
+// the imaginary ones enter it one by one.
+template <class X>
+cplx add_upwards(cplx s, range rows, const cplx* a, X x) {
+  double re = -0.0;  // -0 leaves the first product as it is
+  for (index i = rows.end() - 1; i >= rows.first; --i) {
+    re = re + a[i].re * x[i].re + a[i].im * x[i].im;
+    s.im = s.im + a[i].re * x[i].im - a[i].im * x[i].re;
+  }
+  return {s.re + re, s.im};
+}
+
+// Four columns, from column j on; the rows off their diagonal block come between its two halves.
+template <bool Unit, class T, class X, class Y>
+struct four_columns {
+  const T* a[4];
+  index j;
+  bool upper;
+  T alpha;
+  X x;
+  Y y;
+  many<T, 4> t;
+
+  four_columns(matrix<const T> m, index j, bool upper, T alpha, X x, Y y)
+      : j(j), upper(upper), alpha(alpha), x(x), y(y) {
+    for (int k = 0; k < 4; ++k) a[k] = m.column(j + k), t[k] = mul(x[j + k], alpha);
+  }
+
+  // The sums of the stored rows inside the block.
+  many<T, 4> start() const {
+    if constexpr (parts_apart<T>) {
+      const auto sum = [&](int k, int first, int end) {
+        return first < end ? add_upwards({-0.0, -0.0}, {j + first, end - first}, a[k], x) : T(0);
+      };
+      if (upper) return {sum(0, 0, 0), sum(1, 0, 1), sum(2, 0, 2), sum(3, 0, 3)};
+      return {sum(0, 1, 4), sum(1, 2, 4), sum(2, 3, 4), sum(3, 4, 4)};
+    } else {
+      const auto p = [&](int row, int k) { return term{T(x[j + row]), conj(a[k][j + row])}; };
+      if (upper)
+        return {T(0), product(p(0, 1)), chain(product(p(1, 2)), p(0, 2)), chain(product(p(1, 3)), p(0, 3), p(2, 3))};
+      return {chain(product(p(2, 0)), p(1, 0), p(3, 0)), chain(product(p(3, 1)), p(2, 1)), product(p(3, 2)), T(0)};
+    }
+  }
+
+  many<T, 4> off_diagonal(many<T, 4> s, range rows, index lead) const {
+    const index next = 4 * (a[1] - a[0]);
+    if constexpr (!Unit) {
+      return panel(descending, s, rows, a, t, x, y);
+    } else if constexpr (!is_complex<T>) {
+      if (upper) return panel<deal<lanes, 0>>(column_order<2, 3, 0, 1>{}, s, rows, a, t, x, y, lead, next);
+      return panel<deal<lanes, 0>>(ascending, s, rows, a, t, x, y, lead, next);
+    } else if constexpr (form == complex_form::two_rows) {
+      return panel<deal<2, 0>>(ascending, s, rows, a, t, x, y, 0, next);
+    } else if constexpr (form == complex_form::one_row) {
+      return panel<deal<1, 0>>(descending, s, rows, a, t, x, y, 0, next);
+    } else {
+      while (rows.count >= 4) {
+        const range group = rows.cut(4, true);
+        panel(ascending, many<T, 4>{}, group, a, t, x, y, 0, next);  // for y alone
+        for (int k = 0; k < 4; ++k) s[k] = add_upwards(s[k], group, a[k], x);
+      }
+      return panel(ascending, s, rows, a, t, x, y, 0, next);
+    }
+  }
+
+  // The rows of the block: the diagonal d, the stored elements p beside it, and the sums.
+  void finish(many<T, 4> s) const {
+    const auto d = [&](int k) { return term{diagonal(a[k][j + k]), t[k]}; };
+    const auto p = [&](int row, int k) { return term{a[k][j + row], t[k]}; };
+    const auto sum = [&](int k) { return term{alpha, s[k]}; };
+    T r[] = {y[j], y[j + 1], y[j + 2], y[j + 3]};
+    if (upper) {
+      if constexpr (Unit && !is_complex<T>) {
+        r[0] = take(r[0], p(0, 2), p(0, 3), p(0, 1), d(0), sum(0));
+        r[1] = take(r[1], p(1, 2), p(1, 3), d(1), sum(1));
+      } else {
+        r[0] = Unit && !parts_apart<T> ? take(r[0], p(0, 1), p(0, 2), p(0, 3), d(0), sum(0))
+                                       : take(r[0], d(0), p(0, 1), p(0, 2), p(0, 3), sum(0));
+        r[1] = take(r[1], d(1), p(1, 2), p(1, 3), sum(1));
+      }
+      r[2] = take(r[2], d(2), p(2, 3), sum(2));
+      r[3] = take(r[3], d(3), sum(3));
+    } else {
+      if constexpr (parts_apart<T>) {
+        r[1] = take(r[1], d(1), p(1, 0));
+        r[2] = take(r[2], d(2), p(2, 1), p(2, 0));
+        r[3] = take(r[3], d(3), p(3, 2), p(3, 1), p(3, 0));
+      } else {
+        r[1] = take(r[1], p(1, 0), d(1));
+        r[2] = take(r[2], p(2, 0), p(2, 1), d(2));
+        r[3] = take(r[3], p(3, 0), p(3, 1), p(3, 2), d(3));
+      }
+      r[0] = take(r[0], d(0));
+      for (int k = 0; k < 4; ++k) r[k] = take(r[k], sum(k));
+    }
+    for (int k = 0; k < 4; ++k) y[j + k] = r[k];
+  }
+};
+
+template <bool Unit, class T, class X, class Y>
+T single_column(range rows, const T* a, T t, X x, Y y, index lead) {
+  if constexpr (Unit && !is_complex<T>)
+    return column_pass(0, rows.count, a + rows.first, t, x + rows.first, y + rows.first, lead);
+  else if constexpr (!is_complex<T>)
+    return panel<deal<2, 0>>(column_order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
+  else if constexpr (Unit && form == complex_form::two_rows)
+    return panel<deal<2, 0, 0>>(column_order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
+  else
+    return panel<deal<1, 0>>(column_order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
+}
+
+// Columns in pairs: the strided form of the levels that sum real and imaginary parts apart.
+template <class T, class X, class Y>
+void two_columns(bool upper, index n, index j, T alpha, matrix<const T> m, X x, Y y) {
+  const T* const a[] = {m.column(j), m.column(j + 1)};
+  const many<T, 2> t{mul(x[j], alpha), mul(x[j + 1], alpha)};
+  const auto d = [&](int k) { return term{diagonal(a[k][j + k]), t[k]}; };
+  many<T, 2> s{};
+  if (upper) {
+    s = panel(column_order<0, 1>{}, s, {0, j}, a, t, x, y);
+    s[1] = s[1] + mul(x[j], conj(a[1][j]));
+    y[j + 1] = chain(y[j + 1], d(1), term{alpha, s[1]});
+    y[j] = chain(y[j], term{a[1][j], t[1]}, d(0), term{alpha, s[0]});
+  } else {
+    s[0] = mul(x[j + 1], conj(a[0][j + 1]));
+    s = panel(column_order<0, 1>{}, s, {j + 2, n - j - 2}, a, t, x, y);
+    y[j + 1] = chain(y[j + 1], d(1), term{a[0][j + 1], t[0]}, term{alpha, s[1]});
+    y[j] = chain(y[j], d(0), term{alpha, s[0]});
+  }
+}
+
+template <bool Unit, class T, class X, class Y>
+void product(bool upper, index n, T alpha, matrix<const T> a, X x, Y y, index lead = 0) {
+  constexpr index group = parts_apart<T> && !Unit ? 2 : 4;
+  index j = 0;
+  for (; n - j >= group; j += group) {
+    if constexpr (group == 2) {
+      two_columns(upper, n, j, alpha, a, x, y);
+    } else {
+      const four_columns<Unit, T, X, Y> columns(a, j, upper, alpha, x, y);
+      const range rows = upper ? range{0, j} : range{j + 4, n - j - 4};
+      columns.finish(columns.off_diagonal(columns.start(), rows, lead));
+    }
+  }
+  for (; j < n; ++j) {
+    const T t = mul(x[j], alpha);
+    const range rows = upper ? range{0, j} : range{j + 1, n - j - 1};
+    const T s = single_column<Unit>(rows, a.column(j), t, x, y, lead);
+    y[j] = chain(y[j], term{diagonal(a(j, j)), t}, term{alpha, s});
+  }
+}
+
+template <class T>
+void symmetric_product(uplo half, index n, T alpha, matrix<const T> a, const T* x, index incx, T beta, T* y,
+                       index incy) {
+  if (n <= 0 || (alpha == T(0) && beta == T(1))) return;
+  const strided xs(x, n, incx);
+  const strided ys(y, n, incy);
+  if (!(beta == T(1)))
+    for (index i = 0; i < n; ++i) ys[i] = beta == T(0) ? T(0) : mul(ys[i], beta);
+  if (alpha == T(0)) return;
+  const bool upper = half == uplo::upper;
+  if (incx == 1 && incy == 1)
+    product<true>(upper, n, alpha, a, x, y, aligns ? lead<16>(y) : 0);
+  else
+    product<false>(upper, n, alpha, a, xs, ys);
+}
+
+}  // namespace
+
+void dsymv(uplo half, index n, double alpha, matrix<const double> a, const double* x, index incx, double beta,
+           double* y, index incy) {
+  symmetric_product(half, n, alpha, a, x, incx, beta, y, incy);
+}
+
+void zhemv(uplo half, index n, cplx alpha, matrix<const cplx> a, const cplx* x, index incx, cplx beta, cplx* y,
+           index incy) {
+  symmetric_product(half, n, alpha, a, x, incx, beta, y, incy);
+}
+
+}  // namespace ruv::RUV_LEVEL

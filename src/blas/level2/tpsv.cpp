@@ -1,0 +1,83 @@
+// Solves op(A) x = b for a packed triangle A; b arrives in x.
+#include "blas/triangular_solve.h"
+
+namespace ruv::RUV_LEVEL {
+namespace {
+
+template <class T, class X>
+void solve_by_columns(triangle<const T> a, index n, bool upper, bool unit, const X& x) {
+  constexpr bool in_groups = !is_complex<T> || (neighbours<X> && per_level(false, false, true, true, true, true, true));
+  if constexpr (!in_groups)
+    column_solve(a, n, !upper, unit, x);
+  else if (!upper)
+    solve_columns<2, 1, 0>(a, n, true, unit, x);
+  else if (neighbours<X>)
+    solve_columns<0, 1, 2>(a, n, false, unit, x);
+  else
+    solve_columns<1, 2, 0>(a, n, false, unit, x);
+}
+
+// Eights of terms go to four sums by turns, the first of which also takes the rest, by a deal of its own.
+template <class Rest, class X, class Columns>
+void solve_by_eights(index n, bool unit, const X& x, Columns columns) {
+  for (index s = 0; s < n; ++s) {
+    const auto c = columns(s);
+    products<sign::minus, decltype(c), X> step{&c, x, 0};
+    cplx sum[4] = {x[s], cplx(0), cplx(0), cplx(0)};
+    for (; s - step.first >= 8; step.first += 8)
+      for (int k = 0; k < 8; ++k) sum[k % 4] = step(sum[k % 4], k);
+    sum[0] = lane_sum<Rest>(sum[0], s - step.first, step);
+    x[s] = over_diagonal(sum[0] + ((sum[1] + sum[2]) + sum[3]), c, s, unit);
+  }
+}
+
+// Transposed, complex. The elements of a lower triangle arrive from the last to the first, and are dealt another way.
+template <bool Conjugates, class X, class Columns>
+void solve_complex_rows(index n, bool unit, const X& x, Columns columns) {
+  constexpr bool upper = std::is_pointer_v<X>;
+  constexpr bool by_eights = per_level(true, true, false, false, false, false, false);
+  constexpr bool dealt = per_level(false, false, false, false, false, true, true);
+  const auto none = [](index) { return 0; };
+  if constexpr (!neighbours<X>)
+    solve_rows<deal<1, 0>>(n, unit, x, columns, none);
+  else if constexpr (by_eights)
+    solve_by_eights<
+        std::conditional_t<Conjugates, singly, std::conditional_t<upper, deal<1, 0, 1, 2, 1>, deal<1, 0, 1>>>>(
+        n, unit, x, columns);
+  else if constexpr (upper)
+    solve_rows<std::conditional_t<dealt, deal<2, 0, 1>, deal<1, 0>>>(n, unit, x, columns, none);
+  else
+    solve_rows<deal<width<cplx>, 0>>(n, unit, x, columns, none,
+                                     {dealt || !Conjugates ? third_row::apart : third_row::straight});
+}
+
+template <class T>
+void solve_packed(uplo half, op trans, diag unit_diagonal, index n, const T* ap, T* array, index incx) {
+  if (n <= 0) return;
+  const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
+  const auto a = triangle<const T>::packed(half, ap, n);
+  with_vector(array, n, incx, [&](const auto& x) {
+    if (trans == op::none) return solve_by_columns(a, n, upper, unit, x);
+    with_columns<T>(trans, [&](auto view) {
+      in_order(a, upper, n, x, view, [&](const auto& x, auto columns) {
+        if constexpr (is_complex<T>)
+          solve_complex_rows<!std::is_same_v<decltype(view(ap)), const T*>>(n, unit, x, columns);
+        else
+          solve_rows<deal<lanes, 0>>(n, unit, x, columns, [&](index s) {
+            return upper ? aligning<per_level(0, 16, 16, 16, 0, 0, 0)>(a.column(s)) : 0;
+          });
+      });
+    });
+  });
+}
+
+}  // namespace
+
+void dtpsv(uplo half, op trans, diag unit, index n, const double* ap, double* x, index incx) {
+  solve_packed(half, trans, unit, n, ap, x, incx);
+}
+void ztpsv(uplo half, op trans, diag unit, index n, const cplx* ap, cplx* x, index incx) {
+  solve_packed(half, trans, unit, n, ap, x, incx);
+}
+
+}  // namespace ruv::RUV_LEVEL

@@ -1,0 +1,154 @@
+// C := alpha A B + beta C or alpha B A + beta C, where A is symmetric or Hermitian and stored in one triangle.
+#include "blas/hemm_direct.h"
+#include "blas/scale.h"
+#include "core/kernels.h"
+#include "core/workspace.h"
+
+namespace ruv::RUV_LEVEL {
+namespace {
+
+// Products with parts of A. Ranges are those of A's order: rows of B and C on the left side, columns on the right one.
+// The order in which an element of C takes its products is fixed, and so is the shape of every call of gemm.
+template <bool Hermitian, class T>
+struct hemm_parts {
+  side at;
+  uplo half;
+  T alpha;
+  matrix<const T> a, b;
+  matrix<T> c;
+  range free;  // the part of the other dimension that is worked on
+  T* square;   // one diagonal block as a full matrix
+
+  static constexpr op mirror = Hermitian ? op::conj_trans : op::trans;
+
+  template <class Matrix>
+  RUV_INLINE Matrix place(Matrix x, range r) const {
+    return at == side::left ? x.block(r.first, free.first) : x.block(free.first, r.first);
+  }
+  // Part `to` of C receives what part `from` of B contributes through `block`, which is op(..) of what is stored.
+  void multiply(range to, range from, T factor, matrix<const T> block, op o) const {
+    if (at == side::left)
+      gemm(o, op::none, to.count, free.count, from.count, factor, block, place(b, from), T(1), place(c, to));
+    else
+      gemm(op::none, o, free.count, to.count, from.count, factor, place(b, from), block, T(1), place(c, to));
+  }
+
+  // Through the rectangle of A between two ranges; where it is not stored its mirror image is read.
+  void add(range to, range from) const {
+    if (to.count == 0 || from.count == 0) return;
+    const range row = at == side::left ? to : from, column = at == side::left ? from : to;
+    if ((row.first < column.first) == (half == uplo::upper))
+      multiply(to, from, alpha, a.block(row.first, column.first), op::none);
+    else
+      multiply(to, from, alpha, a.block(column.first, row.first), mirror);
+  }
+
+  // Through a diagonal block. A symmetric one has alpha in it.
+  void diagonal(range d) const {
+    const matrix<T> full{square, Hermitian ? 128 : d.count};
+    for (index j = 0; j < d.count; ++j) {
+      const range rows = stored(part_of(half), j, d.count, d.count);
+      for (index i = rows.first; i < rows.end(); ++i) {
+        const T x = a(d.first + i, d.first + j);
+        full(i, j) = Hermitian ? x : mul(x, alpha);
+        full(j, i) = Hermitian ? conj(x) : full(i, j);
+      }
+      if constexpr (Hermitian) full(j, j) = T(full(j, j).re);
+    }
+    multiply(d, d, Hermitian ? alpha : T(1), full, op::none);
+  }
+
+  // C takes the blocks of A column by column; each column reaches all of C.
+  void by_columns(index n, index size) const {
+    for (const range d : blocks(n, size)) {
+      add({0, d.first}, d);
+      diagonal(d);
+      add({d.end(), n - d.end()}, d);
+    }
+  }
+  // C is completed block by block.
+  void by_rows(index n, index size) const {
+    for (const range d : blocks(n, size)) {
+      add(d, {0, d.first});
+      diagonal(d);
+      add(d, {d.end(), n - d.end()});
+    }
+  }
+  // Each diagonal block is joined by the rectangle before or after it, which is used both ways.
+  void by_corners(range whole, index size, bool before, bool diagonal_last = false) const {
+    for (range d : blocks(whole.count, size)) {
+      d.first += whole.first;
+      const range other = before ? range{whole.first, d.first - whole.first} : range{d.end(), whole.end() - d.end()};
+      if (!diagonal_last) diagonal(d);
+      add(d, other);
+      add(other, d);
+      if (diagonal_last) diagonal(d);
+    }
+  }
+  // On the right side large matrices are halved first.
+  void by_halves(range whole) const {
+    if (whole.count <= 512) return by_corners(whole, 256, half == uplo::lower);
+    range second = whole;
+    const range first = second.cut(whole.count - whole.count / 2, true);
+    add(second, first);
+    add(first, second);
+    by_halves(first);
+    by_halves(second);
+  }
+};
+
+template <class T>
+void multiply_symmetric(side at, uplo half, index m, index n, T alpha, matrix<const T> a, matrix<const T> b, T beta,
+                        matrix<T> c) {
+  constexpr bool by_panels = per_level(false, false, false, false, false, true, true);
+  const bool left = at == side::left, lower = half == uplo::lower;
+  const index size = is_complex<T> && by_panels && !left ? 128 : 256;
+  const workspace<T> square(size * size, "xsymm");
+  if (!square) return hemm_direct<false, T>{half, m, n, alpha, a, b, beta, c}.run(at);
+  if (m <= 0 || n <= 0) return;
+  scale(part::full, m, n, c, beta);
+  if (alpha == T(0)) return;
+  const index order = left ? m : n, other = left ? n : m;
+  hemm_parts<false, T> parts{at, half, alpha, a, b, c, {0, other}, square};
+  if constexpr (by_panels) {
+    for (const range panel : blocks(other, !is_complex<T> && left && !lower ? 1000 : 5000)) {
+      parts.free = panel;
+      parts.by_columns(order, size);
+    }
+  } else if (!left) {
+    parts.by_halves({0, n});
+  } else if (is_complex<T>) {
+    for (const range panel : blocks(n, lower ? 1000 : 5000)) {
+      parts.free = panel;
+      parts.by_rows(m, size);
+    }
+  } else {
+    parts.by_corners({0, m}, size, lower, lower);
+  }
+}
+
+}  // namespace
+
+void dsymm(side at, uplo half, index m, index n, double alpha, matrix<const double> a, matrix<const double> b,
+           double beta, matrix<double> c) {
+  multiply_symmetric(at, half, m, n, alpha, a, b, beta, c);
+}
+
+void zsymm(side at, uplo half, index m, index n, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, cplx beta,
+           matrix<cplx> c) {
+  multiply_symmetric(at, half, m, n, alpha, a, b, beta, c);
+}
+
+void zhemm(side at, uplo half, index m, index n, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, cplx beta,
+           matrix<cplx> c) {
+  if (m <= 0 || n <= 0 || (alpha == cplx(0) && beta == cplx(1))) return;
+  const workspace<cplx> square(128 * 128, "zhemm");
+  if (!square) return hemm_direct<true, cplx>{half, m, n, alpha, a, b, beta, c}.run(at);
+  scale(part::full, m, n, c, beta);
+  if (alpha == cplx(0)) return;
+  const bool left = at == side::left;
+  const hemm_parts<true, cplx> parts{at, half, alpha, a, b, c, {0, left ? n : m}, square};
+  parts.by_corners({0, left ? m : n}, 128, true);
+}
+
+}  // namespace ruv::RUV_LEVEL

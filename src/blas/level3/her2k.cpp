@@ -1,0 +1,57 @@
+// C := alpha op(A) op(B)^H + conj(alpha) op(B) op(A)^H + beta C on one triangle, and its twins without conjugation.
+#include "blas/rank_update.h"
+#include "blas/scale.h"
+
+namespace ruv::RUV_LEVEL {
+namespace {
+
+// A diagonal block takes both products from one square: the second is the first one mirrored.
+template <bool Hermitian, index Order, class T>
+void add_both_products(const rank_update<T>& update, T alpha, matrix<const T> a, matrix<const T> b, matrix<T> c) {
+  const auto mirrored = [](T x) { return Hermitian ? conj(x) : x; };
+  alignas(64) T w[Order * Order];
+  const matrix<T> square{w, Order};
+  const auto block = [&](range d, matrix<T> to) {
+    update.cross(a, d, b, d, alpha, T(0), square);
+    for (index j = 0; j < d.count; ++j) {
+      const range rows = stored(part_of(update.half), j, d.count, d.count);
+      const T diagonal = to(j, j);
+      for (index i = rows.first; i < rows.end(); ++i) to(i, j) = (to(i, j) + square(i, j)) + mirrored(square(j, i));
+      if constexpr (Hermitian) to(j, j) = diagonal + T(square(j, j).re + square(j, j).re);
+    }
+  };
+  const auto strip = [&](range rows, range columns, matrix<T> to) {
+    update.cross(a, rows, b, columns, alpha, T(1), to);
+    update.cross(b, rows, a, columns, mirrored(alpha), T(1), to);
+  };
+  update.walk(Order, c, block, strip);
+}
+
+}  // namespace
+
+void dsyr2k(uplo half, op trans, index n, index k, double alpha, matrix<const double> a, matrix<const double> b,
+            double beta, matrix<double> c) {
+  if (no_update(n, k, alpha, beta)) return;
+  scale(part_of(half), n, n, c, beta);
+  if (alpha == 0) return;
+  add_both_products<false, 128>({half, trans == op::none, op::trans, n, k}, alpha, a, b, c);
+}
+
+void zher2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, double beta,
+            matrix<cplx> c) {
+  constexpr bool by_parts = per_level(false, false, false, false, false, true, true);
+  if (no_update(n, k, alpha, beta)) return;
+  scale_hermitian(half, n, c, beta, [](index count) { return by_parts ? count % 4 : count; });
+  if (alpha == cplx(0)) return;
+  add_both_products<true, 64>({half, trans == op::none, op::conj_trans, n, k}, alpha, a, b, c);
+}
+
+void zsyr2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, cplx beta,
+            matrix<cplx> c) {
+  if (no_update(n, k, alpha, beta)) return;
+  scale_always(part_of(half), n, n, c, beta);
+  if (alpha == cplx(0)) return;
+  add_both_products<false, 64>({half, trans == op::none, op::trans, n, k}, alpha, a, b, c);
+}
+
+}  // namespace ruv::RUV_LEVEL

@@ -1,0 +1,145 @@
+// C := alpha op(A) op(A)^H + beta C on one triangle of a Hermitian matrix.
+#include "blas/rank_update.h"
+#include "core/rows.h"
+#include "core/sums.h"
+
+namespace ruv::RUV_LEVEL {
+namespace {
+
+inline constexpr index order = 32;  // of the diagonal blocks, and the most terms that a sum takes before it goes into C
+
+// Rows of op(A) for one diagonal block, term by term: row i of term l is re[l][i] and im[l][i]. What lies past the
+// block is multiplied along with it, but never stored.
+struct slice {
+  double re[order][order], im[order][order];
+};
+
+// The three orders of summation of a block, and the levels that have their own form of each.
+enum class block_case { plain, lower, upper };
+enum { at_avx2, at_avx, below };
+inline constexpr int form = per_level(below, below, below, below, below, at_avx, at_avx2);
+
+// Rows side by side in vectors, columns next to each other.
+inline constexpr int tile_rows = lanes, tile_columns = 4;
+using rows_vector = vec<double, tile_rows>;
+struct tile {
+  rows_vector re[tile_columns]{}, im[tile_columns]{};
+  RUV_INLINE friend tile operator+(tile a, const tile& b) {
+    for (int q = 0; q < tile_columns; ++q) a.re[q] = a.re[q] + b.re[q], a.im[q] = a.im[q] + b.im[q];
+    return a;
+  }
+};
+
+// Adds conj(x) y, part by part. A product can be mirrored, conj(x) coming second: it shows where products are fused.
+template <class V>
+RUV_INLINE void add_product(V& re, V& im, V x_re, V x_im, V y_re, V y_im, bool mirrored) {
+  re = re + madd(x_re, y_re, x_im * y_im);
+  im = im + (mirrored ? madd(-x_im, y_re, x_re * y_im) : madd(x_re, y_im, -(x_im * y_re)));
+}
+
+template <block_case Case>
+RUV_INLINE tile sum_of_slice(const slice& terms, index i, index j, index n) {
+  const auto product = [&](tile s, index l, bool mirrored) {
+    const rows_vector row_re = load<rows_vector>(&terms.re[l][0], i), row_im = load<rows_vector>(&terms.im[l][0], i);
+    for (int q = 0; q < tile_columns; ++q) {
+      const auto re = spread<rows_vector>(&terms.re[l][j + q]), im = spread<rows_vector>(&terms.im[l][j + q]);
+      if constexpr (Case == block_case::plain)
+        add_product(s.re[q], s.im[q], re, im, row_re, row_im, mirrored);
+      else
+        add_product(s.re[q], s.im[q], row_re, row_im, re, im, mirrored);
+    }
+    return s;
+  };
+  const auto step = [&](tile s, index l) { return product(s, l, Case == block_case::lower); };
+  tile s;
+  index l = 0;
+  if constexpr (Case == block_case::plain && form != below) {
+    l = take_periods<2, 8>(s, l, n, step);
+    l = take_periods<2>(s, l, n, step);
+    if (l < n) s = product(s, l++, true);
+  } else if constexpr (Case == block_case::lower && form != below) {
+    l = take_periods<4>(s, l, n, step);
+  } else if constexpr (Case == block_case::upper && form != below) {
+    l = take_periods<8>(s, l, n, step);
+    if constexpr (form == at_avx2) l = take_periods<4>(s, l, n, step);
+  } else if constexpr (Case == block_case::upper) {
+    l = take_periods<2>(s, l, n, step);
+  }
+  for (; l < n; ++l) s = step(s, l);
+  return s;
+}
+
+// The sum of |x|^2 on the diagonal of the upper block of A^H A, which has an order of its own.
+double squares_of_slice(const slice& terms, index i, index n) {
+  const strided<const double> re{&terms.re[0][i], n, order}, im{&terms.im[0][i], n, order};
+  const auto step = [&]<class V>(V s, index l) {
+    const V a = load<V>(re, l), b = load<V>(im, l);
+    return s + madd(a, a, b * b);
+  };
+  if constexpr (form == at_avx) return lane_sum<deal<4, 0, 1, 0, 1>, deal<4, 0>>(0.0, n, step);
+  if constexpr (form == below) return lane_sum<deal<2, 0, 1, 2, 3>>(0.0, n, step);
+  using V = vec<double, 4>;
+  const auto eight = [&](V s, index l) {
+    const V a = load<V>(re, l), b = load<V>(im, l), c = load<V>(re, l + 8), d = load<V>(im, l + 8);
+    return quad(s, term{a, a}, term{b, b}, term{c, c}, term{d, d});
+  };
+  double s = 0;
+  index done = 0;
+  if (n >= 16) {
+    V first(0.0), second(0.0);
+    for (; n - done >= 16; done += 16) first = eight(first, done), second = eight(second, done + 4);
+    s = join(first + second);
+  }
+  return lane_sum<deal<4, 0>>(s, n - done, [&]<class U>(U u, index l) { return step(u, done + l); });
+}
+
+// C := C + alpha (sums over one slice) for a diagonal block of order n.
+template <block_case Case>
+void add_slice(uplo half, index n, index k, double alpha, const slice& terms, matrix<cplx> c) {
+  for (index j = 0; j < n; j += tile_columns)
+    for (index i = half == uplo::upper ? 0 : j; i < (half == uplo::upper ? j + tile_columns : n); i += tile_rows) {
+      const tile s = sum_of_slice<Case>(terms, i, j, k);
+      for (int q = 0; q < tile_columns && j + q < n; ++q) {
+        const range rows = stored(part_of(half), j + q, n, n);
+        for (int r = 0; r < tile_rows; ++r) {
+          if (i + r < rows.first || i + r >= rows.end()) continue;
+          cplx& to = c(i + r, j + q);
+          const double re = s.re[q][r], im = s.im[q][r];
+          if (i + r == j + q)
+            to = cplx(madd(alpha, Case == block_case::upper ? squares_of_slice(terms, j + q, k) : re, to.re));
+          else
+            to = {to.re + alpha * re, to.im + alpha * im};
+        }
+      }
+    }
+}
+
+}  // namespace
+
+void zherk(uplo half, op trans, index n, index k, double alpha, matrix<const cplx> a, double beta, matrix<cplx> c) {
+  if (no_update(n, k, alpha, beta)) return;
+  if (beta != 1) scale_hermitian(half, n, c, beta, [](index) { return 0; });
+  if (alpha == 0) return;
+  const bool plain = trans == op::none;
+  const auto add = plain                 ? add_slice<block_case::plain>
+                   : half == uplo::upper ? add_slice<block_case::upper>
+                                         : add_slice<block_case::lower>;
+  const rank_update<cplx> update{half, plain, op::conj_trans, n, k};
+  slice terms{};
+  const auto block = [&](range b, matrix<cplx> to) {
+    const op_matrix<const cplx> rows(update.rows(a, b), plain ? op::none : op::trans);
+    for (const range part : blocks(k, order)) {
+      for (index l = 0; l < part.count; ++l)
+        for (index i = 0; i < b.count; ++i) {
+          const cplx x = rows(i, part.first + l);
+          terms.re[l][i] = x.re, terms.im[l][i] = x.im;
+        }
+      add(half, b.count, part.count, alpha, terms, to);
+    }
+  };
+  update.walk(order, c, block, [&](range rows, range columns, matrix<cplx> to) {
+    update.cross(a, rows, a, columns, cplx(alpha), cplx(1), to);
+  });
+}
+
+}  // namespace ruv::RUV_LEVEL

@@ -1,0 +1,138 @@
+// C := alpha op(A) op(A)^T + beta C on one triangle, real and complex.
+#include "blas/rank_update.h"
+#include "blas/scale.h"
+#include "blas/syrk_block.h"
+#include "core/workspace.h"
+
+namespace ruv::RUV_LEVEL {
+namespace {
+
+// A diagonal block is multiplied as a full square into w, of order 128 at most; either triangle of C takes the lower
+// half of it. Everything else is left to gemm in place.
+template <class T>
+void syrk_by_squares(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<T> c, T* w) {
+  const matrix<T> square{w, 128};
+  const auto diagonal = [&](range b, matrix<T> to) {
+    update.cross(a, b, a, b, alpha, T(0), square);
+    for (index j = 0; j < b.count; ++j) {
+      const range rows = stored(part_of(update.half), j, b.count, b.count);
+      for (index i = rows.first; i < rows.end(); ++i)
+        to(i, j) = to(i, j) + (update.half == uplo::upper ? square(j, i) : square(i, j));
+    }
+  };
+  update.walk(order, c, diagonal,
+              [&](range rows, range columns, matrix<T> to) { update.cross(a, rows, a, columns, alpha, T(1), to); });
+}
+
+// Diagonal blocks within diagonal blocks, down to what syrk_block takes. Their sums reach C in slices of k, what lies
+// beside them in one piece.
+struct nesting {
+  index order, slice;
+};
+inline constexpr nesting plain_nesting[] = {{512, 128}, {128, 64}, {32, 32}, {16, 16}};
+inline constexpr nesting transposed_nesting[] = {{512, 256}, {128, 128}, {32, 128}, {16, 32}};
+
+template <bool Plain>
+void syrk_nested(int depth, uplo half, index n, index k, double alpha, matrix<const double> a, matrix<double> c) {
+  const auto [order, slice] = (Plain ? plain_nesting : transposed_nesting)[depth];
+  const bool innermost = depth == 3 || n <= 16 || (Plain && k <= 16);
+  const rank_update<double> update{half, Plain, op::trans, n, k};
+  for (const range b : blocks(n, order)) {
+    const matrix<double> to = c.block(b.first, b.first);
+    for (const range l : blocks(k, slice)) {
+      const matrix<const double> part = Plain ? a.block(b.first, l.first) : a.block(l.first, b.first);
+      if (innermost)
+        syrk_block<Plain>(half, b.count, l.count, alpha, part, to);
+      else
+        syrk_nested<Plain>(depth + 1, half, b.count, l.count, alpha, part, to);
+    }
+    const range before{0, b.first}, after{b.end(), n - b.end()};
+    if (half == uplo::lower)
+      update.cross(a, after, a, b, alpha, 1, c.block(after.first, b.first));
+    else if (Plain)
+      update.cross(a, before, a, b, alpha, 1, c.block(0, b.first));
+    else
+      update.cross(a, b, a, after, alpha, 1, c.block(b.first, after.first));
+  }
+}
+
+template <bool Plain>
+void syrk_from_the_top(uplo half, index n, index k, double alpha, matrix<const double> a, matrix<double> c) {
+  if (n <= 8) {
+    syrk_block<Plain>(half, n, k, alpha, a, c);
+    return;
+  }
+  // Starts with the largest blocks that n fills; the smallest orders, which fill none, start at the top.
+  int depth = 0;
+  while (depth < 4 && (Plain ? n < plain_nesting[depth].order : n <= transposed_nesting[depth].order)) ++depth;
+  syrk_nested<Plain>(depth % 4, half, n, k, alpha, a, c);
+}
+
+// The product without work space and without gemm, added to a triangle that is scaled already.
+void syrk_direct(uplo half, index n, index k, cplx alpha, matrix<const cplx> a, matrix<cplx> c) {
+  for (index j = 0; j < n; ++j) {
+    const range rows = stored(part_of(half), j, n, n);
+    for (index l = 0; l < k; ++l) {
+      if (half == uplo::lower && a(j, l) == cplx(0)) continue;
+      const cplx t = cmul(a(j, l), alpha);
+      for (index i = rows.first; i < rows.end(); ++i) c(i, j) = madd(a(i, l), t, c(i, j));
+    }
+  }
+}
+
+// The same with A transposed. Rows are taken in pairs; a single one at the end of a column has sums of its own, and so
+// has a C that starts from zero and is not read.
+void syrk_direct_transposed(uplo half, index n, index k, cplx alpha, matrix<const cplx> a, bool from_zero,
+                            matrix<cplx> c) {
+  enum { at_avx2, at_avx, below };
+  constexpr int form = per_level(below, below, below, below, below, at_avx, at_avx2);
+  for (index j = 0; j < n; ++j) {
+    const range rows = stored(part_of(half), j, n, n);
+    for (index i = rows.first; i < rows.end(); ++i) {
+      const cplx *x = a.column(j), *y = a.column(i);
+      const auto step = [&]<class V>(V s, index l) { return madd(load<V>(x, l), load<V>(y, l), s); };
+      const bool single = i == rows.end() - 1 && rows.count % 2 == 1;
+      cplx sum(0);
+      if constexpr (form == below)
+        sum = single && !from_zero ? lane_sum<deal<1, 0, 1, 2, 1>>(sum, k, step) : lane_sum<>(sum, k, step);
+      else if (from_zero || (single && form == at_avx2))
+        sum = lane_sum<deal<2, 0, 1>>(sum, k, step);
+      else
+        sum = single ? lane_sum<deal<2, 0, 0, 0, 0>>(sum, k, step) : lane_sum<deal<2, 0, 0>>(sum, k, step);
+      const cplx product = cmul(sum, alpha);
+      c(i, j) = from_zero ? product : c(i, j) + product;
+    }
+  }
+}
+
+}  // namespace
+
+void dsyrk(uplo half, op trans, index n, index k, double alpha, matrix<const double> a, double beta, matrix<double> c) {
+  constexpr bool nested = per_level(false, false, false, true, true, true, true);
+  if (no_update(n, k, alpha, beta)) return;
+  scale(part_of(half), n, n, c, beta);
+  if (alpha == 0) return;
+  const bool plain = trans == op::none;
+  if constexpr (nested) {
+    (plain ? syrk_from_the_top<true> : syrk_from_the_top<false>)(half, n, k, alpha, a, c);
+  } else {
+    alignas(64) double w[128 * 128];
+    syrk_by_squares<double>({half, plain, op::trans, n, k}, plain ? 128 : 64, alpha, a, c, w);
+  }
+}
+
+void zsyrk(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx> a, cplx beta, matrix<cplx> c) {
+  if (no_update(n, k, alpha, beta)) return;
+  const bool plain = trans == op::none;
+  const workspace<cplx> w(128 * 128, "ZSYRK");
+  (plain ? scale<cplx> : scale_always<cplx>)(part_of(half), n, n, c, beta);
+  if (alpha == cplx(0)) return;
+  if (w)
+    syrk_by_squares<cplx>({half, plain, op::trans, n, k}, plain ? 128 : 32, alpha, a, c, w);
+  else if (plain)
+    syrk_direct(half, n, k, alpha, a, c);
+  else
+    syrk_direct_transposed(half, n, k, alpha, a, beta == cplx(0), c);
+}
+
+}  // namespace ruv::RUV_LEVEL

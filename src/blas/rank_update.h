@@ -1,0 +1,65 @@
+// What the rank-k and rank-2k updates share: products of rows of op(A) with rows of op(B), and the walk down the
+// diagonal of C. Each call of gemm that is made here decides by its shape how sums are formed, so none may be merged,
+// split or transposed.
+#pragma once
+
+#include "core/kernels.h"
+#include "core/view.h"
+
+namespace ruv::RUV_LEVEL {
+
+// Whether an update leaves C as it is.
+template <class T, class Beta>
+RUV_INLINE bool no_update(index n, index k, T alpha, Beta beta) {
+  return n <= 0 || ((alpha == T(0) || k == 0) && beta == Beta(1));
+}
+
+// C := beta C for a Hermitian triangle, whose diagonal becomes real. Of a column's elements off the diagonal the last
+// `products(count)` are multiplied by (beta, 0), the others part by part; it shows with infinities and signs of zero.
+template <class Products>
+void scale_hermitian(uplo half, index n, matrix<cplx> c, double beta, Products products) {
+  for (index j = 0; j < n; ++j) {
+    const range rows = half == uplo::upper ? range{0, j} : range{j + 1, n - 1 - j};
+    const index by_parts = rows.end() - products(rows.count);
+    cplx* const column = c.column(j);
+    if (beta == 0) {
+      for (index i = rows.first; i < rows.end(); ++i) column[i] = cplx(0);
+    } else {
+      for (index i = rows.first; i < by_parts; ++i) column[i] = {column[i].re * beta, column[i].im * beta};
+      for (index i = by_parts; i < rows.end(); ++i) column[i] = cmul(column[i], cplx(beta));
+    }
+    column[j] = cplx(beta == 0 ? 0 : column[j].re * beta);
+  }
+}
+
+// op(X) has n rows and k columns. Its second appearance in a product is transposed, or conjugated too: `mirror`.
+template <class T>
+struct rank_update {
+  uplo half;
+  bool plain;  // op(X) is X
+  op mirror;
+  index n, k;
+
+  // dst := beta dst + alpha (rows r of op(X)) (rows s of op(Y))^mirror
+  void cross(matrix<const T> x, range r, matrix<const T> y, range s, T alpha, T beta, matrix<T> dst) const {
+    gemm(plain ? op::none : mirror, plain ? mirror : op::none, r.count, s.count, k, alpha, rows(x, r), rows(y, s), beta,
+         dst);
+  }
+  RUV_INLINE matrix<const T> rows(matrix<const T> x, range r) const {
+    return plain ? x.block(r.first, 0) : x.block(0, r.first);
+  }
+
+  // For each diagonal block b of C diagonal(b, its place), then strip(rows, columns, its place) for what lies beside
+  // it: to its right in the upper triangle, below it in the lower one. The last strip is empty.
+  template <class Diagonal, class Strip>
+  RUV_INLINE void walk(index order, matrix<T> c, Diagonal diagonal, Strip strip) const {
+    for (const range b : blocks(n, order)) {
+      diagonal(b, c.block(b.first, b.first));
+      const range rest{b.end(), n - b.end()};
+      const range rows = half == uplo::upper ? b : rest, columns = half == uplo::upper ? rest : b;
+      strip(rows, columns, c.block(rows.first, columns.first));
+    }
+  }
+};
+
+}  // namespace ruv::RUV_LEVEL

@@ -1,0 +1,78 @@
+// Columns of a stored triangle. In a product each is used on both sides of the diagonal: one pass over its rows adds A
+// t to y and returns the sums A^H x. In an update it is changed in place. A column is too short for the processor to
+// foresee the next one, so each pass fetches what comes after it into the second-level cache.
+#pragma once
+
+#include "core/rows.h"
+#include "core/sums.h"
+#include "core/view.h"
+
+namespace ruv::RUV_LEVEL {
+
+// y with the terms added in turn. A single row that takes four real terms takes them by `quad` where the level fuses.
+template <class Y, class... Terms>
+RUV_INLINE Y take(Y y, Terms... terms) {
+  if constexpr (fused && std::is_same_v<Y, double> && sizeof...(Terms) == 4)
+    return quad(y, terms...);
+  else
+    return chain(y, terms...);
+}
+
+// The order in which a row takes the terms of the columns.
+template <int... Columns>
+struct column_order {};
+
+// Fetches the rows from i on of four columns, each cache line once: a step of W rows asks for its share of the lines.
+template <int W, class T>
+RUV_INLINE void fetch_share(const T* column, index ld, index i) {
+  constexpr int rows_in_line = 64 / sizeof(T);
+  for (int k = 0; k < 4 * W / rows_in_line; ++k)
+    __builtin_prefetch(column + i + (i % rows_in_line * 4 / rows_in_line + k) * ld, 0, 2);
+}
+
+// y(i) takes a_k(i) t_k from each column, and s_k takes conj(a_k(i)) x(i), for the rows given. The sums follow the
+// deals; their products are always rounded. `next` is the distance to the four columns that follow, at unit stride.
+template <class... Deals, int... Columns, class T, class X, class Y>
+RUV_INLINE auto panel(column_order<Columns...>, many<T, sizeof...(Columns)> s, range rows, const T* const* a,
+                      const many<T, sizeof...(Columns)>& t, X x, Y y, index lead = 0, index next = 0) {
+  constexpr int count = sizeof...(Columns);
+  const auto step = [&](auto s, index i) {
+    using V = std::remove_cvref_t<decltype(s[0])>;
+    i += rows.first;
+    if constexpr (count == 4 && std::is_pointer_v<X>) fetch_share<lanes_of<V>>(a[0] + next, a[1] - a[0], i);
+    const V xi = load<V>(x, i);
+    V ai[count];
+    for (int k = 0; k < count; ++k) {
+      ai[k] = load<V>(a[k], i);
+      s[k] = s[k] + mul(xi, conj(ai[k]));
+    }
+    store(y, i, take(load<V>(y, i), term{ai[Columns], t[Columns]}...));
+    return s;
+  };
+  return lane_sum<Deals...>(s, rows.count, step, lead);
+}
+
+// The same for a single real column, with the long sum of a pair: y += t a, returns s + a.x. The vectors start at the
+// first row of the pass.
+RUV_INLINE double column_pass(double s, index n, const double* a, double t, const double* x, double* y,
+                              index lead = 0) {
+  s = pair_first<lanes>(s, n, a, x, lead);
+  for (index i = 0; i < n; ++i) y[i] = madd(a[i], t, y[i]);
+  return s;
+}
+
+// column(i) := f(column(i), i) for the rows given, in full vectors of the level and then singly. `next` is the column
+// that follows.
+template <class T, class F>
+RUV_INLINE void update_column(range rows, T* column, const T* next, F f) {
+  constexpr int W = lanes * sizeof(double) / sizeof(T);
+  const auto step = [=]<class V>(V a, index i) {
+    __builtin_prefetch(next + i, 0, 2);
+    store(column, i, f(a, i));
+  };
+  index i = rows.first;
+  for (; rows.end() - i >= W; i += W) step(load<vec<T, W>>(column, i), i);
+  for (; i < rows.end(); ++i) step(column[i], i);
+}
+
+}  // namespace ruv::RUV_LEVEL

@@ -1,0 +1,154 @@
+// C := C + alpha op(A) op(A)^T for a small triangle, without gemm: the diagonal blocks of dsyrk. The place of an
+// element in the block decides in which order its sum is formed.
+#pragma once
+
+#include "core/sums.h"
+#include "core/view.h"
+
+namespace ruv::RUV_LEVEL {
+
+template <bool Plain>
+class syrk_block {
+  static constexpr int W = lanes;
+  using rows_vector = vec<double, W>;
+  // Whether the address of a column decides how many terms come before the first whole group.
+  static constexpr bool by_address = !Plain && per_level(false, false, false, true, false, false, false);
+
+  uplo half;
+  index n, k;
+  double alpha;
+  matrix<const double> a;
+  matrix<double> c;
+
+  // Row i of op(A), with its k elements.
+  RUV_INLINE auto row(index i) const {
+    if constexpr (Plain)
+      return strided<const double>(&a(i, 0), k, a.ld);
+    else
+      return a.column(i);
+  }
+  RUV_INLINE index lead_of(index j) const { return by_address ? lead<16>(a.column(j)) : 0; }
+  RUV_INLINE bool has(index i, index j) const { return half == uplo::upper ? i <= j : i >= j; }
+  RUV_INLINE void add(index i, index j, double sum) const {
+    if (has(i, j)) c(i, j) = madd(alpha, sum, c(i, j));
+  }
+
+  // V vectors of rows from i on of four columns from j on, op(A) = A: the sums of the rows stand side by side.
+  template <int V>
+  void rows_of_plain(index i, index first, index j) const {
+    using sums = many<rows_vector, 4 * V>;
+    const double *const x = &a(i, 0), *const y = &a(j, 0);
+    const index ld = a.ld;
+    const auto step = [=](sums s, index l) {
+      for (int v = 0; v < V; ++v) {
+        const rows_vector rows = load<rows_vector>(x, l * ld + v * W);
+        for (int q = 0; q < 4; ++q) s[q * V + v] = s[q * V + v] + rows * spread<rows_vector>(y + l * ld + q);
+      }
+      return s;
+    };
+    sums s{};
+    for (index l = take_periods<W>(s, 0, k, step); l < k; ++l) s = step(s, l);
+    const bool inside = i == first && (half == uplo::upper ? i + V * W - 1 <= j : i >= j + 3);
+    for (int q = 0; q < 4; ++q) {
+      double* const to = c.column(j + q);
+      if (inside) {
+        for (int v = 0; v < V; ++v)
+          store(to, i + v * W, madd(rows_vector(alpha), s[q * V + v], load<rows_vector>(to, i + v * W)));
+      } else {
+        double sum[V * W];
+        for (int v = 0; v < V; ++v) store(&sum[0], v * W, s[q * V + v]);
+        const range rows = stored(part_of(half), j + q, n, n);
+        for (index r = first > rows.first ? first : rows.first; r < i + V * W && r < rows.end(); ++r)
+          to[r] = madd(alpha, sum[r - i], to[r]);
+      }
+    }
+  }
+  void columns_of_plain(index j) const {
+    index i = half == uplo::upper ? 0 : j;
+    const index end = half == uplo::upper ? j + 4 : n;
+    for (; end - i >= 2 * W; i += 2 * W) rows_of_plain<2>(i, i, j);
+    for (; end - i >= W; i += W) rows_of_plain<1>(i, i, j);
+    if (i < end) rows_of_plain<1>(end - W, i, j);  // goes back over finished rows, so as not to read past the last one
+  }
+
+  // R rows from i on of four columns from j on, op(A) = A^T: each sum runs over the lanes.
+  template <bool Fused, int R>
+  RUV_INLINE void tile(index i, index j, index lead) const {
+    const double *x[R], *y[4];
+    for (int r = 0; r < R; ++r) x[r] = a.column(i + r);
+    for (int q = 0; q < 4; ++q) y[q] = a.column(j + q);
+    const auto sums = lane_sum<deal<W, 0>>(
+        many<double, 4 * R>{}, k,
+        [&]<class V>(many<V, 4 * R> s, index l) {
+          V x_l[R];
+          for (int r = 0; r < R; ++r) x_l[r] = load<V>(x[r], l);
+          for (int q = 0; q < 4; ++q) {
+            const V y_l = load<V>(y[q], l);
+            for (int r = 0; r < R; ++r) {
+              V& sum = s[q * R + r];
+              sum = Fused ? madd(x_l[r], y_l, sum) : sum + x_l[r] * y_l;
+            }
+          }
+          return s;
+        },
+        lead);
+    for (int q = 0; q < 4; ++q)
+      for (int r = 0; r < R; ++r) add(i + r, j + q, sums[q * R + r]);
+  }
+  template <bool Fused>
+  void rows(index from, index to, index j, index lead) const {
+    for (; to - from >= 2; from += 2) tile<Fused, 2>(from, j, lead);
+    if (from < to) tile<Fused, 1>(from, j, lead);
+  }
+  // The rows fall into runs of eight, then four, then single ones. Eight at a time are fused where the level fuses; one
+  // column decides the lead for a whole run.
+  void columns_of_transposed(index j) const {
+    const index last = lead_of(j + 3);
+    if (half == uplo::upper) {
+      const index eights = j / 8 * 8;
+      rows<true>(0, eights, j, last);
+      rows<false>(eights, j, j, last);
+      rows<false>(j, j + 1, j, lead_of(j));
+      rows<false>(j + 1, j + 4, j, last);
+    } else {
+      const index below = n - (j + 3), eights = j + 3 + below / 8 * 8, fours = j + 3 + below / 4 * 4;
+      rows<false>(j, j + 3, j, lead_of(j));
+      rows<true>(j + 3, eights, j, last);
+      rows<false>(eights, fours, j, last);
+      for (index i = fours; i < n; ++i) rows<false>(i, i + 1, j, lead_of(i));
+    }
+  }
+
+  // A column outside the groups of four: rows in pairs, then a single one.
+  void single(index j) const {
+    const auto y = row(j);
+    const index lead = lead_of(j);
+    const range rows = stored(part_of(half), j, n, n);
+    index i = rows.first;
+    for (; rows.end() - i >= 2; i += 2) {
+      add(i, j, pair_first<W>(0, k, row(i), y, lead));
+      add(i + 1, j, pair_second<W>(0, k, row(i + 1), y, lead));
+    }
+    if (i < rows.end()) {
+      const auto x = row(i);
+      const auto step = [&]<class V>(V s, index l) { return s + load<V>(x, l) * load<V>(y, l); };
+      add(i, j, lane_sum<deal<W, 0, 1, 2, 3>>(0.0, k, step, lead));
+    }
+  }
+
+ public:
+  syrk_block(uplo half, index n, index k, double alpha, matrix<const double> a, matrix<double> c)
+      : half(half), n(n), k(k), alpha(alpha), a(a), c(c) {
+    // An empty sum is added in one case only: there -0 becomes +0, and an infinite alpha leaves NaN.
+    if (k == 0 && !(Plain && half == uplo::upper)) return;
+    index j = 0;
+    for (; n - j >= 4; j += 4)
+      if constexpr (Plain)
+        columns_of_plain(j);
+      else
+        columns_of_transposed(j);
+    for (; j < n; ++j) single(j);
+  }
+};
+
+}  // namespace ruv::RUV_LEVEL

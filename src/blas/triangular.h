@@ -1,0 +1,165 @@
+// What the products and the solves with a triangle and one vector share: the walk along the diagonal, groups of four
+// columns, and updates of the rows that a group reaches.
+#pragma once
+
+#include "core/kernels.h"
+#include "core/rows.h"
+#include "core/sums.h"
+#include "core/view.h"
+#include "service/service.h"
+
+namespace ruv::RUV_LEVEL {
+
+// Does a sum of this type take in products unrounded? Complex sums never do.
+template <class T>
+inline constexpr bool fuses = fused && !is_complex<T>;
+
+// A column whose elements are conjugated as they are read.
+template <class C>
+struct conjugated {
+  C column;
+  RUV_INLINE auto operator[](index i) const { return conj(column[i]); }
+};
+template <class V, class C>
+RUV_INLINE V load(const conjugated<C>& c, index i) {
+  return conj(load<V>(c.column, i));
+}
+
+// Calls f with the function through which a transposed routine looks at its columns.
+template <class T, class F>
+RUV_INLINE void with_columns(op trans, F f) {
+  if constexpr (is_complex<T>)
+    if (trans == op::conj_trans) return f([](auto column) { return conjugated<decltype(column)>{column}; });
+  f([](auto column) { return column; });
+}
+
+// Are the elements of a vector of this type neighbours in memory?
+template <class X>
+inline constexpr bool neighbours = true;
+template <class T>
+inline constexpr bool neighbours<strided<T>> = false;
+
+// Calls f with a vector whose elements are neighbours as a pointer, with any other as a strided view.
+template <class T, class F>
+RUV_INLINE void with_vector(T* x, index n, index incx, F f) {
+  if (incx == 1)
+    f(x);
+  else
+    f(strided<T>(x, n, incx));
+}
+
+// The deal of a sum that takes all its terms one at a time.
+struct singly {
+  template <class T, class Step>
+  RUV_INLINE static index sum(T&, index i, index, Step) {
+    return i;
+  }
+};
+
+// Terms that are taken singly, so that the vectors of a sum start on a boundary. Levels that align do so only while
+// results may depend on addresses.
+template <int Bytes, class T>
+RUV_INLINE index aligning(const T* p) {
+  if constexpr (Bytes > 0)
+    if (!reproducible()) return lead<Bytes>(p);
+  return 0;
+}
+
+// The step of a sum s + column(i) x(i) or s - column(i) x(i) from row `first` on: one sum or several side by side.
+// Which factor leads a complex product shows where it is fused: that of the column, or that of x if x_leads says so,
+// for terms dealt to lanes and for single ones.
+struct leading {
+  bool dealt = false, single = false;
+};
+template <sign S, class Column, class X>
+struct products {
+  const Column* column;
+  const X& x;
+  index first;
+  leading x_leads = {};
+  template <class V>
+  RUV_INLINE V add(V s, const Column& c, index i, V t) const {
+    const V e = load<V>(c, first + i);
+    const V p = (lanes_of<V> > 1 ? x_leads.dealt : x_leads.single) ? mul(t, e) : mul(e, t);
+    return S == sign::plus ? s + p : s - p;
+  }
+  template <class V>
+  RUV_INLINE V operator()(V s, index i) const {
+    return add(s, column[0], i, load<V>(x, first + i));
+  }
+  template <class V, int K>
+  RUV_INLINE many<V, K> operator()(many<V, K> s, index i) const {
+    const V t = load<V>(x, first + i);
+    for (int m = 0; m < K; ++m) s[m] = add(s[m], column[m], i, t);
+    return s;
+  }
+};
+
+// The rows that the columns of a group reach outside the group itself.
+RUV_INLINE range outside(range group, bool upper, index n) {
+  return upper ? range{0, group.first} : range{group.end(), n - group.end()};
+}
+
+enum class task { multiply, solve };
+
+// Takes a triangle in blocks along its diagonal: `diagonal(a, n, x)` treats a block, and one gemv the rectangle between
+// the block and the edge of the triangle.
+template <task What, index Size, class T, class Diagonal>
+void by_blocks(uplo half, op trans, index n, matrix<const T> a, T* array, index incx, Diagonal diagonal) {
+  constexpr bool solve = What == task::solve;
+  const bool upper = half == uplo::upper, plain = trans == op::none;
+  const strided<T> x(array, n, incx);
+  for (const range block : blocks(n, Size, (upper == plain) != solve)) {
+    const range rest = outside(block, upper, n);
+    const auto rectangle = [&] {
+      if (rest.count > 0)
+        gemv(trans, rest.count, block.count, T(solve ? -1 : 1), a.block(rest.first, block.first),
+             x.lowest(plain ? block : rest), incx, T(1), x.lowest(plain ? rest : block), incx);
+    };
+    if (plain != solve) rectangle();
+    diagonal(triangle<const T>::full(a.block(block.first, block.first)), block.count, x.lowest(block));
+    if (plain == solve) rectangle();
+  }
+}
+
+// Four neighbouring columns and the elements of x that belong to them, in the order in which they are taken.
+template <class T, class Column = const T*>
+struct quartet {
+  Column column[4];
+  index row[4];
+  T x[4];
+  template <class X, class View>
+  RUV_INLINE quartet(triangle<const T> a, range group, bool forward, const X& vector, View view) {
+    for (int m = 0; m < 4; ++m) {
+      row[m] = forward ? group.first + m : group.end() - 1 - m;
+      column[m] = view(a.column(row[m]));
+      x[m] = vector[row[m]];
+    }
+  }
+  template <class X>
+  RUV_INLINE quartet(triangle<const T> a, range group, bool forward, const X& vector)
+      : quartet(a, group, forward, vector, [](const T* c) { return c; }) {}
+  // What member m adds to row i, or to as many rows as V has lanes.
+  template <class V>
+  RUV_INLINE term<V, T> at(int m, index i) const {
+    return {load<V>(column[m], i), x[m]};
+  }
+  // What member l adds to member m, not transposed and transposed, and the diagonal term of m.
+  RUV_INLINE term<T, T> inside(int m, int l) const { return {column[l][row[m]], x[l]}; }
+  RUV_INLINE term<T, T> across(int m, int l) const { return {column[m][row[l]], x[l]}; }
+  RUV_INLINE T own(int m, bool unit) const { return unit ? x[m] : product(inside(m, m)); }
+};
+
+// x(i) := step(x(i), i) where sums that fuse have two forms of the step: `whole` for whole groups of 16 neighbouring
+// rows, `single` for all others.
+template <class T, class X, class Whole, class Single>
+RUV_INLINE void each_row(const X& x, range rows, Whole whole, Single single) {
+  if constexpr (fuses<T>) {
+    if constexpr (std::is_pointer_v<X>) each_row<T>(x, rows.cut(rows.count / 16 * 16, true), whole);
+    each_row<T>(x, rows, single);
+  } else {
+    each_row<T>(x, rows, whole);
+  }
+}
+
+}  // namespace ruv::RUV_LEVEL

@@ -1,0 +1,199 @@
+// Solves op(A) x = b for a triangle A without blocks: by columns, by rows in groups of four, and by pairs of rows in a
+// band. Dense, packed and band storage differ in the orders that they ask for.
+#pragma once
+
+#include "blas/triangular.h"
+
+namespace ruv::RUV_LEVEL {
+
+// A vector, or a column, from its last element to the first.
+template <class T>
+struct backwards {
+  T* last;
+  RUV_INLINE T& operator[](index i) const { return last[-i]; }
+  RUV_INLINE backwards operator+(index i) const { return {last - i}; }
+};
+template <class V, class T>
+RUV_INLINE V load(const backwards<T>& x, index i) {
+  if constexpr (std::is_same_v<V, element_of<V>>) {
+    return x[i];
+  } else {
+    const V v = load<V>(x.last, 1 - i - lanes_of<V>);
+    V r;
+    for (int l = 0; l < lanes_of<V>; ++l) r.set(l, v[lanes_of<V> - 1 - l]);
+    return r;
+  }
+}
+template <class T>
+RUV_INLINE backwards<T> reversed(T* x, index n) {
+  return {x + (n - 1)};
+}
+template <class T>
+RUV_INLINE strided<T> reversed(strided<T> x, index n) {
+  x.first += (n - 1) * x.inc;
+  x.inc = -x.inc;
+  return x;
+}
+
+// Calls f(x, column) with the vector and the columns of a transposed triangle in the order of the solve: x[s] is the
+// s-th element to be solved, and column(s)[t] couples it with the t-th.
+template <class T, class X, class View, class F>
+RUV_INLINE void in_order(triangle<const T> a, bool upper, index n, const X& x, View view, F f) {
+  if (upper)
+    f(x, [=](index s) { return view(a.column(s)); });
+  else
+    f(reversed(x, n), [=](index s) { return view(reversed(a.column(n - 1 - s), n)); });
+}
+
+template <class T, class Column>
+RUV_INLINE T over_diagonal(T x, const Column& column, index j, bool unit) {
+  return unit ? x : divide(x, column[j]);
+}
+
+// Not transposed: groups of four, from which all open rows are then freed by ascending column. Inside a group a row
+// takes the members solved before it in the order given; x leads the products with the first member if asked to.
+template <int... Order, class T, class X>
+void solve_columns(triangle<const T> a, index n, bool forward, bool unit, const X& x, bool x_leads = false) {
+  range open{0, n};
+  while (open.count >= 4) {
+    const range group = open.cut(4, forward);
+    quartet<T> g(a, group, forward, x);
+    for (int m = 0; m < 4; ++m) {
+      const auto take = [&](int l) {
+        const T e = g.column[l][g.row[m]];
+        if (l < m) g.x[m] = x_leads && l == 0 ? msub(g.x[l], e, g.x[m]) : msub(e, g.x[l], g.x[m]);
+      };
+      (take(Order), ...);
+      x[g.row[m]] = g.x[m] = over_diagonal(g.x[m], g.column[m], g.row[m], unit);
+    }
+    const quartet<T> solved(a, group, true, x);
+    each_row<T>(
+        x, open,
+        [&]<class V>(V y, index i) {
+          for (int m = 0; m < 4; ++m) y = msub(load<V>(solved.column[m], i), V(solved.x[m]), y);
+          return y;
+        },
+        [&]<class V>(V y, index i) {
+          const auto p = [&](int m) { return solved.template at<V>(m, i); };
+          return -chain(-y, p(2), p(0)) - chain(product(p(3)), p(1));
+        });
+  }
+  while (open.count > 0) {
+    const index j = open.cut(1, forward).first;
+    solve_column(a.column(j), j, unit, x, open);
+  }
+}
+
+// Details of a solve by rows. The third row, if it stands alone, takes its two terms in the order of the solve, turned,
+// or the second one apart; the others say where x leads a complex product.
+enum class third_row { straight, turned, apart };
+struct row_forms {
+  third_row third = third_row::straight;
+  leading outside = {};
+  bool inside = false, next_inside = false;  // a group: with members further off, and with the one before
+};
+
+// Transposed: the n mod 4 rows first, each on its own, then groups of four, whose sums over the rows solved before them
+// run side by side. lead(s) is the number of terms that go singly when s is the last row of the group.
+template <class Deal, class X, class Columns, class Lead>
+RUV_INLINE void solve_rows(index n, bool unit, const X& x, Columns columns, Lead lead, row_forms form = {}) {
+  using Column = decltype(columns(0));
+  using T = std::decay_t<decltype(x[0])>;
+  index s = 0;
+  for (; s < n % 4; ++s) {
+    const Column c = columns(s);
+    const products<sign::minus, Column, X> step{&c, x, 0, form.outside};
+    T v = x[s];
+    if (s < 2 || form.third == third_row::straight)
+      v = lane_sum<>(v, s, step);
+    else if (form.third == third_row::turned)
+      v = step(step(v, 1), 0);
+    else
+      v = lane_sum<deal<2, 0>>(v, s, step);
+    x[s] = over_diagonal(v, c, s, unit);
+  }
+  for (; s < n; s += 4) {
+    const Column c[] = {columns(s), columns(s + 1), columns(s + 2), columns(s + 3)};
+    many<T, 4> v{{x[s], x[s + 1], x[s + 2], x[s + 3]}};
+    v = lane_sum<Deal>(v, s, products<sign::minus, Column, X>{c, x, 0, form.outside}, lead(s + 3));
+    for (int m = 0; m < 4; ++m) {
+      for (int l = 0; l < m; ++l) {
+        const T e = c[m][s + l];
+        const bool x_leads = l > 0 && l == m - 1 ? form.next_inside : form.inside;
+        v[m] = x_leads ? msub(v[l], e, v[m]) : msub(e, v[l], v[m]);
+      }
+      x[s + m] = v[m] = over_diagonal(v[m], c[m], s + m, unit);
+    }
+  }
+}
+
+// The same two sums for a pair of rows that share their terms.
+template <class Column, class X>
+RUV_INLINE void pair_sums(double& v, double& w, index n, const Column* c, const X& x, index first, index lead) {
+  v = pair_first<lanes, sign::minus>(v, n, x + first, c[0] + first, lead);
+  w = pair_second<lanes, sign::minus>(w, n, x + first, c[1] + first, lead);
+}
+template <class Column, class X>
+RUV_INLINE void pair_sums(cplx& v, cplx& w, index n, const Column* c, const X& x, index first, index) {
+  const auto sums = lane_sum<>(many<cplx, 2>{{v, w}}, n, products<sign::minus, Column, X>{c, x, first});
+  v = sums[0], w = sums[1];
+}
+
+// Solves with a triangle that has a band of k rows beside its diagonal. Transposed, the first `edge` rows go singly,
+// then pairs of rows, then a last one without a partner; where the elements of x are not neighbours all rows go singly.
+template <int Boundary, class T>
+void solve_band(triangle<const T> a, bool upper, op trans, bool unit, index n, index k, index edge, T* array,
+                index incx) {
+  if (n <= 0) return;
+  if (trans == op::none)
+    return with_vector(array, n, incx, [&](const auto& x) { column_solve(a, n, !upper, unit, x, k); });
+  with_columns<T>(trans, [&](auto view) {
+    constexpr bool conjugates = !std::is_same_v<decltype(view(a.base)), const T*>;
+    using complex_deal = std::conditional_t<conjugates, singly, deal<1, 0, 1, 2, 1>>;
+    using single_deal = std::conditional_t<is_complex<T>, complex_deal, deal<lanes, 0, 1, 2, 3>>;
+    using last_deal = std::conditional_t<is_complex<T> && !conjugates, deal_left<1, 0, 1, 2, 3>, single_deal>;
+    const auto reach = [=](index s) { return s < k ? s : k; };
+
+    if (incx != 1) {
+      in_order(a, upper, n, strided<T>(array, n, incx), view, [&]<class X>(const X& x, auto columns) {
+        for (index s = 0; s < n; ++s) {
+          const auto c = columns(s);
+          const index terms = reach(s), first = s - terms;
+          const products<sign::minus, decltype(c), X> step{&c, x, first};
+          const T sum = lane_sum<single_deal>(x[s], terms, step, upper ? aligning<Boundary>(a.column(s) + first) : 0);
+          x[s] = over_diagonal(sum, c, s, unit);
+        }
+      });
+      return;
+    }
+    // The s-th row on its own adds its terms by ascending index, in a lower triangle too.
+    const auto solve_alone = [&]<class Deal>(Deal, index s) {
+      const index j = upper ? s : n - 1 - s, terms = reach(s), first = upper ? j - terms : j + 1;
+      const auto c = view(a.column(j));
+      const products<sign::minus, decltype(c), T*> step{&c, array, first};
+      array[j] = over_diagonal(lane_sum<Deal>(array[j], terms, step, aligning<Boundary>(array + first)), c, j, unit);
+    };
+    index s = 0;
+    for (; s < edge; ++s) solve_alone(single_deal(), s);
+    in_order(a, upper, n, array, view, [&](const auto& x, auto columns) {
+      for (; n - s >= 2; s += 2) {
+        const decltype(columns(0)) c[] = {columns(s), columns(s + 1)};
+        const index first = s - reach(s + 1) + 1;  // of the terms that the two rows share
+        const bool lone = k > 0 && first > 0;      // the first row has one more
+        T v = x[s], w = x[s + 1];
+        if (lone && !upper) v = v - mul(c[0][first - 1], x[first - 1]);
+        pair_sums(v, w, s - first, c, x, first, upper ? aligning<Boundary>(a.column(s + 1) + first) : 0);
+        if (lone && upper) v = v - mul(c[0][first - 1], x[first - 1]);
+        x[s] = v = over_diagonal(v, c[0], s, unit);
+        if (k == all)
+          w = msub(T(c[1][s]), v, w);
+        else if (k > 0)
+          w = w - mul(c[1][s], v);
+        x[s + 1] = over_diagonal(w, c[1], s + 1, unit);
+      }
+    });
+    if (s < n) solve_alone(last_deal(), s);
+  });
+}
+
+}  // namespace ruv::RUV_LEVEL

@@ -1,0 +1,66 @@
+// Linear systems. Pivots are rows counted from 1, as callers see them. Functions that return an int return `info`: 0,
+// or the first column, from 1, that has no usable pivot.
+#pragma once
+
+#include "core/types.h"
+
+namespace ruv {
+
+// P A = L U with partial pivoting.
+template <class T>
+int getrf(index m, index n, matrix<T> a, int* pivots);
+// op(A) X = B with the factors of getrf.
+template <class T>
+void getrs(op trans, index n, index nrhs, matrix<const T> lu, const int* pivots, matrix<T> b);
+// The inverse from the factors of getrf, in place; work holds lwork >= n elements.
+template <class T>
+int getri(index n, matrix<T> a, const int* pivots, T* work, index lwork);
+// Exchanges row i with row pivots[i] for i in first .. last-1, or backwards.
+template <class T>
+void laswp(index n, matrix<T> a, index first, index last, const int* pivots, bool forward = true);
+
+// The inverse of a triangle, in place.
+template <class T>
+int trtri(uplo half, diag unit, index n, matrix<T> a);
+
+// A = U^H U or L L^H for a positive definite A, of which one triangle is given.
+template <class T>
+int potrf(uplo half, index n, matrix<T> a);
+template <class T>
+int potf2(uplo half, index n, matrix<T> a);  // column by column
+template <class T>
+void potrs(uplo half, index n, index nrhs, matrix<const T> factor, matrix<T> b);
+template <class T>
+int potri(uplo half, index n, matrix<T> a);  // the inverse from the factor, in place
+
+// Packed triangles: the columns of one triangle, one behind the other.
+template <class T>
+int pptrf(uplo half, index n, T* ap);
+template <class T>
+void pptrs(uplo half, index n, index nrhs, const T* factor, matrix<T> b);
+template <class T>
+int pptri(uplo half, index n, T* ap);
+template <class T>
+int tptri(uplo half, diag unit, index n, T* ap);
+template <class T>
+int tptrs(uplo half, op trans, diag unit, index n, index nrhs, const T* ap, matrix<T> b);
+
+// Band matrices: a(i, j) stands in ab(kl + ku + i - j, j). The first kl rows of ab take what the interchanges fill in.
+template <class T>
+int gbtrf(index m, index n, index kl, index ku, matrix<T> ab, int* pivots);
+template <class T>
+void gbtrs(index n, index kl, index ku, index nrhs, matrix<const T> ab, const int* pivots, matrix<T> b);
+
+// Tridiagonal matrices: below, on and above the diagonal; the interchanges fill in a second diagonal above.
+template <class T>
+struct tridiagonal {
+  T *dl, *d, *du, *du2;
+};
+int gttrf(index n, tridiagonal<double> a, int* pivots);
+void gttrs(op trans, index n, index nrhs, tridiagonal<const double> factors, const int* pivots, matrix<double> b);
+
+// P A Q = L U with complete pivoting, for small matrices. Pivots that are too small are replaced; the last such column,
+// from 1, is returned.
+int getc2(index n, matrix<double> a, int* row_pivots, int* column_pivots);
+
+}  // namespace ruv

@@ -1,0 +1,170 @@
+// P A = L U with partial pivoting; solves and inverts with the factors.
+#include "core/blas.h"
+#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/tuning.h"
+#include "lapack/linear/linear.h"
+#include "lapack/progress.h"
+
+namespace ruv {
+
+template <class T>
+void laswp(index n, matrix<T> a, index first, index last, const int* pivots, bool forward) {
+  for (index j = 0; j < n; ++j) {
+    T* column = a.column(j);
+    for (index step = 0; step < last - first; ++step) {
+      const index i = forward ? first + step : last - 1 - step, p = pivots[i] - 1;
+      const T moved = column[i];
+      column[i] = column[p];
+      column[p] = moved;
+    }
+  }
+}
+
+namespace {
+
+// A panel, column by column: each is brought up to date just before its pivot is chosen, each row of U just after.
+template <class T>
+void factor_columns(index m, index n, matrix<T> a, int* pivots, index offset, progress& course) {
+  const index steps = m < n ? m : n;
+  for (index j = 0; j < steps; ++j) {
+    if (j > 0) gemv(op::none, m - j, j, T(-1), a.block(j, 0), a.column(j), 1, T(1), &a(j, j), 1);
+    const index p = j + iamax(m - j, &a(j, j), 1) - 1;
+    pivots[j] = static_cast<int>(p + 1);
+    if (a(p, j) == T(0)) {
+      course.failed_at(offset + j);
+    } else {
+      if (p != j) swap(n, &a(j, 0), a.ld, &a(p, 0), a.ld);
+      const T pivot = a(j, j);
+      if (modulus(pivot) >= safe_minimum)
+        scal(m - j - 1, reciprocal(pivot), &a(j, j) + 1, 1);
+      else
+        for (index i = j + 1; i < m; ++i) a(i, j) = quotient(a(i, j), pivot);
+    }
+    if (j > 0) gemv(op::trans, j, n - j - 1, T(-1), a.block(0, j + 1), &a(j, 0), a.ld, T(1), &a(j, j + 1), a.ld);
+  }
+}
+
+void count_from(index row, int* pivots, index n) {
+  for (index i = 0; i < n; ++i) pivots[i] += static_cast<int>(row);
+}
+
+// Real matrices: after each panel all that stands right of it is updated. A panel is cut again by its own width.
+bool factor(index m, index n, matrix<double> a, int* pivots, index offset, progress& course) {
+  const index steps = m < n ? m : n, width = block_getrf(m, n);
+  if (width <= 1 || width >= steps) {
+    factor_columns(m, n, a, pivots, offset, course);
+    return course.advance(offset + n);
+  }
+  for (index j = 0; j < steps; j += width) {
+    const index w = width < steps - j ? width : steps - j, next = j + w, right = n - next;
+    if (!factor(m - j, w, a.block(j, j), pivots + j, offset + j, course)) return false;
+    count_from(j, pivots + j, w);
+    if (right <= 0) continue;
+    laswp(right, a.block(0, next), j, next, pivots);
+    trsm(side::left, uplo::lower, op::none, diag::unit, w, right, 1.0, a.block(j, j), a.block(j, next));
+    if (m > next)
+      gemm(op::none, op::none, m - next, right, w, -1.0, a.block(next, j), a.block(j, next), 1.0, a.block(next, next));
+  }
+  // The columns left of a panel take its interchanges, and those of all later panels, at the end.
+  for (index j = 0; j + width < steps; j += width) laswp(width, a.block(0, j), j + width, steps, pivots);
+  return true;
+}
+
+// Complex matrices: each panel, and each block row of U, is brought up to date from all that stands left of it.
+bool factor(index m, index n, matrix<cplx> a, int* pivots, index offset, progress& course) {
+  static constexpr int widths[] = {8192, 4096, 2048, 1024, 128, 64, 32, 16};
+  index width = 0;
+  for (const int w : widths)
+    if (width == 0 && w < n) width = w;
+  if (width == 0) {
+    factor_columns(m, n, a, pivots, offset, course);
+    return course.advance(offset + n);
+  }
+  const index steps = m < n ? m : n;
+  const cplx one(1), minus_one(-1);
+  for (index j = 0; j < steps; j += width) {
+    const index w = width < steps - j ? width : steps - j, next = j + w, right = n - next;
+    if (j > 0) gemm(op::none, op::none, m - j, w, j, minus_one, a.block(j, 0), a.block(0, j), one, a.block(j, j));
+    if (!factor(m - j, w, a.block(j, j), pivots + j, offset + j, course)) return false;
+    count_from(j, pivots + j, w);
+    laswp(j, a, j, next, pivots);
+    if (right <= 0) continue;
+    laswp(right, a.block(0, next), j, next, pivots);
+    if (j > 0) gemm(op::none, op::none, w, right, j, minus_one, a.block(j, 0), a.block(0, next), one, a.block(j, next));
+    trsm(side::left, uplo::lower, op::none, diag::unit, w, right, one, a.block(j, j), a.block(j, next));
+  }
+  return true;
+}
+
+// One right-hand side of a real system is a vector.
+template <class T>
+void solve_triangle(uplo half, op trans, diag unit, index n, index nrhs, matrix<const T> a, matrix<T> b) {
+  if (!is_complex<T> && nrhs == 1)
+    trsv(half, trans, unit, n, a, b.data, 1);
+  else
+    trsm(side::left, half, trans, unit, n, nrhs, T(1), a, b);
+}
+
+}  // namespace
+
+template <class T>
+int getrf(index m, index n, matrix<T> a, int* pivots) {
+  progress course{is_complex<T> ? "ZGETRF" : "DGETRF"};
+  if (m > 0 && n > 0) factor(m, n, a, pivots, 0, course);
+  return course.info;
+}
+
+template <class T>
+void getrs(op trans, index n, index nrhs, matrix<const T> lu, const int* pivots, matrix<T> b) {
+  if (n == 0 || nrhs == 0) return;
+  if (trans == op::none) {
+    laswp(nrhs, b, 0, n, pivots);
+    solve_triangle(uplo::lower, trans, diag::unit, n, nrhs, lu, b);
+    solve_triangle(uplo::upper, trans, diag::non_unit, n, nrhs, lu, b);
+  } else {
+    solve_triangle(uplo::upper, trans, diag::non_unit, n, nrhs, lu, b);
+    solve_triangle(uplo::lower, trans, diag::unit, n, nrhs, lu, b);
+    laswp(nrhs, b, 0, n, pivots, false);
+  }
+}
+
+// Solves X L = inv(U) for X, from the last block of columns to the first; the block's columns of L wait in work.
+template <class T>
+int getri(index n, matrix<T> a, const int* pivots, T* work, index lwork) {
+  if (const int info = trtri(uplo::upper, diag::non_unit, n, a)) return info;
+  index width = block_inverse(n);
+  if (width < n && lwork < n * width) width = lwork / n;
+  const bool blocked = width >= 2 && width < n;
+  if (!blocked) width = 1;
+
+  const matrix<T> l{work, n};
+  for (index j = (n - 1) / width * width; j >= 0; j -= width) {
+    const index w = width < n - j ? width : n - j, next = j + w;
+    for (index c = 0; c < w; ++c)
+      for (index i = j + c + 1; i < n; ++i) {
+        l(i, c) = a(i, j + c);
+        a(i, j + c) = T(0);
+      }
+    if (!blocked) {
+      if (next < n) gemv(op::none, n, n - next, T(-1), a.block(0, next), &l(next, 0), 1, T(1), a.column(j), 1);
+      continue;
+    }
+    if (next < n)
+      gemm(op::none, op::none, n, w, n - next, T(-1), a.block(0, next), l.block(next, 0), T(1), a.block(0, j));
+    trsm(side::right, uplo::lower, op::none, diag::unit, n, w, T(1), l.block(j, 0), a.block(0, j));
+  }
+  for (index j = n - 2; j >= 0; --j)
+    if (pivots[j] != j + 1) swap(n, a.column(j), 1, a.column(pivots[j] - 1), 1);
+  return 0;
+}
+
+#define RUV_INSTANTIATE(T)                                                       \
+  template void laswp(index, matrix<T>, index, index, const int*, bool);         \
+  template int getrf(index, index, matrix<T>, int*);                             \
+  template void getrs(op, index, index, matrix<const T>, const int*, matrix<T>); \
+  template int getri(index, matrix<T>, const int*, T*, index);
+RUV_INSTANTIATE(double)
+RUV_INSTANTIATE(cplx)
+#undef RUV_INSTANTIATE
+
+}  // namespace ruv

@@ -1,0 +1,260 @@
+// Positive definite and triangular systems with a packed triangle. Large ones are unpacked block by block into work
+// space, where the matrix routines can reach them.
+#include "core/blas.h"
+#include "core/view.h"
+#include "core/workspace.h"
+#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/tuning.h"
+#include "lapack/linear/linear.h"
+#include "lapack/progress.h"
+
+namespace ruv {
+namespace {
+
+// A packed triangle and the rectangles of it that are copied out and back. Elements outside the triangle are left
+// alone.
+template <class T>
+struct packed {
+  uplo half;
+  index n;
+  triangle<T> a;
+  packed(uplo half, index n, T* ap) : half(half), n(n), a(triangle<T>::packed(half, ap, n)) {}
+
+  template <class Copy>
+  void each_column(range rows, range columns, Copy copy_rows) const {
+    for (index j = columns.first; j < columns.end(); ++j) {
+      const range column = stored(part_of(half), j, n, n);
+      const index first = rows.first > column.first ? rows.first : column.first;
+      const index end = rows.end() < column.end() ? rows.end() : column.end();
+      if (first < end) copy_rows(end - first, a.column(j) + first, first - rows.first, j - columns.first);
+    }
+  }
+  void unpack(range rows, range columns, matrix<std::remove_const_t<T>> w) const {
+    each_column(rows, columns,
+                [=](index count, const T* from, index i, index j) { copy(count, from, 1, &w(i, j), 1); });
+  }
+  void pack(range rows, range columns, matrix<T> w) const {
+    each_column(rows, columns, [=](index count, T* to, index i, index j) { copy(count, &w(i, j), 1, to, 1); });
+  }
+};
+
+template <class T>
+int factor_columns(packed<T> p) {
+  const index n = p.n;
+  for (index j = 0; j < n; ++j) {
+    T &corner = p.a(j, j), *column = p.a.column(j);
+    double left = real_part_of(corner);
+    if (p.half == uplo::upper) {
+      tpsv(p.half, adjoint<T>, diag::non_unit, j, p.a.base, column, 1);
+      left -= real_part_of(dotc(j, column, 1, column, 1));
+    }
+    corner = T(left);
+    if (left <= 0) return static_cast<int>(j + 1);
+    const double diagonal = std::sqrt(left);
+    corner = T(diagonal);
+    if (p.half == uplo::lower && j + 1 < n) {
+      scal(n - j - 1, 1 / diagonal, &corner + 1, 1);
+      hpr(p.half, n - j - 1, -1.0, &corner + 1, 1, &p.a(j + 1, j + 1));
+    }
+  }
+  return 0;
+}
+
+// The blocks of the factor from top to bottom, each in w with all that stands before it; the rest of its rows (upper)
+// or columns (lower) follow piece by piece in w2.
+template <class T>
+int factor_blocks(packed<T> p, index width, T* work) {
+  const bool upper = p.half == uplo::upper;
+  const T one(1);
+  progress course{is_complex<T> ? "ZPPTRF" : "DPPTRF"};
+  const auto window = [=](range before, range block, auto copy_window) {
+    return upper ? copy_window(before, block) : copy_window(block, before);
+  };
+  const auto behind = [=](matrix<T> w, index j) { return upper ? w.block(j, 0) : w.block(0, j); };
+
+  for (const range block : blocks(p.n, width)) {
+    const index j = block.first, w = block.count, next = block.end();
+    const matrix<T> own{work, upper ? p.n : w}, own_block = behind(own, j);
+    window({0, next}, block, [&](range rows, range columns) { p.unpack(rows, columns, own); });
+    herk(p.half, upper ? adjoint<T> : op::none, w, j, -1.0, own, 1.0, own_block);
+    if (const int failed = potf2(p.half, w, own_block)) return static_cast<int>(j) + failed;
+    if (!course.advance(next)) return 0;
+
+    for (range piece : blocks(p.n - next, w)) {
+      piece.first += next;
+      const matrix<T> other{work + p.n * width, upper ? p.n : piece.count}, other_block = behind(other, j);
+      window({0, next}, piece, [&](range rows, range columns) { p.unpack(rows, columns, other); });
+      if (upper) {
+        gemm(adjoint<T>, op::none, w, piece.count, j, -one, own, other, one, other_block);
+        trsm(side::left, p.half, adjoint<T>, diag::non_unit, w, piece.count, one, own_block, other_block);
+      } else {
+        gemm(op::none, adjoint<T>, piece.count, w, j, -one, other, own, one, other_block);
+        trsm(side::right, p.half, adjoint<T>, diag::non_unit, piece.count, w, one, own_block, other_block);
+      }
+      window(block, piece, [&](range rows, range columns) { p.pack(rows, columns, other_block); });
+    }
+    p.pack(block, block, own_block);
+  }
+  return 0;
+}
+
+// The same factor in place, for want of work space: each finished column is used on a whole block before the next.
+template <class T>
+int factor_in_place(packed<T> p, range all_columns, index width) {
+  const bool upper = p.half == uplo::upper;
+  const index n = p.n;
+  const auto eliminate = [&](index i, index k) {  // column or row i from column k
+    if (upper)
+      p.a(i, k) = quotient(p.a(i, k) - dotc(i, p.a.column(i), 1, p.a.column(k), 1), conj(p.a(i, i)));
+    else
+      axpy(n - k, -conj(p.a(k, i)), &p.a(k, i), 1, &p.a(k, k), 1);
+  };
+  for (range block : blocks(all_columns.count, width)) {
+    block.first += all_columns.first;
+    for (index i = 0; i < block.first; ++i)
+      for (index k = block.first; k < block.end(); ++k) eliminate(i, k);
+    for (index k = block.first; k < block.end(); ++k) {
+      for (index i = block.first; i < k; ++i) eliminate(i, k);
+      double left = real_part_of(p.a(k, k));
+      if (upper) left -= real_part_of(dotc(k, p.a.column(k), 1, p.a.column(k), 1));
+      p.a(k, k) = T(left);
+      if (left <= 0) return static_cast<int>(k + 1);
+      const double diagonal = std::sqrt(left);
+      p.a(k, k) = T(diagonal);
+      if (!upper) scal(n - k - 1, 1 / diagonal, &p.a(k, k) + 1, 1);
+    }
+  }
+  return 0;
+}
+
+// op(A) X = B, the diagonal blocks one after the other; work holds n width elements.
+template <class T>
+void solve_blocks(packed<const T> p, op trans, diag unit, index nrhs, matrix<T> b, index width, T* work) {
+  const bool forward = (p.half == uplo::lower) == (trans == op::none);
+  for (const range columns : blocks(nrhs, width))
+    for (const range block : blocks(p.n, width, forward)) {
+      const range rest = forward ? range{block.end(), p.n - block.end()} : range{0, block.first};
+      const range both = forward ? range{block.first, p.n - block.first} : range{0, block.end()};
+      const index to_block = forward ? 0 : block.first, to_rest = forward ? block.count : 0;
+      matrix<const T> corner, side_piece;
+      if (trans == op::none) {  // a block column, the block itself at its near end
+        const matrix<T> w{work, p.n};
+        p.unpack(both, block, w);
+        corner = w.block(to_block, 0), side_piece = w.block(to_rest, 0);
+      } else {
+        const matrix<T> w{work, block.count};
+        p.unpack(block, both, w);
+        corner = w.block(0, to_block), side_piece = w.block(0, to_rest);
+      }
+      const matrix<T> solved = b.block(block.first, columns.first);
+      trsm(side::left, p.half, trans, unit, block.count, columns.count, T(1), corner, solved);
+      gemm(trans, op::none, rest.count, columns.count, block.count, T(-1), side_piece, solved, T(1),
+           b.block(rest.first, columns.first));
+    }
+}
+
+// The same on the packed triangle itself, row by row.
+template <class T>
+void solve_in_place(packed<const T> p, op trans, index nrhs, matrix<T> b) {
+  const bool upper = p.half == uplo::upper, forward = upper != (trans == op::none);
+  for (index step = 0; step < p.n; ++step) {
+    const index i = forward ? step : p.n - 1 - step;
+    const index first = upper ? 0 : i + 1, count = upper ? i : p.n - i - 1;  // column i without its diagonal
+    const T* column = p.a.column(i) + first;
+    for (index k = 0; k < nrhs; ++k) {
+      T &x = b(i, k), *others = &b(first, k);
+      if (trans != op::none) {
+        x = quotient(x - dotc(count, column, 1, others, 1), conj(p.a(i, i)));
+      } else if (!(x == T(0))) {
+        x = quotient(x, p.a(i, i));
+        axpy(count, -x, column, 1, others, 1);
+      }
+    }
+  }
+}
+
+template <class T>
+void solve_columns(packed<const T> p, op trans, diag unit, index nrhs, matrix<T> b) {
+  for (index j = 0; j < nrhs; ++j) tpsv(p.half, trans, unit, p.n, p.a.base, b.column(j), 1);
+}
+
+}  // namespace
+
+template <class T>
+int pptrf(uplo half, index n, T* ap) {
+  const packed<T> p(half, n, ap);
+  if (n <= 32) return factor_columns(p);
+  const index width = block_pptrf(n);
+  if (workspace<T> work(2 * n * width); work) return factor_blocks(p, width, static_cast<T*>(work));
+
+  const index last = half == uplo::lower ? at_most(n, 128) : 0;  // these go one by one
+  if (const int info = factor_in_place(p, {0, n - last}, block_pptrf_in_place(n))) return info;
+  return factor_in_place(p, {n - last, last}, 1);
+}
+
+template <class T>
+void pptrs(uplo half, index n, index nrhs, const T* factor, matrix<T> b) {
+  if (n == 0 || nrhs == 0) return;
+  const packed<const T> p(half, n, factor);
+  const op first = half == uplo::upper ? adjoint<T> : op::none, second = half == uplo::upper ? op::none : adjoint<T>;
+  if (n <= crossover_packed_solve(n, nrhs)) {
+    solve_columns(p, first, diag::non_unit, nrhs, b);
+    solve_columns(p, second, diag::non_unit, nrhs, b);
+    return;
+  }
+  const index width = block_pptrs(n, nrhs, false);
+  if (workspace<T> work(n * width); work) {
+    solve_blocks<T>(p, first, diag::non_unit, nrhs, b, width, work);
+    solve_blocks<T>(p, second, diag::non_unit, nrhs, b, width, work);
+    return;
+  }
+  for (const range columns : blocks(nrhs, block_pptrs(n, nrhs, true))) {
+    solve_in_place(p, first, columns.count, b.block(0, columns.first));
+    solve_in_place(p, second, columns.count, b.block(0, columns.first));
+  }
+}
+
+template <class T>
+int pptri(uplo half, index n, T* ap) {
+  if (const int info = tptri(half, diag::non_unit, n, ap)) return info;
+  const packed<T> p(half, n, ap);
+  for (index j = 0; j < n; ++j) {
+    T &corner = p.a(j, j), *column = p.a.column(j);
+    if (half == uplo::upper) {
+      hpr(half, j, 1.0, column, 1, ap);
+      scal(j + 1, real_part_of(corner), column, 1);
+    } else {
+      corner = T(real_part_of(dotc(n - j, &corner, 1, &corner, 1)));
+      if (j + 1 < n) tpmv(half, adjoint<T>, diag::non_unit, n - j - 1, &p.a(j + 1, j + 1), &corner + 1, 1);
+    }
+  }
+  return 0;
+}
+
+template <class T>
+int tptrs(uplo half, op trans, diag unit, index n, index nrhs, const T* ap, matrix<T> b) {
+  const packed<const T> p(half, n, ap);
+  if (unit == diag::non_unit)
+    for (index i = 0; i < n; ++i)
+      if (p.a(i, i) == T(0)) return static_cast<int>(i + 1);
+
+  if (n > crossover_packed_solve(n, nrhs))
+    for (index width = block_tptrs(n), tries = 0; tries < 2 && (tries == 0 || width >= 8); ++tries, width /= 4)
+      if (workspace<T> work(n * width); work) {
+        solve_blocks<T>(p, trans, unit, nrhs, b, width, work);
+        return 0;
+      }
+  solve_columns(p, trans, unit, nrhs, b);
+  return 0;
+}
+
+#define RUV_INSTANTIATE(T)                                      \
+  template int pptrf(uplo, index, T*);                          \
+  template void pptrs(uplo, index, index, const T*, matrix<T>); \
+  template int pptri(uplo, index, T*);                          \
+  template int tptrs(uplo, op, diag, index, index, const T*, matrix<T>);
+RUV_INSTANTIATE(double)
+RUV_INSTANTIATE(cplx)
+#undef RUV_INSTANTIATE
+
+}  // namespace ruv

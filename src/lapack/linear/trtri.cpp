@@ -1,0 +1,82 @@
+// The inverse of a triangle, full or packed, in place.
+#include "core/blas.h"
+#include "core/view.h"
+#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/tuning.h"
+#include "lapack/linear/linear.h"
+
+namespace ruv {
+namespace {
+
+template <class T>
+int first_zero(triangle<const T> a, index n) {
+  for (index i = 0; i < n; ++i)
+    if (a(i, i) == T(0)) return static_cast<int>(i + 1);
+  return 0;
+}
+
+// Column by column, from the corner where the inverse is known: multiply(first, n, x) multiplies x by the n by n
+// triangle that starts at row `first` and is done.
+template <class T, class Multiply>
+void invert_columns(uplo half, diag unit, index n, triangle<T> a, Multiply multiply) {
+  const bool upper = half == uplo::upper;
+  for (index done = 0; done < n; ++done) {
+    const index j = upper ? done : n - 1 - done, first = upper ? 0 : j + 1;
+    T factor(-1);
+    if (unit == diag::non_unit) {
+      a(j, j) = reciprocal(a(j, j));
+      factor = -a(j, j);
+    }
+    if (done == 0) continue;
+    multiply(first, done, &a(first, j));
+    scal(done, factor, &a(first, j), 1);
+  }
+}
+template <class T>
+void invert_full(uplo half, diag unit, index n, matrix<T> a) {
+  invert_columns(half, unit, n, triangle<T>::full(a),
+                 [=](index first, index done, T* x) { trmv(half, op::none, unit, done, a.block(first, first), x, 1); });
+}
+
+}  // namespace
+
+template <class T>
+int trtri(uplo half, diag unit, index n, matrix<T> a) {
+  if (unit == diag::non_unit)
+    if (const int info = first_zero<T>(triangle<const T>::full(a), n)) return info;
+
+  const index width = block_inverse(n);
+  if (width >= n) {
+    invert_full(half, unit, n, a);
+    return 0;
+  }
+  const bool upper = half == uplo::upper;
+  const index last = (n - 1) / width * width;
+  for (index start = 0; start <= last; start += width) {
+    const index j = upper ? start : last - start, w = width < n - j ? width : n - j;
+    const index first = upper ? 0 : j + w, done = upper ? j : n - first;  // the triangle inverted so far
+    if (done > 0) {
+      trmm(side::left, half, op::none, unit, done, w, T(1), a.block(first, first), a.block(first, j));
+      trsm(side::right, half, op::none, unit, done, w, T(-1), a.block(j, j), a.block(first, j));
+    }
+    invert_full(half, unit, w, a.block(j, j));
+  }
+  return 0;
+}
+
+template <class T>
+int tptri(uplo half, diag unit, index n, T* ap) {
+  if (unit == diag::non_unit)
+    if (const int info = first_zero<T>(triangle<const T>::packed(half, ap, n), n)) return info;
+  const triangle<T> a = triangle<T>::packed(half, ap, n);
+  invert_columns(half, unit, n, a,
+                 [=](index first, index done, T* x) { tpmv(half, op::none, unit, done, &a(first, first), x, 1); });
+  return 0;
+}
+
+template int trtri(uplo, diag, index, matrix<double>);
+template int trtri(uplo, diag, index, matrix<cplx>);
+template int tptri(uplo, diag, index, double*);
+template int tptri(uplo, diag, index, cplx*);
+
+}  // namespace ruv

@@ -1,0 +1,24 @@
+// The course of one factorization: where it met the first zero pivot, and whether it was asked to stop.
+#pragma once
+
+#include <cstring>
+
+#include "core/types.h"
+#include "service/service.h"
+
+namespace ruv {
+
+struct progress {
+  const char* stage;
+  int info = 0;  // the first column, from 1, without a usable pivot
+
+  void failed_at(index column) {
+    if (info == 0) info = static_cast<int>(column + 1);
+  }
+  // Reports that so many columns are done; false when the factorization is to stop.
+  bool advance(index columns) const {
+    return svc_progress(0, static_cast<int>(columns), stage, static_cast<int>(std::strlen(stage))) == 0;
+  }
+};
+
+}  // namespace ruv

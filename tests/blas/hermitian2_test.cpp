@@ -1,0 +1,143 @@
+// One stored triangle: packed storage, what must not be read, and columns that are skipped.
+#include "core/blas.h"
+#include "service/service.h"
+#include "support/judge.h"
+#include "support/memory.h"
+
+namespace ruv::test {
+
+template <class T>
+class one_triangle : public testing::Test {};
+using scalars = testing::Types<double, cplx>;
+TYPED_TEST_SUITE(one_triangle, scalars);
+
+constexpr uplo halves[] = {uplo::upper, uplo::lower};
+bool in(uplo half, index i, index j) { return half == uplo::upper ? i <= j : i >= j; }
+
+// A Hermitian matrix with NaN in all that its triangle does not say.
+template <class T>
+std::vector<T> half_stored(random_numbers& numbers, uplo half, index n, double outside = nan_value) {
+  std::vector<T> a(n * n);
+  for (index j = 0; j < n; ++j)
+    for (index i = 0; i < n; ++i) {
+      const double re = numbers.real(), im = numbers.real();
+      a[i + j * n] = !in(half, i, j) ? number<T>(outside, outside) : number<T>(re, i == j ? outside : im);
+    }
+  return a;
+}
+
+TYPED_TEST(one_triangle, packed_updates_are_those_of_full_storage) {
+  using T = TypeParam;
+  random_numbers numbers;
+  for (const index n : {0, 1, 2, 3, 8, 21, 40})
+    for (const uplo half : halves)
+      for (const index inc : {1, -2})
+        for (const edge e : {edge::end, edge::begin}) {
+          guarded<T> packed(n * (n + 1) / 2, e), x(n ? (n - 1) * std::abs(inc) + 1 : 0, e);
+          numbers.fill(x);
+          std::vector<T> full = half_stored<T>(numbers, half, n);
+          index at = 0;
+          for (index j = 0; j < n; ++j)
+            for (index i = 0; i < n; ++i)
+              if (in(half, i, j)) packed[at++] = full[i + j * n];
+          hpr(half, n, -0.7, x.data(), inc, packed.data());
+          her(half, n, -0.7, x.data(), inc, {full.data(), n});
+          at = 0;
+          for (index j = 0; j < n; ++j)
+            for (index i = 0; i < n; ++i)
+              if (in(half, i, j)) {
+                EXPECT_EQ(packed[at], full[i + j * n]) << n << ' ' << inc << ' ' << i << ' ' << j;  // no NaN
+                ++at;
+              }
+        }
+}
+
+TYPED_TEST(one_triangle, products_read_nothing_else) {
+  using T = TypeParam;
+  const T alpha = number<T>(0.7, 0.2);
+  for (const index n : {1, 5, 22})
+    for (const uplo half : halves)
+      for (const index inc : {1, 2}) {
+        random_numbers one, other;
+        const std::vector<T> a = half_stored<T>(one, half, n), clean = half_stored<T>(other, half, n, 0);
+        std::vector<T> x(n * inc), y(n * inc, nan_of<T>), want(n * inc, T(0.0));
+        one.fill(x);
+        hemv(half, n, alpha, {a.data(), n}, x.data(), inc, T(0.0), y.data(), inc);
+        hemv(half, n, alpha, {clean.data(), n}, x.data(), inc, T(1.0), want.data(), inc);
+        for (index i = 0; i < n; ++i) EXPECT_EQ(y[i * inc], want[i * inc]) << n << ' ' << inc << ' ' << i;
+      }
+}
+
+TYPED_TEST(one_triangle, products_stop_early_and_skip_no_column) {
+  using T = TypeParam;
+  const T a[] = {T(1.0), nan_of<T>, nan_of<T>, T(1.0)}, zeros[] = {T(0.0), T(0.0)};
+  const T minus_zero = number<T>(-0.0, -0.0), two[] = {T(2.0), T(2.0)};
+  const auto product = [&](index n, T alpha, T beta, T y) {
+    T both[] = {y, y};
+    hemv(uplo::upper, n, alpha, {a, 2}, zeros, 1, beta, both, 1);
+    EXPECT_TRUE(same_bits(both[0], both[1]) || both[0] != both[0]);
+    return both[0];
+  };
+  EXPECT_EQ(product(0, T(1.0), T(0.0), two[0]), two[0]);
+  EXPECT_EQ(product(-3, T(1.0), T(0.0), two[0]), two[0]);
+  EXPECT_EQ(product(2, minus_zero, T(3.0), two[0]), T(6.0));
+  EXPECT_TRUE(same_bits(product(2, T(0.0), minus_zero, nan_of<T>), T(0.0)));
+  for (const T nothing : {product(2, T(1.0), T(0.0), two[0]), product(2, nan_of<T>, T(1.0), two[0]),
+                          product(2, T(0.0), nan_of<T>, two[0])})
+    EXPECT_FALSE(nothing == nothing);
+}
+
+// Column 2 of x and y is zero, others are infinite: nothing of it may change but the imaginary part of its diagonal.
+TYPED_TEST(one_triangle, updates_skip_zero_columns) {
+  using T = TypeParam;
+  constexpr index n = 5, zero = 2;
+  using update = void (*)(uplo, double, const T*, index, T*);
+  const update updates[] = {[](uplo half, double alpha, const T* x, index inc, T* a) {
+                              her(half, n, alpha, x, inc, {a, n});
+                            },
+                            [](uplo half, double alpha, const T* x, index inc, T* a) {
+                              her2(half, n, T(alpha), x, inc, x, inc, {a, n});
+                            }};
+  for (const update& run : updates)
+    for (const uplo half : halves)
+      for (const index inc : {1, 2}) {
+        random_numbers numbers;
+        const std::vector<T> before = half_stored<T>(numbers, half, n);
+        std::vector<T> x(n * inc, T(infinity)), a = before;
+        x[zero * inc] = number<T>(-0.0, 0.0);
+        run(half, -0.0, x.data(), inc, a.data());
+        EXPECT_TRUE(same_bits(a.data(), before.data(), n * n)) << "alpha is zero";
+        run(half, 0.5, x.data(), inc, a.data());
+        for (index j = 0; j < n; ++j)
+          for (index i = 0; i < n; ++i) {
+            T want = before[i + j * n];
+            if constexpr (std::is_same_v<T, cplx>)
+              if (i == j) want.im = 0;
+            const bool same = same_bits(a[i + j * n], want);
+            EXPECT_EQ(same, j == zero || !in(half, i, j)) << i << ' ' << j << ", increment " << inc;
+          }
+      }
+}
+
+// While a mode is in force, results depend on values alone and not on where the arrays lie.
+TYPED_TEST(one_triangle, addresses_do_not_matter_in_a_reproducible_run) {
+  using T = TypeParam;
+  if (!reproducible()) GTEST_SKIP() << "no mode in force";
+  const auto results = [](index shift) {
+    constexpr index n = 190;
+    random_numbers numbers;
+    guarded<T> a(n * n, edge::begin, shift), x(n, edge::begin, 3 - shift), y(n, edge::begin, shift);
+    numbers.fill(a), numbers.fill(x), numbers.fill(y);
+    for (const uplo half : halves) {
+      her2(half, n, T(0.7), x.data(), 1, y.data(), 1, {a, n});
+      hemv(half, n, T(0.7), {a, n}, x.data(), 1, T(0.3), y.data(), 1);
+    }
+    std::vector<T> all(a.begin(), a.end());
+    all.insert(all.end(), y.begin(), y.end());
+    return all;
+  };
+  const std::vector<T> want = results(0);
+  for (const index shift : {1, 2, 3}) EXPECT_TRUE(same_bits(results(shift).data(), want.data(), want.size())) << shift;
+}
+
+}  // namespace ruv::test

@@ -1,0 +1,150 @@
+// All routines of level 2 with all their options, against plain sums. Those on packed and band storage have no public
+// function and are called as the library calls them.
+#include "core/blas.h"
+#include "support/plain.h"
+
+namespace ruv::test {
+
+const int sizes[][3] = {{1, 1, 1},    {3, 2, -1},    {4, 5, 2},   {7, 8, -3},   {16, 15, 1},  {17, 31, -1}, {33, 32, 1},
+                        {64, 65, -2}, {129, 130, 1}, {100, 3, 1}, {3, 270, -1}, {600, 40, 1}, {0, 3, 1},    {3, 0, 1}};
+
+template <class T>
+class level2 : public operations<T> {
+ protected:
+  // check(layout, m, n, incx, incy, alpha, beta)
+  template <class Check>
+  void every_size(Check check) {
+    operations<T>::every_size(sizes, [&](CBLAS_LAYOUT layout, int m, int n, int incx, T alpha, T beta) {
+      const int increments[] = {1, -1, 2, -3, 1};
+      check(layout, m, n, incx, increments[turn++ % std::size(increments)], alpha, beta);
+    });
+  }
+  unsigned turn = 0;
+};
+using scalar_types = testing::Types<double, cplx>;
+TYPED_TEST_SUITE(level2, scalar_types);
+
+TYPED_TEST(level2, general_multiply) {
+  using T = TypeParam;
+  for (const auto trans : transpositions)
+    this->every_size([&](CBLAS_LAYOUT layout, int m, int n, int incx, int incy, T alpha, T beta) {
+      SCOPED_TRACE(testing::Message() << "trans " << trans << ", incy " << incy);
+      const int terms = trans == CblasNoTrans ? n : m, results = m + n - terms;
+      const auto a = this->random(m, n), x = this->random(terms, 1), y = this->random(results, 1);
+      const argument<T> as(unless_zero(alpha, a), layout), xs(unless_zero(alpha, x), by_increment(terms, incx)),
+          ys(unless_zero(beta, y), by_increment(results, incy));
+      call<T>(cblas_dgemv, cblas_zgemv, layout, trans, m, n, alpha, as, as.ld, xs, incx, beta, ys, incy);
+      if (terms == 0)
+        EXPECT_TRUE(ys.kept_except(none));
+      else
+        EXPECT_TRUE(ys.is(every, beta, y, {{alpha, applied(trans, a), x}}));
+      EXPECT_TRUE(as.kept_except(none) && xs.kept_except(none));
+    });
+}
+
+TYPED_TEST(level2, hermitian_multiply) {
+  using T = TypeParam;
+  for (const auto half : halves)
+    this->every_size([&](CBLAS_LAYOUT layout, int, int n, int incx, int incy, T alpha, T beta) {
+      SCOPED_TRACE(testing::Message() << "half " << half << ", incy " << incy);
+      const auto a = mirrored(half, true, this->random(n, n)), x = this->random(n, 1), y = this->random(n, 1);
+      const argument<T> as(unless_zero(alpha, only(half, diagonal::real, a)), layout),
+          xs(unless_zero(alpha, x), by_increment(n, incx)), ys(unless_zero(beta, y), by_increment(n, incy));
+      call<T>(cblas_dsymv, cblas_zhemv, layout, half, n, alpha, as, as.ld, xs, incx, beta, ys, incy);
+      EXPECT_TRUE(ys.is(every, beta, y, {{alpha, a, x}}));
+      EXPECT_TRUE(as.kept_except(none) && xs.kept_except(none));
+    });
+}
+
+TYPED_TEST(level2, general_update) {
+  using T = TypeParam;
+  for (const auto flip : {CblasTrans, CblasConjTrans})
+    this->every_size([&](CBLAS_LAYOUT layout, int m, int n, int incx, int incy, T alpha, T) {
+      SCOPED_TRACE(testing::Message() << "flip " << flip << ", incy " << incy);
+      const auto a = this->random(m, n), x = this->random(m, 1), y = this->random(n, 1);
+      const argument<T> as(a, layout), xs(unless_zero(alpha, x), by_increment(m, incx)),
+          ys(unless_zero(alpha, y), by_increment(n, incy));
+      call<T>(cblas_dger, flip == CblasTrans ? cblas_zgeru : cblas_zgerc, layout, m, n, alpha, xs, incx, ys, incy, as,
+              as.ld);
+      EXPECT_TRUE(as.is(every, T(1), a, {{alpha, x, applied(flip, y)}}));
+      EXPECT_TRUE(xs.kept_except(none) && ys.kept_except(none));
+    });
+}
+
+// A := alpha x x' + A, also packed, and A := alpha x y' + conj(alpha) y x' + A
+TYPED_TEST(level2, hermitian_updates) {
+  using T = TypeParam;
+  enum { one, one_packed, two };
+  for (const auto kind : {one, one_packed, two})
+    for (const auto half : halves)
+      this->every_size([&](CBLAS_LAYOUT layout, int, int n, int incx, int incy, T alpha, T) {
+        if (kind == one_packed && layout == CblasRowMajor) return;
+        SCOPED_TRACE(testing::Message() << "kind " << kind << ", half " << half << ", incy " << incy);
+        if (kind != two) alpha = T(real(alpha));
+        const auto a = mirrored(half, true, this->random(n, n)), x = this->random(n, 1), y = this->random(n, 1);
+        const auto seen = only(half, diagonal::real, a);
+        const argument<T> as = kind == one_packed ? argument<T>(seen, packed(half, n)) : argument<T>(seen, layout);
+        const argument<T> xs(unless_zero(alpha, x), by_increment(n, incx)),
+            ys(unless_zero(alpha, y), by_increment(n, incy));
+        if (kind == one_packed)
+          hpr(static_cast<uplo>(half - CblasUpper), n, real(alpha), xs, incx, as);
+        else if (kind == one)
+          call<T>(cblas_dsyr, cblas_zher, layout, half, n, real(alpha), xs, incx, as, as.ld);
+        else
+          call<T>(cblas_dsyr2, cblas_zher2, layout, half, n, alpha, xs, incx, ys, incy, as, as.ld);
+
+        const auto written = [&](index i, index j) { return inside(half, i, j); };
+        const auto xh = applied(CblasConjTrans, x), yh = applied(CblasConjTrans, y);
+        if (alpha == T(0))
+          EXPECT_TRUE(as.kept_except(none));
+        else if (kind == two)
+          EXPECT_TRUE(as.is(written, T(1), a, {{alpha, x, yh}, {conjugate(alpha), y, xh}}));
+        else
+          EXPECT_TRUE(as.is(written, T(1), a, {{alpha, x, xh}}));
+        EXPECT_TRUE(xs.kept_except(none) && ys.kept_except(none));
+      });
+}
+
+// x := op(A) x, and the solution z of op(A) z = x by its residual, in all kinds of storage.
+TYPED_TEST(level2, triangular_multiply_and_solve) {
+  using T = TypeParam;
+  enum { full, packed_triangle, band_triangle };
+  for (const bool solve : {false, true})
+    for (const auto kind : {full, packed_triangle, band_triangle})
+      for (const auto half : halves)
+        for (const auto trans : transpositions)
+          for (const auto unit : {CblasNonUnit, CblasUnit})
+            this->every_size([&](CBLAS_LAYOUT layout, int k, int n, int, int incx, T, T) {
+              if (kind != full && layout == CblasRowMajor) return;
+              if (kind == band_triangle && !solve) return;
+              SCOPED_TRACE(testing::Message() << "solve " << solve << ", kind " << kind << ", half " << half
+                                              << ", trans " << trans << ", unit " << unit << ", incx " << incx);
+              const auto a = triangular(half, unit, this->random(n, n), kind == band_triangle ? k : all);
+              const auto x = this->random(n, 1);
+              const auto seen = only(half, unit == CblasUnit ? diagonal::one : diagonal::any, a);
+              const argument<T> as = kind == full              ? argument<T>(seen, layout)
+                                     : kind == packed_triangle ? argument<T>(seen, packed(half, n))
+                                                               : argument<T>(seen, band(half, k, k + 3));
+              const argument<T> xs(x, by_increment(n, incx));
+
+              const auto u = static_cast<uplo>(half - CblasUpper);
+              const auto t = static_cast<op>(trans - CblasNoTrans);
+              const auto d = static_cast<diag>(unit - CblasNonUnit);
+              const T* const stored = as;
+              if (kind == full)
+                call<T>(solve ? cblas_dtrsv : cblas_dtrmv, solve ? cblas_ztrsv : cblas_ztrmv, layout, half, trans, unit,
+                        n, as, as.ld, xs, incx);
+              else if (kind == band_triangle)
+                tbsv(u, t, d, n, k, {stored, k + 3}, xs, incx);
+              else if (solve)
+                tpsv(u, t, d, n, stored, xs, incx);
+              else
+                tpmv(u, t, d, n, stored, xs, incx);
+
+              EXPECT_TRUE(
+                  equal(solve ? x : xs.now(), every, T(0), x, {{T(1), applied(trans, a), solve ? xs.now() : x}}));
+              EXPECT_TRUE(xs.kept_except(every) && as.kept_except(none));
+            });
+}
+
+}  // namespace ruv::test

@@ -1,0 +1,145 @@
+// All routines of level 3 with all their options, against plain sums.
+#include <iostream>
+
+#include "support/plain.h"
+
+namespace ruv::test {
+
+// Around the blocks of the kernels; some long in one direction only.
+const int sizes[][3] = {{1, 1, 1},    {2, 3, 5},    {4, 4, 4},    {5, 4, 3},    {3, 5, 17},   {8, 9, 1},
+                        {16, 15, 31}, {17, 33, 16}, {33, 31, 64}, {65, 32, 33}, {129, 34, 5}, {18, 130, 66},
+                        {7, 6, 700},  {520, 1, 3},  {0, 3, 2},    {3, 0, 2},    {3, 4, 0}};
+
+template <class T>
+class level3 : public operations<T> {
+ protected:
+  // All sizes, and all again without memory for work buffers.
+  template <class Check>
+  void every_size(Check check) {
+    operations<T>::every_size(sizes, check);
+    RUV_Thread_Free_Buffers();
+    testing::internal::CaptureStdout();  // takes the reports of the library, and those of a failure
+    {
+      const memory_refused refused;
+      operations<T>::every_size(sizes, check);
+    }
+    const std::string said = testing::internal::GetCapturedStdout();
+    if (testing::Test::HasFailure()) std::cout << said;
+  }
+};
+using scalar_types = testing::Types<double, cplx>;
+TYPED_TEST_SUITE(level3, scalar_types);
+
+TYPED_TEST(level3, general_multiply) {
+  using T = TypeParam;
+  for (const auto transa : transpositions)
+    for (const auto transb : transpositions)
+      this->every_size([&](CBLAS_LAYOUT layout, int m, int n, int k, T alpha, T beta) {
+        SCOPED_TRACE(testing::Message() << "transa " << transa << ", transb " << transb);
+        const auto a = transa == CblasNoTrans ? this->random(m, k) : this->random(k, m);
+        const auto b = transb == CblasNoTrans ? this->random(k, n) : this->random(n, k);
+        const auto c = this->random(m, n);
+        const argument<T> as(unless_zero(alpha, a), layout), bs(unless_zero(alpha, b), layout),
+            cs(unless_zero(beta, c), layout);
+        call<T>(cblas_dgemm, cblas_zgemm, layout, transa, transb, m, n, k, alpha, as, as.ld, bs, bs.ld, beta, cs,
+                cs.ld);
+        EXPECT_TRUE(cs.is(every, beta, c, {{alpha, applied(transa, a), applied(transb, b)}}));
+        EXPECT_TRUE(as.kept_except(none) && bs.kept_except(none));
+      });
+}
+
+TYPED_TEST(level3, symmetric_multiply) {
+  using T = TypeParam;
+  for (const bool hermitian : this->hermitian())
+    for (const auto side : {CblasLeft, CblasRight})
+      for (const auto half : halves)
+        this->every_size([&](CBLAS_LAYOUT layout, int m, int n, int, T alpha, T beta) {
+          SCOPED_TRACE(testing::Message() << "hermitian " << hermitian << ", side " << side << ", half " << half);
+          const int order = side == CblasLeft ? m : n;
+          const auto a = mirrored(half, hermitian, this->random(order, order));
+          const auto b = this->random(m, n), c = this->random(m, n);
+          const argument<T> as(unless_zero(alpha, only(half, hermitian ? diagonal::real : diagonal::any, a)), layout),
+              bs(unless_zero(alpha, b), layout), cs(unless_zero(beta, c), layout);
+          call<T>(cblas_dsymm, hermitian ? cblas_zhemm : cblas_zsymm, layout, side, half, m, n, alpha, as, as.ld, bs,
+                  bs.ld, beta, cs, cs.ld);
+          EXPECT_TRUE(cs.is(every, beta, c, {side == CblasLeft ? product<T>{alpha, a, b} : product<T>{alpha, b, a}}));
+          EXPECT_TRUE(as.kept_except(none) && bs.kept_except(none));
+        });
+}
+
+// C := alpha op(A) op(A)' + beta C and C := alpha op(A) op(B)' + alpha' op(B) op(A)' + beta C
+TYPED_TEST(level3, rank_updates) {
+  using T = TypeParam;
+  for (const bool hermitian : this->hermitian())
+    for (const bool two : {false, true})
+      for (const auto half : halves)
+        for (const auto trans : transpositions) {
+          if (std::is_same_v<T, cplx> && trans == (hermitian ? CblasTrans : CblasConjTrans)) continue;
+          this->every_size([&](CBLAS_LAYOUT layout, int, int n, int k, T alpha, T beta) {
+            SCOPED_TRACE(testing::Message()
+                         << "hermitian " << hermitian << ", two " << two << ", half " << half << ", trans " << trans);
+            if (hermitian) beta = T(real(beta));
+            if (hermitian && !two) alpha = T(real(alpha));
+            const auto flip = hermitian ? CblasConjTrans : CblasTrans;
+            const auto a = trans == CblasNoTrans ? this->random(n, k) : this->random(k, n);
+            const auto b = trans == CblasNoTrans ? this->random(n, k) : this->random(k, n);
+            const auto left = applied(trans, a), right = applied(trans, b);
+            const auto c = mirrored(half, hermitian, this->random(n, n));
+            const argument<T> as(unless_zero(alpha, a), layout), bs(unless_zero(alpha, b), layout),
+                cs(unless_zero(beta, only(half, hermitian ? diagonal::real : diagonal::any, c)), layout);
+
+            if (two && hermitian)
+              call<T>(cblas_dsyr2k, cblas_zher2k, layout, half, trans, n, k, alpha, as, as.ld, bs, bs.ld, real(beta),
+                      cs, cs.ld);
+            else if (two)
+              call<T>(cblas_dsyr2k, cblas_zsyr2k, layout, half, trans, n, k, alpha, as, as.ld, bs, bs.ld, beta, cs,
+                      cs.ld);
+            else if (hermitian)
+              call<T>(cblas_dsyrk, cblas_zherk, layout, half, trans, n, k, real(alpha), as, as.ld, real(beta), cs,
+                      cs.ld);
+            else
+              call<T>(cblas_dsyrk, cblas_zsyrk, layout, half, trans, n, k, alpha, as, as.ld, beta, cs, cs.ld);
+
+            const auto written = [&](index i, index j) { return inside(half, i, j); };
+            if (beta == T(1) && (alpha == T(0) || k == 0))
+              EXPECT_TRUE(cs.kept_except(none));
+            else if (two)
+              EXPECT_TRUE(cs.is(written, beta, c,
+                                {{alpha, left, applied(flip, right)},
+                                 {hermitian ? conjugate(alpha) : alpha, right, applied(flip, left)}}));
+            else
+              EXPECT_TRUE(cs.is(written, beta, c, {{alpha, left, applied(flip, left)}}));
+            EXPECT_TRUE(as.kept_except(none) && bs.kept_except(none));
+          });
+        }
+}
+
+// B := alpha op(A) B, and the solution X of op(A) X = alpha B by its residual; also with A on the right.
+TYPED_TEST(level3, triangular_multiply_and_solve) {
+  using T = TypeParam;
+  for (const bool solve : {false, true})
+    for (const auto side : {CblasLeft, CblasRight})
+      for (const auto half : halves)
+        for (const auto trans : transpositions)
+          for (const auto unit : {CblasNonUnit, CblasUnit})
+            operations<T>::every_size(sizes, [&](CBLAS_LAYOUT layout, int m, int n, int, T alpha, T) {
+              SCOPED_TRACE(testing::Message() << "solve " << solve << ", side " << side << ", half " << half
+                                              << ", trans " << trans << ", unit " << unit);
+              const int order = side == CblasLeft ? m : n;
+              if (order > 300 && (unit == CblasUnit || layout == CblasRowMajor)) return;  // enough, for their price
+              const auto a = triangular(half, unit, this->random(order, order)), op_a = applied(trans, a);
+              const auto b = this->random(m, n);
+              const argument<T> as(unless_zero(alpha, only(half, unit == CblasUnit ? diagonal::one : diagonal::any, a)),
+                                   layout),
+                  bs(unless_zero(alpha, b), layout);
+              call<T>(solve ? cblas_dtrsm : cblas_dtrmm, solve ? cblas_ztrsm : cblas_ztrmm, layout, side, half, trans,
+                      unit, m, n, alpha, as, as.ld, bs, bs.ld);
+              const auto x = solve ? bs.now() : b;
+              const T factor = solve ? T(1) : alpha;
+              const auto formed = side == CblasLeft ? product<T>{factor, op_a, x} : product<T>{factor, x, op_a};
+              EXPECT_TRUE(equal(solve ? scaled(alpha, b) : bs.now(), every, T(0), b, {formed}));
+              EXPECT_TRUE(bs.kept_except(every) && as.kept_except(none));
+            });
+}
+
+}  // namespace ruv::test

@@ -1,0 +1,26 @@
+#!/bin/sh
+# An installed library ($1 is the build folder) serves programs that find it with pkg-config and with CMake.
+set -eu
+here=$(cd "$(dirname "$0")" && pwd)
+prefix=$(mktemp -d)
+trap 'rm -rf "$prefix"' EXIT
+cmake --install "$1" --prefix "$prefix/installed" >/dev/null
+cd "$prefix"
+libraries=$(dirname "$(find "$prefix/installed" -name libruvalis.so)")
+
+export PKG_CONFIG_PATH="$libraries/pkgconfig"
+# shellcheck disable=SC2046
+cc "$here/../examples/demo.c" -o with_pkgconfig $(pkg-config --cflags --libs ruvalis) -lm
+LD_LIBRARY_PATH=$libraries ./with_pkgconfig >/dev/null
+
+mkdir with_cmake
+cat >with_cmake/CMakeLists.txt <<END
+cmake_minimum_required(VERSION 3.25)
+project(user C)
+find_package(ruvalis 1 REQUIRED)
+add_executable(user $here/../examples/demo.c)
+target_link_libraries(user ruvalis::ruvalis m)
+END
+cmake -S with_cmake -B with_cmake/build -DCMAKE_PREFIX_PATH="$prefix/installed" >/dev/null
+cmake --build with_cmake/build >/dev/null
+with_cmake/build/user >/dev/null

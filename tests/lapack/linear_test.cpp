@@ -1,0 +1,369 @@
+// Linear systems: solutions, factors and inverses are judged by what is left when they are put back, in extended
+// precision.
+#include "support/plain.h"
+
+namespace ruv::test {
+
+// Calls the LAPACK function for T; everything goes by reference, and the answer is *INFO.
+inline const int* reference(const int& x) { return &x; }
+inline const char* reference(const char& x) { return &x; }
+inline int* reference(std::vector<int>& x) { return x.data(); }
+template <class T>
+T* reference(const argument<T>& x) {
+  return x;
+}
+template <class T>
+T* reference(const guarded<T>& x) {
+  return x;
+}
+template <class T, class Real, class Complex, class... Arguments>
+int lapack(Real real, Complex complex, Arguments&&... arguments) {
+  int info = 99;
+  if constexpr (std::is_same_v<T, cplx>)
+    complex(reference(arguments)..., &info);
+  else
+    real(reference(arguments)..., &info);
+  return info;
+}
+
+template <class T>
+using wides = std::vector<wide_of<T>>;
+
+template <class T>
+wides<T> times(const dense<T>& a, const wides<T>& x) {
+  wides<T> y(a.rows);
+  for (index j = 0; j < a.columns; ++j)
+    for (index i = 0; i < a.rows; ++i) y[i] += test::times(widen(a(i, j)), x[j]);
+  return y;
+}
+template <class V>
+wide largest(const V& x) {
+  wide most = 0;
+  for (const auto& e : x) most = std::isnan(std::abs(e)) ? infinity : std::max<wide>(most, std::abs(e));
+  return most;
+}
+template <class T>
+wide norm(const dense<T>& a) {
+  wide most = 0;
+  for (index i = 0; i < a.rows; ++i) {
+    wide sum = 0;
+    for (index j = 0; j < a.columns; ++j) sum += size(a(i, j));
+    most = std::max(most, sum);
+  }
+  return most;
+}
+template <class T>
+wides<T> column(const dense<T>& a, index j) {
+  wides<T> x(a.rows);
+  for (index i = 0; i < a.rows; ++i) x[i] = widen(a(i, j));
+  return x;
+}
+// a and b agree, but for so many roundings of numbers as large as `scale`.
+template <class V>
+testing::AssertionResult near(const V& a, const V& b, wide scale, index roundings) {
+  V difference = a;
+  for (std::size_t i = 0; i < a.size(); ++i) difference[i] -= b[i];
+  const wide error = largest(difference);
+  if (std::isfinite(error) && error <= roundings * scale * std::numeric_limits<double>::epsilon() + 1e-300L)
+    return testing::AssertionSuccess();
+  return testing::AssertionFailure() << "error " << error << " for numbers of " << scale;
+}
+
+template <class T>
+class linear : public testing::Test {
+  random_numbers numbers;
+
+ protected:
+  dense<T> random(index m, index n) {
+    return dense(m, n, [&](index, index) { return numbers.next<T>(); });
+  }
+  wides<T> random_vector(index n) {
+    wides<T> x(n);
+    for (auto& e : x) e = widen(numbers.next<T>());
+    return x;
+  }
+  dense<T> positive(index n) {  // well inside the positive definite ones
+    const dense<T> a = random(n, n);
+    return dense(n, n, [&](index i, index j) { return i == j ? T(n + 1.0) : i < j ? a(i, j) : conjugate(a(j, i)); });
+  }
+  testing::AssertionResult solves(const dense<T>& a, const dense<T>& x, const dense<T>& b) {
+    for (index j = 0; j < b.columns; ++j) {
+      const wide scale = norm(a) * largest(column(x, j)) + largest(column(b, j));
+      if (const auto right = near(times(a, column(x, j)), column(b, j), scale, 4 + a.rows); !right) return right;
+    }
+    return testing::AssertionSuccess();
+  }
+  // inverse a = 1, seen on a vector.
+  testing::AssertionResult inverts(const dense<T>& inverse, const dense<T>& a) {
+    const wides<T> x = random_vector(a.rows);
+    return near(times(inverse, times(a, x)), x, norm(inverse) * norm(a), 4 + a.rows);
+  }
+};
+using scalar_types = testing::Types<double, cplx>;
+TYPED_TEST_SUITE(linear, scalar_types);
+
+// On both sides of each change of panel width.
+const int orders[] = {1, 2, 8, 9, 10, 11, 17, 33, 65, 129, 257, 300, 520};
+
+TYPED_TEST(linear, general_systems_of_every_kind) {
+  using T = TypeParam;
+  for (const int n : orders)
+    for (const int nrhs : {1, 3})
+      for (const char* kind : {"random", "graded", "nearly singular", "huge", "tiny"}) {
+        if (n > 300 && kind != std::string("random")) continue;
+        SCOPED_TRACE(testing::Message() << kind << " n " << n << " nrhs " << nrhs);
+        dense<T> a = this->random(n, n);
+        for (index j = 0; j < n; ++j)
+          for (index i = 0; i < n; ++i) {
+            T& x = a(i, j);
+            if (kind == std::string("graded"))
+              x = scaled(T(std::pow(0.9, i)), dense(1, 1, [&](index, index) { return x; }))(0, 0);
+            if (kind == std::string("nearly singular") && j == n - 1) x = a(i, 0) + (i == 0 ? T(1e-13) : T(0));
+            if (kind == std::string("huge")) x = number<T>(real(x) * 1e150, 0);
+            if (kind == std::string("tiny")) x = number<T>(real(x) * 1e-290, 0);
+          }
+        const dense<T> b = this->random(n, nrhs);
+        const argument<T> as(a, CblasColMajor), bs(b, CblasColMajor);
+        std::vector<int> pivots(n);
+        ASSERT_EQ(lapack<T>(dgesv, zgesv, n, nrhs, as, as.ld, pivots, bs, bs.ld), 0);
+        EXPECT_TRUE(this->solves(a, bs.now(), b));
+        EXPECT_TRUE(as.kept_except(every) && bs.kept_except(every));
+      }
+}
+
+TYPED_TEST(linear, factors_of_any_shape) {
+  using T = TypeParam;
+  for (const auto& [m, n] : {std::pair{5, 100}, {100, 5}, {40, 270}, {300, 130}, {3, 3}, {1, 7}, {0, 4}, {4, 0}}) {
+    SCOPED_TRACE(testing::Message() << m << " by " << n);
+    const dense<T> a = this->random(m, n);
+    const argument<T> as(a, CblasColMajor);
+    const index steps = std::min(m, n);
+    std::vector<int> pivots(steps);
+    ASSERT_EQ(lapack<T>(dgetrf, zgetrf, m, n, as, as.ld, pivots), 0);
+    const dense<T> f = as.now();
+    const auto l = dense(m, steps, [&](index i, index j) { return i == j ? T(1) : i > j ? f(i, j) : T(0); });
+    const auto u = dense(steps, n, [&](index i, index j) { return i <= j ? f(i, j) : T(0); });
+    const wides<T> x = this->random_vector(n);
+    wides<T> swapped = times(a, x);
+    for (index i = 0; i < steps; ++i) {
+      ASSERT_GE(pivots[i], i + 1);
+      std::swap(swapped[i], swapped[pivots[i] - 1]);
+    }
+    EXPECT_TRUE(near(times(l, times(u, x)), swapped, norm(l) * norm(u) + 1, 4 + m));
+    EXPECT_LE(norm(l), steps + 1);
+  }
+}
+
+TYPED_TEST(linear, singular_and_indefinite_matrices) {
+  using T = TypeParam;
+  for (const int n : {5, 40, 300})
+    for (const int k : {1, 3, n - 1}) {
+      SCOPED_TRACE(testing::Message() << n << ", column " << k);
+      dense<T> a = this->random(n, n);
+      for (index i = 0; i < n; ++i) a(i, k - 1) = T(0);
+      const dense<T> b = this->random(n, 2);
+      const argument<T> as(a, CblasColMajor), bs(b, CblasColMajor);
+      std::vector<int> pivots(n);
+      EXPECT_EQ(lapack<T>(dgesv, zgesv, n, 2, as, as.ld, pivots, bs, bs.ld), k);
+      EXPECT_TRUE(bs.kept_except(none));
+
+      for (const char half : {'U', 'l'}) {
+        dense<T> p = this->positive(n);
+        p(k - 1, k - 1) = T(-1);
+        const argument<T> ps(p, CblasColMajor);
+        EXPECT_EQ(lapack<T>(dposv, zposv, half, n, 2, ps, ps.ld, bs, bs.ld), k);
+        EXPECT_TRUE(bs.kept_except(none));
+        const argument<T> packed_p(p, packed(half == 'U' ? CblasUpper : CblasLower, n));
+        EXPECT_EQ(lapack<T>(dpptrf, zpptrf, half, n, packed_p), k);
+
+        dense<T> t = p;
+        t(k - 1, k - 1) = T(-0.0);
+        const argument<T> ts(t, CblasColMajor);
+        EXPECT_EQ(lapack<T>(dtrtri, ztrtri, half, 'N', n, ts, ts.ld), k);
+        EXPECT_TRUE(ts.kept_except(none));
+      }
+    }
+}
+
+TYPED_TEST(linear, inverse_in_any_work_space) {
+  using T = TypeParam;
+  for (const int n : {1, 10, 64, 65, 200}) {
+    const dense<T> a = this->random(n, n);
+    const int best = n * 64;
+    for (const int lwork : {n, 3 * n, best}) {
+      SCOPED_TRACE(testing::Message() << n << ", work " << lwork);
+      const argument<T> as(a, CblasColMajor);
+      std::vector<int> pivots(n);
+      const guarded<T> work(lwork);
+      EXPECT_EQ(lapack<T>(dgetri, zgetri, n, as, as.ld, pivots, work, -1), 0);
+      EXPECT_EQ(work[0], T(best));
+      ASSERT_EQ(lapack<T>(dgetrf, zgetrf, n, n, as, as.ld, pivots), 0);
+      ASSERT_EQ(lapack<T>(dgetri, zgetri, n, as, as.ld, pivots, work, lwork), 0);
+      EXPECT_TRUE(this->inverts(as.now(), a));
+      EXPECT_EQ(work[0], T(n > 64 ? best : n));
+    }
+  }
+}
+
+// All that is done with one triangle of a positive definite matrix, full and packed, with work memory and without.
+TYPED_TEST(linear, positive_definite_matrices) {
+  using T = TypeParam;
+  for (const bool refused : {false, true})
+    for (const int n : {1, 9, 32, 33, 127, 128, 131, 300, 460})
+      for (const char half : {'U', 'L'}) {
+        SCOPED_TRACE(testing::Message() << half << ' ' << n << (refused ? ", no memory" : ""));
+        const CBLAS_UPLO uplo = half == 'U' ? CblasUpper : CblasLower;
+        const auto stored = [&](index i, index j) { return inside(uplo, i, j); };
+        const dense<T> a = this->positive(n),
+                       seen = only(uplo, std::is_same_v<T, cplx> ? diagonal::real : diagonal::any, a);
+        const int nrhs = n % 2 ? 1 : 60;  // many columns are solved in blocks
+        const dense<T> b = this->random(n, nrhs);
+        const argument<T> as(seen, CblasColMajor), bs(b, CblasColMajor), ap(a, packed(uplo, n)), bp(b, CblasColMajor);
+
+        testing::internal::CaptureStdout();
+        RUV_Thread_Free_Buffers();
+        {
+          const memory_refused none_left(refused ? 1 : SIZE_MAX);
+          EXPECT_EQ(lapack<T>(dposv, zposv, half, n, nrhs, as, as.ld, bs, bs.ld), 0);
+          EXPECT_EQ(lapack<T>(dpptrf, zpptrf, half, n, ap), 0);
+          EXPECT_EQ(lapack<T>(dpptrs, zpptrs, half, n, nrhs, ap, bp, bp.ld), 0);
+        }
+        testing::internal::GetCapturedStdout();
+        EXPECT_TRUE(this->solves(a, bs.now(), b)) << "full";
+        EXPECT_TRUE(this->solves(a, bp.now(), b)) << "packed";
+        EXPECT_TRUE(as.kept_except(stored));
+
+        if (refused || n > 300) continue;
+        EXPECT_EQ(lapack<T>(dpotri, zpotri, half, n, as, as.ld), 0);
+        EXPECT_EQ(lapack<T>(dpptri, zpptri, half, n, ap), 0);
+        EXPECT_TRUE(this->inverts(mirrored(uplo, true, as.now()), a)) << "full";
+        EXPECT_TRUE(this->inverts(mirrored(uplo, true, ap.now()), a)) << "packed";
+        EXPECT_TRUE(as.kept_except(stored));
+      }
+}
+
+TYPED_TEST(linear, triangles) {
+  using T = TypeParam;
+  for (const int n : {1, 10, 64, 65, 130, 300})
+    for (const char half : {'u', 'L'})
+      for (const char unit : {'N', 'U'}) {
+        SCOPED_TRACE(testing::Message() << half << ' ' << unit << ' ' << n);
+        const CBLAS_UPLO uplo = half == 'L' ? CblasLower : CblasUpper;
+        const auto a = triangular(uplo, unit == 'U' ? CblasUnit : CblasNonUnit, this->random(n, n));
+        const auto seen = only(uplo, unit == 'U' ? diagonal::one : diagonal::any, a);
+        const auto written = [&](index i, index j) { return inside(uplo, i, j) && (unit == 'N' || i != j); };
+        const auto whole = [&](const dense<T>& t) {
+          return dense(n, n, [&](index i, index j) { return written(i, j) ? t(i, j) : T(i == j ? 1 : 0); });
+        };
+        const argument<T> full(seen, CblasColMajor), ap(seen, packed(uplo, n));
+        for (const int nrhs : {2, 70})
+          for (const char trans : {'N', 'T', 'c'}) {
+            const dense<T> b = this->random(n, nrhs);
+            const argument<T> bs(b, CblasColMajor);
+            ASSERT_EQ(lapack<T>(dtptrs, ztptrs, half, trans, unit, n, nrhs, ap, bs, bs.ld), 0);
+            const auto op = trans == 'N' ? CblasNoTrans : trans == 'T' ? CblasTrans : CblasConjTrans;
+            EXPECT_TRUE(this->solves(applied(op, a), bs.now(), b)) << trans << nrhs;
+          }
+        ASSERT_EQ(lapack<T>(dtrtri, ztrtri, half, unit, n, full, full.ld), 0);
+        ASSERT_EQ(lapack<T>(dtptri, ztptri, half, unit, n, ap), 0);
+        EXPECT_TRUE(this->inverts(whole(full.now()), a)) << "full";
+        EXPECT_TRUE(this->inverts(whole(ap.now()), a)) << "packed";
+        EXPECT_TRUE(full.kept_except(written) && ap.kept_except(written));
+      }
+}
+
+TYPED_TEST(linear, band_systems) {
+  using T = TypeParam;
+  for (const auto& [n, kl, ku] : {std::array{1, 0, 0},
+                                  {10, 0, 3},
+                                  {12, 2, 1},
+                                  {100, 7, 9},
+                                  {90, 30, 66},
+                                  {200, 40, 100},
+                                  {150, 160, 70},
+                                  {260, 33, 65}})
+    for (const int nrhs : {1, 5, 40}) {
+      SCOPED_TRACE(testing::Message() << n << ", " << kl << " below and " << ku << " above, nrhs " << nrhs);
+      const dense<T> full = this->random(n, n), b = this->random(n, nrhs);
+      const auto a = dense(
+          n, n, [&, kl = kl, ku = ku](index i, index j) { return i - j <= kl && j - i <= ku ? full(i, j) : T(0); });
+      const int ldab = 2 * kl + ku + 1;
+      const argument<T> ab(a,
+                           [=, kl = kl, ku = ku](index i, index j) {
+                             return i - j <= kl && j - i <= ku ? kl + ku + i - j + j * ldab : index(-1);
+                           }),
+          bs(b, CblasColMajor);
+      std::vector<int> pivots(n);
+      ASSERT_EQ(lapack<T>(dgbsv, zgbsv, n, kl, ku, nrhs, ab, ldab, pivots, bs, bs.ld), 0);
+      EXPECT_TRUE(this->solves(a, bs.now(), b));
+    }
+}
+
+TEST(linear_real, tridiagonal_systems) {
+  random_numbers numbers;
+  for (const int n : {1, 2, 3, 10, 50})
+    for (const int nrhs : {1, 3, 7, 12})
+      for (const char trans : {'N', 't'}) {
+        SCOPED_TRACE(testing::Message() << trans << ' ' << n << ' ' << nrhs);
+        const auto any = [&](index, index) { return numbers.real(); };
+        const dense<double> dl(std::max(n - 1, 0), 1, any), d(n, 1, any), du(std::max(n - 1, 0), 1, any),
+            b(n, nrhs, any);
+        const auto a = dense(n, n, [&](index i, index j) {
+          return i == j ? d(i, 0) : i == j + 1 ? dl(j, 0) : j == i + 1 ? du(i, 0) : 0.0;
+        });
+        const argument<double> dls(dl, CblasColMajor), ds(d, CblasColMajor), dus(du, CblasColMajor),
+            bs(b, CblasColMajor);
+        const guarded<double> du2(std::max(n - 2, 0));
+        std::vector<int> pivots(n);
+        ASSERT_EQ(lapack<double>(dgttrf, dgttrf, n, dls, ds, dus, du2, pivots), 0);
+        ASSERT_EQ(lapack<double>(dgttrs, dgttrs, trans, n, nrhs, dls, ds, dus, du2, pivots, bs, bs.ld), 0);
+        const dense<double> x = bs.now(), op_a = applied(trans == 'N' ? CblasNoTrans : CblasTrans, a);
+        for (index j = 0; j < nrhs; ++j)
+          EXPECT_TRUE(near(times(op_a, column(x, j)), column(b, j), norm(op_a) * largest(column(x, j)) + 1, 8));
+      }
+}
+
+TEST(linear_real, length_of_two) {
+  const auto length = [](double x, double y) { return dlapy2(&x, &y); };
+  EXPECT_EQ(length(3, -4), 5);
+  EXPECT_EQ(length(0, 0), 0);
+  EXPECT_DOUBLE_EQ(length(1e300, 1e300), 1e300 * std::sqrt(2.0));
+  EXPECT_TRUE(std::isnan(length(nan_value, 1)) && std::isnan(length(1, nan_value)));
+}
+
+// Wrong arguments: *INFO is minus the position, the report names it, and nothing is touched.
+TEST(linear_real, wrong_arguments) {
+  double a[16] = {1}, b[4] = {1};
+  int pivots[4], info;
+  const int two = 2, minus = -1, one = 1, zero = 0, three = 3, huge = 1 << 30;
+  struct {
+    const char* name;
+    int position;
+    std::function<void()> call;
+  } const cases[] = {
+      {"DGESV ", 1, [&] { dgesv(&minus, &minus, a, &zero, pivots, b, &zero, &info); }},
+      {"DGESV ", 7, [&] { dgesv(&two, &one, a, &two, pivots, b, &one, &info); }},
+      {"ZGESV ", 4, [&] { zgesv(&two, &one, a, &one, pivots, b, &one, &info); }},
+      {"DGETRF", 4, [&] { dgetrf(&two, &one, a, &one, pivots, &info); }},
+      {"DGETRI", 6, [&] { dgetri(&two, a, &two, pivots, b, &one, &info); }},
+      {"DPOSV ", 1, [&] { dposv("X", &two, &one, a, &two, b, &two, &info); }},
+      {"ZPOTRF", 2, [&] { zpotrf("u", &minus, a, &two, &info); }},
+      {"DPPTRS", 6, [&] { dpptrs("L", &two, &one, a, b, &one, &info); }},
+      {"DTPTRS", 3, [&] { dtptrs("L", "C", "T", &two, &one, a, b, &two, &info); }},
+      {"ZTRTRI", 5, [&] { ztrtri("L", "U", &two, a, &one, &info); }},
+      {"DGBSV ", 6, [&] { dgbsv(&two, &one, &one, &one, a, &three, pivots, b, &two, &info); }},
+      {"ZGBSV ", 6, [&] { zgbsv(&two, &huge, &huge, &one, a, &three, pivots, b, &two, &info); }},
+      {"DGTTRF", 1, [&] { dgttrf(&minus, a, a, a, a, pivots, &info); }},
+      {"DGTTRS", 10, [&] { dgttrs("N", &two, &one, a, a, a, a, pivots, b, &one, &info); }},
+  };
+  for (const auto& c : cases) {
+    testing::internal::CaptureStdout();
+    c.call();
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "\nVaren RUV ERROR: Parameter " + std::to_string(c.position) +
+                                                          " was incorrect on entry to " + c.name + ".\n");
+    EXPECT_EQ(info, -c.position) << c.name;
+    EXPECT_TRUE(a[0] == 1 && a[1] == 0 && b[1] == 0);
+  }
+}
+
+}  // namespace ruv::test

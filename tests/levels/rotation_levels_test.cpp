@@ -1,0 +1,177 @@
+// What the levels share in rotations and norms, to the last bit, and which elements the fused loops take.
+#include <string>
+
+#include "support/judge.h"
+#include "support/levels.h"
+#include "support/memory.h"
+
+namespace ruv::test {
+
+// All numbers that the rotations and norms of a level return for the same random arguments; `halfway` are those of
+// zdrot, which has a form of its own at avx.
+struct results {
+  std::vector<double> numbers, halfway;
+};
+results results_of(const kernels& k) {
+  random_numbers random;
+  results r;
+  const auto keep = [](std::vector<double>& to, const auto& from) {
+    const double* first = reinterpret_cast<const double*>(from.data());
+    to.insert(to.end(), first, first + from.size() * sizeof(from[0]) / sizeof(double));
+  };
+  for (index n = 1; n < 40; ++n)
+    for (const index inc : {1, 2}) {
+      std::vector<double> x(2 * n), y(2 * n), param(5), four(4);
+      std::vector<cplx> u(2 * n), v(2 * n), w(2 * n), z(2 * n), three(3);
+      random.fill(x), random.fill(y), random.fill(u), random.fill(v), random.fill(four), random.fill(three);
+      w = u, z = v;
+      const double c = random.real(), s = random.real();
+      k.drot(n, x.data(), inc, y.data(), inc, c, s);
+      k.zrot(n, u.data(), inc, v.data(), inc, c, {s, x[0]});
+      k.zdrot(n, w.data(), inc, z.data(), inc, c, s);
+      k.drotmg(&four[0], &four[1], &four[2], four[3], param.data());
+      keep(r.numbers, param);
+      k.drotm(n, x.data(), inc, y.data(), inc, param.data());
+      k.drotg(&four[0], &four[1], &four[2], &four[3]);
+      k.zrotg(&three[0], &three[1], &param[0], &three[2]);
+      param[1] = k.dnrm2(n, x.data(), inc), param[2] = k.dznrm2(n, u.data(), inc);
+      for (const auto* a : {&x, &y, &four, &param}) keep(r.numbers, *a);
+      for (const auto* a : {&u, &v, &three}) keep(r.numbers, *a);
+      keep(r.halfway, w), keep(r.halfway, z);
+    }
+  return r;
+}
+
+TEST(rotations, levels_below_avx2_agree) {
+  const auto all = levels();
+  const results lowest = results_of(all[compat]);
+  for (const kernels& k : all) {
+    const results r = results_of(k);
+    const bool fuses = k.level == std::string("avx2"), separate = k.level == std::string("avx");
+    EXPECT_EQ(bool(same_bits(r.numbers.data(), lowest.numbers.data(), r.numbers.size())), !fuses) << k.level;
+    EXPECT_EQ(bool(same_bits(r.halfway.data(), lowest.halfway.data(), r.halfway.size())), !fuses && !separate)
+        << k.level;
+  }
+}
+
+TEST(rotations, construction_fuses_at_avx2_only) {
+  struct outcome {
+    double a, b, c, s;
+    cplx r, t;
+    double cosine, d1, d2, x1;
+  };
+  const outcome fused{2.2360679774997894,
+                      2.2360679774997894,
+                      0.447213595499958,
+                      0.894427190999916,
+                      {2.1483446221182985, 3.222516933177448},
+                      {-0.0716114874039433, 0.35805743701971654},
+                      0.9309493362512627,
+                      0.8181818181818182,
+                      1.6363636363636365,
+                      3.666666666666666};
+  const outcome separate{2.23606797749979,
+                         2.23606797749979,
+                         0.4472135954999579,
+                         0.8944271909999159,
+                         {2.148344622118299, 3.2225169331774484},
+                         {-0.07161148740394328, 0.3580574370197165},
+                         0.9309493362512626,
+                         0.8181818181818181,
+                         1.6363636363636362,
+                         3.666666666666667};
+  for (const kernels& k : levels()) {
+    outcome o{1, 2, 0, 0, {2, 3}, {}, 0, 2, 1, 1};
+    const cplx b(1, -1);
+    double param[5];
+    k.drotg(&o.a, &o.b, &o.c, &o.s);
+    k.zrotg(&o.r, &b, &o.cosine, &o.t);
+    k.drotmg(&o.d1, &o.d2, &o.x1, 3, param);
+    EXPECT_TRUE(same_bits(reinterpret_cast<double*>(&o),
+                          reinterpret_cast<const double*>(k.level == std::string("avx2") ? &fused : &separate),
+                          sizeof o / sizeof(double)))
+        << k.level;
+  }
+}
+
+// c x + s y is 2^-60 where c x is not rounded, 0 elsewhere.
+constexpr double c = 1 + 0x1p-30, s = -1, x_value = c, y_value = 1 + 0x1p-29, unrounded = 0x1p-60;
+
+// Which elements of adjacent vectors come out unrounded, y lying `shift` bytes behind a boundary of 32: f for these.
+template <class T, class Rotate>
+std::string fused_elements(Rotate rotate, index n, index shift) {
+  std::vector<T> x(n, T(x_value));
+  std::vector<char> room(n * sizeof(T) + 64);
+  char* start = room.data() + (32 - reinterpret_cast<std::uintptr_t>(room.data()) % 32) + shift;
+  T* y = reinterpret_cast<T*>(start);
+  for (index i = 0; i < n; ++i) y[i] = T(y_value);
+  rotate(n, x.data(), 1, y, 1);
+  std::string map;
+  for (const T& e : x) map += e == T(unrounded) ? 'f' : e == T(0) ? '.' : '?';
+  return map;
+}
+
+TEST(rotations, the_fused_loops_end_where_they_should) {
+  const auto all = levels();
+  if (all.size() <= avx2) GTEST_SKIP() << "this processor has no level avx2";
+  const auto line = [](index before, index fused, index after) {
+    return std::string(before, '.') + std::string(fused, 'f') + std::string(after, '.');
+  };
+  for (const kernels& k : all) {
+    const bool fuses = k.level == std::string("avx2"), extended = k.level != std::string("avx") && !fuses;
+    const auto drot = [&](auto... xy) { k.drot(xy..., c, s); };
+    const auto zdrot = [&](auto... xy) { k.zdrot(xy..., c, s); };
+    const auto zrot = [&](auto... xy) { k.zrot(xy..., c, cplx(s)); };
+    struct {
+      index n, shift, before, fused;
+    } const of_zdrot[] = {{3, 0, 0, 0},  {4, 0, 0, 0},  {5, 0, 0, 0},    {8, 0, 0, 8},
+                          {11, 0, 3, 8}, {14, 0, 2, 8}, {17, 16, 1, 16}, {200, 16, 0, 200}},
+            of_zrot[] = {{3, 0, 0, 0},     {4, 16, 0, 4},     {7, 0, 0, 4},      {162, 16, 0, 160},
+                         {163, 0, 0, 160}, {163, 16, 1, 160}, {165, 16, 1, 164}, {163, 8, 0, 0}};
+    for (const auto& t : of_zdrot)
+      EXPECT_EQ(
+          fused_elements<cplx>(zdrot, t.n, t.shift),
+          extended ? line(0, t.n, 0) : line(t.before, fuses ? t.fused : 0, t.n - t.before - (fuses ? t.fused : 0)))
+          << k.level;
+    for (const auto& t : of_zrot)
+      EXPECT_EQ(fused_elements<cplx>(zrot, t.n, t.shift),
+                line(t.before, fuses ? t.fused : 0, t.n - t.before - (fuses ? t.fused : 0)))
+          << k.level;
+    for (const index n : {1, 6, 159}) EXPECT_EQ(fused_elements<double>(drot, n, 8), std::string(n, fuses ? 'f' : '.'));
+  }
+}
+
+// Among many ones, a 2^32 in second place: each accumulator that it shares loses its ones, and the result tells how
+// many there were, in units of the last place.
+TEST(norms, have_their_own_sums) {
+  const index n = 32768;
+  std::vector<double> x(2 * n, 1.0);
+  x[1] = x[2] = 0x1p32;
+  for (const kernels& k : levels()) {
+    const bool scaled = k.level == std::string("avx2");
+    const auto lost = [&](double norm) { return (norm * 0x1p-32 - 1) * 0x1p52; };
+    const double two_infinities[] = {infinity, infinity};
+    x[2] = 1;
+    EXPECT_EQ(lost(k.dnrm2(n, x.data(), 1)), scaled ? 0 : 3) << k.level;
+    EXPECT_EQ(lost(k.dznrm2(n / 2, reinterpret_cast<cplx*>(x.data()), 1)), scaled ? 0 : 3) << k.level;
+    std::swap(x[1], x[2]);
+    EXPECT_EQ(lost(k.dnrm2(n, x.data(), 2)), scaled ? 0 : 2) << k.level;
+    std::swap(x[1], x[2]);
+    EXPECT_EQ(std::isnan(k.dnrm2(2, two_infinities, 1)), scaled) << k.level;
+    EXPECT_EQ(std::isnan(k.dznrm2(1, reinterpret_cast<const cplx*>(two_infinities), 1)), scaled) << k.level;
+  }
+}
+
+TEST(norms, scaled_ones_do_not_depend_on_the_increment) {
+  const auto all = levels();
+  if (all.size() <= avx2) GTEST_SKIP() << "this processor has no level avx2";
+  random_numbers numbers;
+  for (index n = 1; n < 50; ++n) {
+    std::vector<double> x(n), spread(2 * n, nan_value);
+    for (index i = 0; i < n; ++i) x[i] = spread[2 * i] = i % 5 == n % 3 ? 0 : numbers.real();
+    const double adjacent = all[avx2].dnrm2(n, x.data(), 1), apart = all[avx2].dnrm2(n, spread.data(), 2);
+    EXPECT_TRUE(same_bits(adjacent, apart)) << n << ": " << adjacent << " and " << apart;
+  }
+}
+
+}  // namespace ruv::test

@@ -1,0 +1,207 @@
+// Products and solves with a triangle and one vector: which levels agree to the last bit, and exact inputs that tell
+// their orders of summation apart.
+#include <string>
+
+#include "support/judge.h"
+#include "support/levels.h"
+#include "support/memory.h"
+
+namespace ruv::test {
+namespace {
+
+constexpr op none = op::none, trans = op::trans, conj_trans = op::conj_trans;
+constexpr uplo upper = uplo::upper, lower = uplo::lower;
+
+enum class routine { trmv, trsv, tpmv, tpsv, tbsv };
+constexpr index band = 20;
+
+void run(const kernels& k, routine r, uplo half, op o, diag d, index n, const double* a, double* x, index incx) {
+  switch (r) {
+    case routine::trmv:
+      return k.dtrmv(half, o, d, n, {a, n}, x, incx);
+    case routine::trsv:
+      return k.dtrsv(half, o, d, n, {a, n}, x, incx);
+    case routine::tpmv:
+      return k.dtpmv(half, o, d, n, a, x, incx);
+    case routine::tpsv:
+      return k.dtpsv(half, o, d, n, a, x, incx);
+    case routine::tbsv:
+      return k.dtbsv(half, o, d, n, band, {a, band + 1}, x, incx);
+  }
+}
+void run(const kernels& k, routine r, uplo half, op o, diag d, index n, const cplx* a, cplx* x, index incx) {
+  switch (r) {
+    case routine::trmv:
+      return k.ztrmv(half, o, d, n, {a, n}, x, incx);
+    case routine::trsv:
+      return k.ztrsv(half, o, d, n, {a, n}, x, incx);
+    case routine::tpmv:
+      return k.ztpmv(half, o, d, n, a, x, incx);
+    case routine::tpsv:
+      return k.ztpsv(half, o, d, n, a, x, incx);
+    case routine::tbsv:
+      return k.ztbsv(half, o, d, n, band, {a, band + 1}, x, incx);
+  }
+}
+
+// Levels with the same letter, from compat to avx2, must agree in every bit, the others must differ somewhere. The
+// orders are such that no block of a full triangle needs gemv.
+template <class T>
+void expect_families(routine r, const std::string& letters, std::initializer_list<uplo> halves = {upper, lower},
+                     std::initializer_list<op> ops = {none, trans, conj_trans}) {
+  const std::vector<kernels> list = levels();
+  bool differ[7][7] = {};
+  random_numbers numbers;
+  for (const index n : {1, 3, 6, 13, 23, 32})
+    for (const uplo half : halves)
+      for (const op o : ops)
+        for (const diag d : {diag::non_unit, diag::unit})
+          for (const index incx : {1, -2})
+            for (const index shift : {0, 1}) {
+              std::vector<double> memory(4 * 32 * 33 + 8);
+              numbers.fill(memory);
+              const auto aligned =
+                  reinterpret_cast<std::uintptr_t>(memory.data()) / 32 * 32 + 32 + shift * sizeof(double);
+              guarded<T> start(2 * n - 1);
+              numbers.fill(start);
+              std::vector<std::vector<T>> results;
+              for (const kernels& k : list) {
+                results.emplace_back(start.begin(), start.end());
+                run(k, r, half, o, d, n, reinterpret_cast<const T*>(aligned), results.back().data(), incx);
+              }
+              for (std::size_t i = 0; i < list.size(); ++i)
+                for (std::size_t j = 0; j < i; ++j) {
+                  const auto same = same_bits(results[i].data(), results[j].data(), 2 * n - 1);
+                  if (letters[i] == letters[j])
+                    ASSERT_TRUE(same) << list[i].level << " and " << list[j].level << ", n " << n << ", incx " << incx
+                                      << ", shift " << shift;
+                  else
+                    differ[i][j] |= !same;
+                }
+            }
+  for (std::size_t i = 0; i < list.size(); ++i)
+    for (std::size_t j = 0; j < i; ++j)
+      EXPECT_EQ(differ[i][j], letters[i] != letters[j]) << list[i].level << " and " << list[j].level;
+}
+
+TEST(triangular2, families_of_levels) {
+  for (const routine r : {routine::trmv, routine::trsv, routine::tpmv, routine::tpsv, routine::tbsv}) {
+    SCOPED_TRACE(static_cast<int>(r));
+    expect_families<double>(r, "cdddcba");
+  }
+  expect_families<cplx>(routine::trmv, "cccccba");
+  expect_families<cplx>(routine::trsv, "eecccba");
+  expect_families<cplx>(routine::tpmv, "cccccba");
+  expect_families<cplx>(routine::tpsv, "ddcccba");
+  expect_families<cplx>(routine::tbsv, "cccccca", {lower}, {none});
+}
+
+constexpr double K = 0x1p53;
+
+// Element `row` of x starts at `start` and is coupled with its neighbours on one side, all 1, in ascending order. The
+// matrix starts `shift` doubles behind a boundary of 32 bytes.
+struct order {
+  routine r;
+  uplo half;
+  op o;
+  diag d;
+  index n, row, incx, shift;
+  double start;
+  std::vector<double> couplings;
+  std::vector<double> expected;  // from compat to avx2
+};
+
+template <class T>
+void expect_order(const order& c) {
+  const bool packed = c.r == routine::tpmv || c.r == routine::tpsv, couples_before = (c.half == upper) != (c.o == none);
+  const std::vector<kernels> list = levels();
+  for (std::size_t l = 0; l < list.size(); ++l) {
+    alignas(32) double memory[2 * 10 * 10 + 4] = {};
+    T* const a = reinterpret_cast<T*>(memory + c.shift);
+    const auto at = [&](index i, index j) -> T& {
+      if (!packed) return a[i + j * c.n];
+      return a[c.half == upper ? j * (j + 1) / 2 + i : j * (2 * c.n - j - 1) / 2 + i];
+    };
+    for (index i = 0; i < c.n; ++i) at(i, i) = T(1);
+    for (std::size_t m = 0; m < c.couplings.size(); ++m) {
+      const index other = couples_before ? c.row - c.couplings.size() + m : c.row + 1 + m;
+      (c.o == none ? at(c.row, other) : at(other, c.row)) = T(c.couplings[m]);
+    }
+    std::vector<T> x(c.n * c.incx, T(1));
+    x[c.row * c.incx] = T(c.start);
+    run(list[l], c.r, c.half, c.o, c.d, c.n, a, x.data(), c.incx);
+    EXPECT_EQ(x[c.row * c.incx], T(c.expected[l]))
+        << list[l].level << ", row " << c.row << " of " << c.n << ", incx " << c.incx;
+  }
+}
+
+TEST(triangular2, orders_of_real_sums) {
+  constexpr auto unit = diag::unit;
+  const order cases[] = {
+      // A group of columns is added term by term, or summed first in packed storage.
+      {routine::trmv, upper, none, unit, 8, 0, 1, 0, 1, {0, 0, 0, K, -K, 0, 0}, {0, 0, 0, 0, 0, 0, 0}},
+      {routine::tpmv, upper, none, unit, 8, 0, 1, 0, 1, {0, 0, 0, K, -K, 0, 0}, {1, 1, 1, 1, 1, 1, 1}},
+      // Lanes, and how many terms precede them.
+      {routine::trmv, upper, trans, unit, 8, 7, 1, 0, 0, {1, K, 1, -K, 0, 0, 0}, {2, 2, 2, 2, 2, 2, 2}},
+      {routine::trmv, upper, trans, unit, 8, 7, 1, 1, 0, {1, K, 1, -K, 0, 0, 0}, {2, 0, 0, 0, 2, 2, 2}},
+      {routine::trmv, upper, trans, unit, 8, 7, 2, 0, 0, {1, K, 1, -K, 0, 0, 0}, {0, 0, 0, 0, 0, 0, 0}},
+  };
+  for (const order& c : cases) expect_order<double>(c);
+}
+
+TEST(triangular2, orders_of_complex_sums) {
+  constexpr auto unit = diag::unit, read = diag::non_unit;
+  const std::vector<double> v = {1, K, 1, -K, 1, 3, K, -K};
+  const order cases[] = {
+      {routine::trmv, lower, trans, read, 9, 0, 1, 0, 0, {0, 0, 0, 1, K, 1, -K, 1}, {1, 1, 1, 1, 1, 2, 3}},
+      {routine::trmv, lower, trans, read, 9, 0, 1, 1, 0, {0, 0, 0, 1, K, 1, -K, 1}, {1, 1, 1, 1, 1, 1, 3}},
+      {routine::trmv, lower, trans, read, 9, 0, 1, 2, 0, {0, 0, 0, 1, K, 1, -K, 1}, {1, 1, 1, 1, 1, 3, 3}},
+      {routine::trmv, lower, none, unit, 4, 3, 1, 0, 1, {-K, 1, K}, {1, 1, 1, 1, 1, 0, 0}},
+      {routine::trmv, lower, none, unit, 4, 3, 2, 0, 1, {-K, 1, K}, {1, 1, 1, 1, 1, 1, 1}},
+      {routine::tpmv, lower, none, read, 4, 3, 1, 0, 1, {-K, K, 1}, {0, 0, 0, 0, 0, 2, 2}},
+      {routine::tpmv, lower, none, unit, 4, 3, 1, 0, 1, {-K, K, 1}, {1, 1, 1, 1, 1, 2, 2}},
+
+      {routine::trsv, upper, trans, unit, 9, 8, 1, 0, 0, v, {-8, -8, -4, -4, -4, -6, -6}},
+      {routine::trsv, upper, trans, unit, 9, 8, 2, 0, 0, v, {-5, -5, -4, -4, -4, -6, -6}},
+      {routine::trsv, lower, trans, unit, 9, 0, 1, 0, 0, v, {-8, -8, -6, -6, -6, -5, -5}},
+      {routine::trsv, lower, trans, unit, 9, 0, 2, 0, 0, v, {-4, -4, -6, -6, -6, -5, -5}},
+      {routine::trsv, lower, conj_trans, unit, 9, 0, 1, 0, 0, v, {-4, -4, -6, -6, -6, -5, -5}},
+      {routine::trsv, lower, conj_trans, unit, 9, 0, 2, 0, 0, v, {-6, -6, -6, -6, -6, -5, -5}},
+      {routine::trsv, lower, trans, unit, 7, 4, 1, 0, 1, {K, -K}, {0, 0, 1, 1, 1, 1, 1}},
+      {routine::trsv, lower, none, unit, 4, 3, 1, 0, 0, {K, 1, -K}, {-1, -1, -1, -1, -1, 0, 0}},
+      {routine::trsv, lower, none, unit, 4, 3, 2, 0, 0, {K, 1, -K}, {0, 0, 0, 0, 0, 0, 0}},
+      {routine::trsv, lower, none, read, 4, 3, 2, 0, 0, {K, 1, -K}, {-1, -1, -1, -1, -1, -1, -1}},
+      {routine::trsv, upper, none, read, 4, 0, 2, 0, 0, {-K, 1, K}, {-1, -1, -1, -1, -1, -1, -1}},
+
+      {routine::tpsv, upper, trans, unit, 10, 9, 1, 0, 0, {-K, 1, 0, K, 0, 1, 1, 0, 0}, {-4, -4, -3, -3, -3, -2, -2}},
+      {routine::tpsv, lower, trans, unit, 10, 0, 1, 0, 0, {0, 0, 1, 1, 0, K, 0, 1, -K}, {-4, -4, -3, -3, -3, -1, -1}},
+      {routine::tpsv, upper, trans, unit, 5, 4, 1, 0, 0, {K, 1, 1, -K}, {-2, -2, 0, 0, 0, 0, 0}},
+      {routine::tpsv, lower, trans, unit, 5, 0, 1, 0, 0, {-K, 1, 1, K}, {-1, -1, 0, 0, 0, 0, 0}},
+      {routine::tpsv, upper, none, unit, 5, 0, 1, 0, 0, {0, 1, K, -K}, {-1, -1, 0, 0, 0, 0, 0}},
+      {routine::tpsv, lower, none, unit, 4, 3, 1, 0, 0, {1, K, -K}, {0, 0, -1, -1, -1, -1, -1}},
+  };
+  for (const order& c : cases) expect_order<cplx>(c);
+}
+
+// Products are fused at avx2 only, and the factor that leads them changes from place to place.
+TEST(triangular2, quotients_and_fused_products) {
+  const double e = 0x1p-30;
+  for (const kernels& k : levels()) {
+    const cplx a[] = {cplx(1), cplx(0), {1 + e, 1}, cplx(1)};
+    cplx x[] = {{1 + e, 1 + 2 * e}, cplx(0)};
+    k.ztrsv(upper, trans, diag::unit, 2, {a, 2}, x, 1);
+    EXPECT_EQ(x[1].re, k.level == std::string("avx2") ? -e * e : 0) << k.level;
+
+    const cplx huge(1e200, 1e200), tiny(1e-200);
+    for (const index incx : {1, 2}) {
+      cplx y(1e200), z(1e-200);
+      k.ztpsv(upper, conj_trans, diag::non_unit, 1, &huge, &y, incx);
+      k.ztpsv(lower, trans, diag::non_unit, 1, &tiny, &z, incx);
+      EXPECT_EQ(y, cplx(0.5, 0.5)) << k.level;
+      EXPECT_EQ(z, cplx(1)) << k.level;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace ruv::test

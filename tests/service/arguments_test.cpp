@@ -1,0 +1,282 @@
+// What the functions of levels 2 and 3 say about wrong arguments, and in which order.
+#include "interface/entries.h"
+#include "support/plain.h"
+
+namespace ruv::test {
+
+// The arguments of a call. Each is wrong, by as little as possible, until it is mended.
+class arguments {
+  bool good[15] = {};
+
+ public:
+  void mend(int position) { good[position] = true; }
+  int size(int position, int n) const { return good[position] ? n : -1; }
+  int least(int position, int n) const { return good[position] ? n : n - 1; }
+  template <class Option>
+  Option option(int position, Option value) const {
+    return good[position] ? value : Option(0);
+  }
+};
+
+template <class Call>
+std::string printed(Call call) {
+  testing::internal::CaptureStdout();
+  call();
+  return testing::internal::GetCapturedStdout();
+}
+
+template <class T>
+class wrong_arguments : public testing::Test {
+ protected:
+  static constexpr bool complex = std::is_same_v<T, cplx>;
+  T a[16], b[16], c[16];
+  const T one = T(1);
+  static std::string name(const char* real_name, const char* complex_name) {
+    return complex ? complex_name : real_name;
+  }
+
+  // The call, with everything wrong, reports the first position; with that one mended the second, and so on.
+  template <class Call>
+  void expect_reports(const std::string& name, std::initializer_list<int> order, Call call) {
+    std::fill_n(a, 16, one), std::fill_n(b, 16, one), std::fill_n(c, 16, one);
+    arguments given;
+    for (const int position : order) {
+      EXPECT_EQ(printed([&] { call(given); }), "\nVaren RUV ERROR: Parameter " + std::to_string(position) +
+                                                   " was incorrect on entry to " + name + ".\n");
+      for (const T* array : {a, b, c}) EXPECT_EQ(std::count(array, array + 16, one), 16) << name << ' ' << position;
+      given.mend(position);
+    }
+    EXPECT_EQ(printed([&] { call(given); }), "");
+  }
+};
+using scalar_types = testing::Types<double, cplx>;
+TYPED_TEST_SUITE(wrong_arguments, scalar_types);
+
+constexpr int m = 2, n = 3, k = 4;
+
+TYPED_TEST(wrong_arguments, level2) {
+  using T = TypeParam;
+  auto &a = this->a, &x = this->b, &y = this->c;
+  const T one = this->one;
+  for (const auto layout : {CblasColMajor, CblasRowMajor}) {
+    const bool by_rows = layout == CblasRowMajor;
+    const auto gemv = [&](const arguments& v) {
+      call<T>(cblas_dgemv, cblas_zgemv, v.option(1, layout), v.option(2, CblasTrans), v.size(3, m), v.size(4, n), one,
+              a, v.least(7, by_rows ? n : m), x, v.least(9, 1), one, y, v.least(12, 1));
+    };
+    if (by_rows && this->complex)
+      this->expect_reports("cblas_zgemv", {1, 3, 4, 7, 9, 12, 2}, gemv);
+    else
+      this->expect_reports(this->name("cblas_dgemv", "cblas_zgemv"), {1, 2, 3, 4, 7, 9, 12}, gemv);
+
+    for (const bool conjugate : {false, true})
+      this->expect_reports(this->name("cblas_dger", conjugate ? "cblas_zgerc" : "cblas_zgeru"), {1, 2, 3, 10, 6, 8},
+                           [&](const arguments& v) {
+                             call<T>(cblas_dger, conjugate ? cblas_zgerc : cblas_zgeru, v.option(1, layout),
+                                     v.size(2, m), v.size(3, n), one, x, v.least(6, 1), y, v.least(8, 1), a,
+                                     v.least(10, by_rows ? n : m));
+                           });
+    this->expect_reports(this->name("cblas_dsymv", "cblas_zhemv"), {1, 2, 3, 6, 8, 11}, [&](const arguments& v) {
+      call<T>(cblas_dsymv, cblas_zhemv, v.option(1, layout), v.option(2, CblasUpper), v.size(3, n), one, a,
+              v.least(6, n), x, v.least(8, 1), one, y, v.least(11, 1));
+    });
+    this->expect_reports(this->name("cblas_dsyr", "cblas_zher"), {1, 2, 3, 8, 6}, [&](const arguments& v) {
+      call<T>(cblas_dsyr, cblas_zher, v.option(1, layout), v.option(2, CblasUpper), v.size(3, n), 1.0, x, v.least(6, 1),
+              a, v.least(8, n));
+    });
+    this->expect_reports(this->name("cblas_dsyr2", "cblas_zher2"), {1, 2, 3, 10, 6, 8}, [&](const arguments& v) {
+      call<T>(cblas_dsyr2, cblas_zher2, v.option(1, layout), v.option(2, CblasLower), v.size(3, n), one, x,
+              v.least(6, 1), y, v.least(8, 1), a, v.least(10, n));
+    });
+    for (const bool solve : {false, true})
+      this->expect_reports(solve ? this->name("cblas_dtrsv", "cblas_ztrsv") : this->name("cblas_dtrmv", "cblas_ztrmv"),
+                           {1, 2, 3, 4, 5, 7, 9}, [&](const arguments& v) {
+                             call<T>(solve ? cblas_dtrsv : cblas_dtrmv, solve ? cblas_ztrsv : cblas_ztrmv,
+                                     v.option(1, layout), v.option(2, CblasUpper), v.option(3, CblasConjTrans),
+                                     v.option(4, CblasUnit), v.size(5, n), a, v.least(7, n), x, v.least(9, 1));
+                           });
+  }
+}
+
+TYPED_TEST(wrong_arguments, level3) {
+  using T = TypeParam;
+  auto &a = this->a, &b = this->b, &c = this->c;
+  const T one = this->one;
+  for (const auto layout : {CblasColMajor, CblasRowMajor})
+    for (const bool first : {true, false}) {  // not transposed, on the left
+      const auto least = [&](int rows, int columns) { return layout == CblasColMajor ? rows : columns; };
+      const auto trans = first ? CblasNoTrans : CblasTrans, hermitian_trans = first ? CblasNoTrans : CblasConjTrans;
+      const auto side = first ? CblasLeft : CblasRight;
+      const int order = first ? m : n, lda = first ? least(n, k) : least(k, n);
+      this->expect_reports(
+          this->name("cblas_dgemm", "cblas_zgemm"), {2, 3, 4, 5, 6, 1, 9, 11, 14}, [&](const arguments& v) {
+            call<T>(cblas_dgemm, cblas_zgemm, v.option(1, layout), v.option(2, trans), v.option(3, trans), v.size(4, m),
+                    v.size(5, n), v.size(6, k), one, a, v.least(9, first ? least(m, k) : least(k, m)), b,
+                    v.least(11, first ? least(k, n) : least(n, k)), one, c, v.least(14, least(m, n)));
+          });
+      for (const bool hermitian : {false, true}) {
+        this->expect_reports(this->name("cblas_dsymm", hermitian ? "cblas_zhemm" : "cblas_zsymm"),
+                             {2, 3, 4, 5, 1, 8, 10, 13}, [&](const arguments& v) {
+                               call<T>(cblas_dsymm, hermitian ? cblas_zhemm : cblas_zsymm, v.option(1, layout),
+                                       v.option(2, side), v.option(3, CblasUpper), v.size(4, m), v.size(5, n), one, a,
+                                       v.least(8, order), b, v.least(10, least(m, n)), one, c,
+                                       v.least(13, least(m, n)));
+                             });
+      }
+      this->expect_reports(this->name("cblas_dsyrk", "cblas_zsyrk"), {2, 3, 4, 5, 1, 8, 11}, [&](const arguments& v) {
+        call<T>(cblas_dsyrk, cblas_zsyrk, v.option(1, layout), v.option(2, CblasUpper), v.option(3, trans),
+                v.size(4, n), v.size(5, k), one, a, v.least(8, lda), one, c, v.least(11, n));
+      });
+      this->expect_reports(this->name("cblas_dsyrk", "cblas_zherk"), {2, 3, 4, 5, 1, 8, 11}, [&](const arguments& v) {
+        call<T>(cblas_dsyrk, cblas_zherk, v.option(1, layout), v.option(2, CblasUpper), v.option(3, hermitian_trans),
+                v.size(4, n), v.size(5, k), 1.0, a, v.least(8, lda), 1.0, c, v.least(11, n));
+      });
+      this->expect_reports(
+          this->name("cblas_dsyr2k", "cblas_zsyr2k"), {2, 3, 4, 5, 1, 8, 10, 13}, [&](const arguments& v) {
+            call<T>(cblas_dsyr2k, cblas_zsyr2k, v.option(1, layout), v.option(2, CblasUpper), v.option(3, trans),
+                    v.size(4, n), v.size(5, k), one, a, v.least(8, lda), b, v.least(10, lda), one, c, v.least(13, n));
+          });
+      this->expect_reports(this->name("cblas_dsyr2k", "cblas_zher2k"), {2, 3, 4, 5, 1, 8, 10, 13},
+                           [&](const arguments& v) {
+                             call<T>(cblas_dsyr2k, cblas_zher2k, v.option(1, layout), v.option(2, CblasUpper),
+                                     v.option(3, hermitian_trans), v.size(4, n), v.size(5, k), one, a, v.least(8, lda),
+                                     b, v.least(10, lda), 1.0, c, v.least(13, n));
+                           });
+      for (const bool solve : {false, true})
+        this->expect_reports(
+            solve ? this->name("cblas_dtrsm", "cblas_ztrsm") : this->name("cblas_dtrmm", "cblas_ztrmm"),
+            {2, 3, 4, 5, 6, 7, 1, 10, 12}, [&](const arguments& v) {
+              call<T>(solve ? cblas_dtrsm : cblas_dtrmm, solve ? cblas_ztrsm : cblas_ztrmm, v.option(1, layout),
+                      v.option(2, side), v.option(3, CblasUpper), v.option(4, CblasTrans), v.option(5, CblasUnit),
+                      v.size(6, m), v.size(7, n), one, a, v.least(10, order), b, v.least(12, least(m, n)));
+            });
+    }
+}
+
+// The Fortran-style entries report by position.
+TYPED_TEST(wrong_arguments, entries) {
+  using T = TypeParam;
+  auto &a = this->a, &b = this->b, &c = this->c;
+  const T one = this->one;
+  const auto pick = [](const auto& real_entry, const auto& complex_entry) -> const auto& {
+    if constexpr (std::is_same_v<T, cplx>)
+      return complex_entry;
+    else
+      return real_entry;
+  };
+  this->expect_reports(this->name("DGEMV ", "ZGEMV "), {1, 2, 3, 6, 8, 11}, [&](const arguments& v) {
+    pick(entry::dgemv, entry::zgemv)(v.option(1, 't'), v.size(2, m), v.size(3, n), one, a, v.least(6, m), b,
+                                     v.least(8, 1), one, c, v.least(11, 1));
+  });
+  this->expect_reports(this->name("DGER  ", "ZGERU "), {1, 2, 5, 7, 9}, [&](const arguments& v) {
+    pick(entry::dger, entry::zgeru)(v.size(1, m), v.size(2, n), one, b, v.least(5, 1), c, v.least(7, 1), a,
+                                    v.least(9, m));
+  });
+  this->expect_reports(this->name("DSYMV ", "ZHEMV "), {1, 2, 5, 7, 10}, [&](const arguments& v) {
+    pick(entry::dsymv, entry::zhemv)(v.option(1, 'L'), v.size(2, n), one, a, v.least(5, n), b, v.least(7, 1), one, c,
+                                     v.least(10, 1));
+  });
+  this->expect_reports(this->name("DSYR  ", "ZHER  "), {1, 2, 5, 7}, [&](const arguments& v) {
+    pick(entry::dsyr, entry::zher)(v.option(1, 'u'), v.size(2, n), 1, b, v.least(5, 1), a, v.least(7, n));
+  });
+  this->expect_reports(this->name("DSYR2 ", "ZHER2 "), {1, 2, 5, 7, 9}, [&](const arguments& v) {
+    pick(entry::dsyr2, entry::zher2)(v.option(1, 'U'), v.size(2, n), one, b, v.least(5, 1), c, v.least(7, 1), a,
+                                     v.least(9, n));
+  });
+  this->expect_reports(this->name("DTRSV ", "ZTRSV "), {1, 2, 3, 4, 6, 8}, [&](const arguments& v) {
+    pick(entry::dtrsv, entry::ztrsv)(v.option(1, 'U'), v.option(2, 'C'), v.option(3, 'n'), v.size(4, n), a,
+                                     v.least(6, n), b, v.least(8, 1));
+  });
+  this->expect_reports(this->name("DGEMM ", "ZGEMM "), {1, 2, 3, 4, 5, 8, 10, 13}, [&](const arguments& v) {
+    pick(entry::dgemm, entry::zgemm)(v.option(1, 't'), v.option(2, 'N'), v.size(3, m), v.size(4, n), v.size(5, k), one,
+                                     a, v.least(8, k), b, v.least(10, k), one, c, v.least(13, m));
+  });
+  this->expect_reports(this->name("DSYMM ", "ZSYMM "), {1, 2, 3, 4, 7, 9, 12}, [&](const arguments& v) {
+    pick(entry::dsymm, entry::zsymm)(v.option(1, 'r'), v.option(2, 'U'), v.size(3, m), v.size(4, n), one, a,
+                                     v.least(7, n), b, v.least(9, m), one, c, v.least(12, m));
+  });
+  this->expect_reports(this->name("DSYRK ", "ZSYRK "), {1, 2, 3, 4, 7, 10}, [&](const arguments& v) {
+    pick(entry::dsyrk, entry::zsyrk)(v.option(1, 'L'), v.option(2, 'T'), v.size(3, n), v.size(4, k), one, a,
+                                     v.least(7, k), one, c, v.least(10, n));
+  });
+  this->expect_reports(this->name("DSYR2K", "ZHER2K"), {1, 2, 3, 4, 7, 9, 12}, [&](const arguments& v) {
+    pick(entry::dsyr2k, entry::zher2k)(v.option(1, 'L'), v.option(2, 'C'), v.size(3, n), v.size(4, k), one, a,
+                                       v.least(7, k), b, v.least(9, k), 1, c, v.least(12, n));
+  });
+  this->expect_reports(this->name("DTRMM ", "ZTRMM "), {1, 2, 3, 4, 5, 6, 9, 11}, [&](const arguments& v) {
+    pick(entry::dtrmm, entry::ztrmm)(v.option(1, 'L'), v.option(2, 'U'), v.option(3, 'N'), v.option(4, 'U'),
+                                     v.size(5, m), v.size(6, n), one, a, v.least(9, m), b, v.least(11, m));
+  });
+}
+
+// The complex calls that need a conjugated vector, on arrays of 4 by 4 elements.
+class refusals : public testing::Test {
+ protected:
+  const cplx one = cplx(1);
+  cplx a[16] = {}, x[4] = {}, y[4] = {};
+
+  static std::string wrong(int position, const std::string& name) {
+    return "\nVaren RUV ERROR: Parameter " + std::to_string(position) + " was incorrect on entry to " + name + ".\n";
+  }
+  static std::string no_room(const std::string& name) {
+    return "\nVaren RUV INTERNAL ERROR: Insufficient workspace available in function " + name + ".\n";
+  }
+  void zgemv(CBLAS_LAYOUT layout, int trans, int m) {
+    cblas_zgemv(layout, static_cast<CBLAS_TRANSPOSE>(trans), m, 4, &one, a, 4, x, 1, &one, y, 1);
+  }
+  void zher(int half, int lda) { cblas_zher(CblasRowMajor, static_cast<CBLAS_UPLO>(half), 4, 1, x, 1, a, lda); }
+  void zher2(int half, int lda) {
+    cblas_zher2(CblasRowMajor, static_cast<CBLAS_UPLO>(half), 4, &one, x, 1, y, 1, a, lda);
+  }
+};
+
+TEST_F(refusals, transpositions) {
+  EXPECT_EQ(printed([&] { zgemv(CblasColMajor, 0, 0); }), wrong(2, "cblas_zgemv"));
+  EXPECT_EQ(printed([&] { zgemv(CblasRowMajor, 0, 0); }), "");  // nothing to do: not looked at
+  const auto layout = CblasColMajor;
+  const auto half = CblasUpper;
+  EXPECT_EQ(printed([&] { cblas_zsyrk(layout, half, CblasConjTrans, 4, 4, &one, a, 4, &one, a, 4); }),
+            wrong(3, "cblas_zsyrk"));
+  EXPECT_EQ(printed([&] { cblas_zherk(layout, half, CblasTrans, 4, 4, 1, a, 4, 1, a, 4); }), wrong(3, "cblas_zherk"));
+  EXPECT_EQ(printed([&] { cblas_zsyr2k(layout, half, CblasConjTrans, 4, 4, &one, a, 4, a, 4, &one, a, 4); }),
+            wrong(3, "cblas_zsyr2k"));
+  EXPECT_EQ(printed([&] { cblas_zher2k(layout, half, CblasTrans, 4, 4, &one, a, 4, a, 4, 1, a, 4); }),
+            wrong(3, "cblas_zher2k"));
+}
+
+// The room for the copy is asked for before most arguments are looked at.
+TEST_F(refusals, memory) {
+  std::fill_n(x, 4, one), std::fill_n(y, 4, cplx(1, 2));
+  const auto without_memory = [&](auto call) {
+    RUV_Thread_Free_Buffers();
+    return printed([&] {
+      const memory_refused refused;
+      call();
+    });
+  };
+  EXPECT_EQ(without_memory([&] { zgemv(CblasRowMajor, CblasConjTrans, 4); }), no_room("cblas_zgemv"));
+  EXPECT_EQ(without_memory([&] { cblas_zgerc(CblasRowMajor, -1, 4, &one, x, 1, y, 1, a, 4); }), no_room("cblas_zgerc"));
+  EXPECT_EQ(
+      without_memory([&] { cblas_zhemv(CblasRowMajor, static_cast<CBLAS_UPLO>(0), 4, &one, a, 1, x, 1, &one, y, 1); }),
+      no_room("cblas_zhemv"));
+  EXPECT_EQ(without_memory([&] { zher(CblasUpper, 1); }), no_room("cblas_zher"));
+  EXPECT_EQ(without_memory([&] { zher(0, 4); }), wrong(2, "cblas_zher"));
+  EXPECT_EQ(without_memory([&] { zher2(CblasUpper, 1); }), no_room("cblas_zher2"));
+  EXPECT_EQ(without_memory([&] { zher2(0, 4); }), wrong(2, "cblas_zher2"));
+
+  // One buffer waits from an earlier call, the second is refused: the first is given back and serves the next call.
+  zher(CblasUpper, 4);
+  const std::vector<cplx> before(a, a + 16);
+  const memory_refused refused;
+  EXPECT_EQ(printed([&] { zher2(CblasUpper, 4); }), no_room("cblas_zher2"));
+  EXPECT_TRUE(same_bits(a, before.data(), 16));
+  EXPECT_EQ(printed([&] { zher(CblasUpper, 4); }), "");
+  for (const cplx element : y) EXPECT_EQ(element, cplx(1, 2));
+}
+
+TEST(letters, differ_in_more_than_case) {
+  EXPECT_TRUE(lsame("n", "N") && lsame("T", "t") && lsame("No transpose", "N") && lsame("1", "1"));
+  EXPECT_FALSE(lsame("N", "T") || lsame("{", "[") || lsame("@", "`") || lsame("", "N"));
+}
+
+}  // namespace ruv::test

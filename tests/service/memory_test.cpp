@@ -1,0 +1,99 @@
+#include "support/memory.h"
+
+#include <cstring>
+#include <set>
+#include <thread>
+
+#include "core/workspace.h"
+#include "ruvalis.h"
+#include "support/judge.h"
+
+namespace ruv::test {
+
+constexpr std::size_t largest_pooled = 41943040;
+
+TEST(memory, buffers_are_aligned_and_whole) {
+  struct {
+    int asked, got;
+  } const cases[] = {{0, 64}, {-64, 64}, {4, 64}, {64, 64}, {100, 64}, {128, 128}, {4096, 4096}, {1 << 20, 1 << 20}};
+  for (const auto& t : cases)
+    for (const std::size_t size : {1, 1000, 70000}) {
+      void* const buffers[] = {svc_alloc(size, t.asked), RUV_malloc(size, t.asked), svc_calloc(size, 1, t.asked)};
+      for (void* b : buffers) {
+        ASSERT_TRUE(b);
+        EXPECT_EQ(reinterpret_cast<std::uintptr_t>(b) % t.got, 0u) << t.asked;
+      }
+      EXPECT_EQ(std::count(static_cast<char*>(buffers[2]), static_cast<char*>(buffers[2]) + size, 0),
+                std::ptrdiff_t(size));
+      for (void* b : buffers) std::memset(b, 1, size);
+      svc_release(buffers[0]), RUV_free(buffers[1]), RUV_free(buffers[2]);
+    }
+  RUV_free(nullptr), svc_release(nullptr);
+}
+
+TEST(memory, absurd_sizes_give_null) {
+  for (const std::size_t size : {std::size_t(0), SIZE_MAX, SIZE_MAX - 100, SIZE_MAX / 2}) {
+    EXPECT_FALSE(svc_alloc(size, 128)) << size;
+    EXPECT_FALSE(RUV_malloc(size, 4096)) << size;
+    EXPECT_FALSE(svc_calloc(size, 1, 64)) << size;
+  }
+  EXPECT_FALSE(svc_calloc(SIZE_MAX / 8 + 2, 8, 64));
+  for (const index n : {index(-1), index(0), PTRDIFF_MAX, PTRDIFF_MAX / 16 + 2}) EXPECT_FALSE(workspace<cplx>(n)) << n;
+}
+
+// Whether a buffer can be had without the heap.
+bool pooled(std::size_t size, int alignment = 64) {
+  const memory_refused refused;
+  void* buffer = svc_alloc(size, alignment);
+  svc_release(buffer);
+  return buffer;
+}
+
+TEST(memory, released_buffers_are_used_again) {
+  RUV_Free_Buffers();
+  EXPECT_FALSE(pooled(1));
+  void* const first = svc_alloc(1000, 64);
+  svc_release(first);
+  EXPECT_TRUE(pooled(1000));
+  EXPECT_TRUE(pooled(10));
+  EXPECT_FALSE(pooled(2000));
+
+  void* const kept = svc_alloc(3000, 64);
+  std::memset(kept, 7, 3000);
+  svc_release(svc_alloc(5000, 64));
+  const auto free_buffers = {RUV_Free_Buffers, RUV_Thread_Free_Buffers};
+  for (const auto free_idle : free_buffers) {
+    svc_release(svc_alloc(5000, 64));
+    EXPECT_TRUE(pooled(5000));
+    free_idle();
+    EXPECT_FALSE(pooled(1));
+  }
+  EXPECT_EQ(std::count(static_cast<char*>(kept), static_cast<char*>(kept) + 3000, 7), 3000);
+  svc_release(kept);
+  EXPECT_TRUE(pooled(3000));
+
+  for (const auto& [size, stays] : {std::pair{largest_pooled, true}, {largest_pooled + 1, false}}) {
+    RUV_Free_Buffers();
+    svc_release(svc_alloc(size, 64));
+    EXPECT_EQ(pooled(size), stays) << size;
+  }
+}
+
+TEST(memory, a_thread_keeps_five_buffers) {
+  RUV_Free_Buffers();
+  std::set<void*> buffers;
+  for (int i = 0; i < 6; ++i) buffers.insert(svc_alloc(1000, 64));
+  EXPECT_EQ(buffers.size(), 6u);
+  // On another thread, whose own pool stays empty.
+  std::thread([&] {
+    for (void* b : buffers) svc_release(b);
+    EXPECT_FALSE(pooled(1000));
+  }).join();
+  const memory_refused refused;
+  std::vector<void*> again;
+  while (void* b = svc_alloc(1000, 64)) again.push_back(b);
+  EXPECT_EQ(again.size(), 5u);
+  for (void* b : again) EXPECT_TRUE(buffers.count(b)), svc_release(b);
+}
+
+}  // namespace ruv::test

@@ -1,0 +1,167 @@
+// What the settings and the processor decide together. This program brings its own processor: the functions below
+// answer in place of those that ask the real one.
+#include <sched.h>
+
+#include "core/all_levels.h"
+#include "core/blas.h"
+#include "service/service.h"
+#include "support/judge.h"
+#include "support/memory.h"
+#include "support/process.h"
+
+namespace ruv {
+
+struct processor {
+  int level;
+  bool accepted_vendor, sse41;
+} present;
+
+bool svc_cpu_vendor_check() { return present.accepted_vendor; }
+bool svc_has_sse41() { return present.sse41; }
+int svc_instruction_level() { return present.level; }
+void svc_cpuid(unsigned leaf, unsigned subleaf, unsigned r[4]) {
+  // Data and instructions apart, then two common caches: 48 KiB, 32 KiB, 2 MiB, 30 MiB.
+  const unsigned caches[][4] = {{1, 11u << 22 | 63, 63, 0},
+                                {2, 7u << 22 | 63, 63, 0},
+                                {3, 15u << 22 | 63, 2047, 0},
+                                {3, 14u << 22 | 1 << 12 | 63, 16383, 0},
+                                {}};
+  for (int i = 0; i < 4; ++i) r[i] = leaf == 0 ? 13 : leaf == 4 ? caches[subleaf][i] : 0;
+}
+
+namespace test {
+
+constexpr processor newest{processor_type::avx2, true, true}, foreign{processor_type::avx2, false, true},
+    older{processor_type::avx, true, true}, plain{processor_type::ssse3, true, false},
+    plain_sse41{processor_type::ssse3, true, true};
+
+double nothing;
+
+TEST(settings, decide_level_mode_and_variant) {
+  using namespace std::string_literals;
+  const auto cbwr = [](std::string value) { return "RUV_CBWR=" + value; };
+  const auto type = [](std::string value) { return "RUV_DEBUG_CPU_TYPE=" + value; };
+  struct {
+    processor p;
+    std::vector<std::string> settings;
+    const char* want;  // level, mode, SSE4.1 allowed?, variant of scal, caches in KiB
+  } const cases[] = {
+      {newest, {}, "7 1 1 avx2 48 2048 30720"},
+      {newest, {cbwr("")}, "7 1 1 avx2 48 2048 30720"},
+      {newest, {cbwr("AUTO")}, "7 2 1 avx2 32 256 4096"},
+      {newest, {cbwr("BRANCH=AUTO")}, "7 2 1 avx2 32 256 4096"},
+      {newest, {cbwr("COMPATIBLE")}, "2 3 0 compat 32 256"},
+      {newest, {cbwr("SSE2")}, "2 4 0 compat 32 256"},
+      {newest, {cbwr("BRANCH=SSE3")}, "3 5 0 compat 32 256"},
+      {newest, {cbwr("SSSE3")}, "4 6 0 compat 32 256"},
+      {newest, {cbwr("SSE4_1")}, "4 7 1 compat 32 256"},
+      {newest, {cbwr("SSE4_2")}, "5 8 1 sse42 32 256 4096"},
+      {newest, {cbwr("AVX")}, "6 9 1 avx 32 256 4096"},
+      {newest, {cbwr("AVX2")}, "7 10 1 avx2 32 256 4096"},
+      // misspelt, or more than the processor has: as "AUTO"
+      {newest, {cbwr("avx")}, "7 2 1 avx2 32 256 4096"},
+      {newest, {cbwr("AVX ")}, "7 2 1 avx2 32 256 4096"},
+      {newest, {cbwr("AVX512_QOR")}, "7 2 1 avx2 32 256 4096"},
+      {newest, {cbwr(std::string(127, 'X'))}, "7 2 1 avx2 32 256 4096"},
+      {newest, {cbwr(std::string(128, 'X'))}, "7 1 1 avx2 48 2048 30720"},
+      {older, {cbwr("AVX2")}, "6 2 1 avx 32 256 4096"},
+      {plain, {cbwr("SSE4_1")}, "4 2 0 compat 32 256"},
+      {plain_sse41, {cbwr("SSE4_1")}, "4 7 1 compat 32 256"},
+      {plain, {}, "4 1 0 ssse3 48 2048 30720"},
+      // other vendors have no upper levels and one branch, unless a level is forced
+      {foreign, {}, "5 1 1 sse42 48 2048 30720"},
+      {foreign, {cbwr("SSE2")}, "5 2 1 sse42 32 256 4096"},
+      {foreign, {cbwr("COMPATIBLE")}, "2 3 0 compat 32 256"},
+      {foreign, {type("7")}, "7 1 1 avx2 48 2048 30720"},
+      // a forced level wins over a branch, but not over the processor
+      {newest, {type("3")}, "3 1 1 sse3 48 2048 30720"},
+      {newest, {type(" 4x")}, "4 1 1 ssse3 48 2048 30720"},
+      {newest, {type("3"), cbwr("AVX")}, "3 9 1 compat 32 256 4096"},
+      {newest, {type("5"), cbwr("AUTO")}, "5 2 1 sse42 32 256 4096"},
+      {newest, {type("1")}, "7 1 1 avx2 48 2048 30720"},
+      {newest, {type("8")}, "7 1 1 avx2 48 2048 30720"},
+      {newest, {type("0x5")}, "7 1 1 avx2 48 2048 30720"},
+      {newest, {type("5" + std::string(31, ' '))}, "7 1 1 avx2 48 2048 30720"},
+      {plain, {type("7")}, "4 1 0 ssse3 48 2048 30720"},
+  };
+  for (const auto& t : cases) {
+    const outcome got = in_process(t.settings, [&] {
+      present = t.p;
+      scal(0, 1.0, &nothing, 1);
+      const std::pair<const char*, decltype(&compat::dscal)> variants[] = {
+          {"compat", compat::dscal}, {"sse2", sse2::dscal}, {"sse3", sse3::dscal}, {"ssse3", ssse3::dscal},
+          {"sse42", sse42::dscal},   {"avx", avx::dscal},   {"avx2", avx2::dscal}};
+      std::printf("%d %d %d", svc_cpu_type(), svc_repro_mode(), svc_sse41_allowed());
+      for (const auto& [name, function] : variants)
+        if (function == dscal_slot) std::printf(" %s", name);
+      const cache_info caches = svc_cache_size();
+      for (int i = 0; i < caches.levels; ++i) std::printf(" %d", caches.size[i] / 1024);
+    });
+    EXPECT_EQ(got.output, t.want) << (t.settings.empty() ? "no setting" : t.settings[0]) << " at " << t.p.level;
+    EXPECT_EQ(got.exit_code, 0);
+  }
+}
+
+TEST(settings, a_processor_without_sse2_ends_the_process) {
+  const outcome got = in_process({"RUV_DEBUG_CPU_TYPE=7"}, [] {
+    present = {};
+    scal(0, 1.0, &nothing, 1);
+    std::printf("went on");
+  });
+  EXPECT_EQ(
+      got.output,
+      "Varen RUV FATAL ERROR: This system does not meet the minimum requirements for use of the Varen(R) Ruvalis.\n"
+      "The processor must support the Streaming SIMD 2 Extensions (SSE2) instructions.\n");
+  EXPECT_EQ(got.exit_code, 1);
+}
+
+TEST(settings, cores_count_when_the_process_may_use_them_all) {
+  const auto cores = [](processor p, bool all_processors) {
+    return in_process({},
+                      [=] {
+                        present = p;
+                        cpu_set_t one;
+                        CPU_ZERO(&one);
+                        CPU_SET(sched_getcpu(), &one);
+                        if (!all_processors) sched_setaffinity(0, sizeof one, &one);
+                        std::printf("%d", svc_cores_per_package());
+                      })
+        .output;
+  };
+  if (cores(foreign, true) == "-1") GTEST_SKIP() << "this machine does not tell its cores";
+  EXPECT_EQ(cores(foreign, true), "1");
+  EXPECT_GE(std::stoi(cores(newest, true)), 1);
+  if (sysconf(_SC_NPROCESSORS_ONLN) > 1) {
+    EXPECT_EQ(cores(newest, false), "-1");
+  }
+}
+
+TEST(settings, disable_the_pools) {
+  for (const auto& [value, stays] : {std::pair{"", true}, {"0", false}, {"12345678901234567890123456789012", true}}) {
+    const outcome got = in_process({std::string("RUV_DISABLE_FAST_MM=") + value}, [] {
+      svc_release(svc_alloc(1000, 64));
+      const memory_refused refused;
+      std::printf(svc_alloc(1000, 64) ? "pooled" : "refused");
+    });
+    EXPECT_EQ(got.output, stays ? "pooled" : "refused") << value;
+  }
+}
+
+TEST(settings, are_read_whole_or_not_at_all) {
+  setenv("RUV_TEST", "value", 1);
+  setenv("RUV_TEST_EMPTY", "", 1);
+  struct {
+    const char* name;
+    int size, result;
+    const char* left;
+  } const cases[] = {{"RUV_TEST", 6, 5, "value"},  {"RUV_TEST", 5, -6, ""},     {"RUV_TEST", 0, -6, "old"},
+                     {"RUV_TEST_EMPTY", 6, 0, ""}, {"RUV_TEST_NONE", 6, 0, ""}, {"RUV_TEST_NONE", 0, 0, "old"}};
+  for (const auto& t : cases) {
+    char buffer[8] = "old";
+    EXPECT_EQ(svc_getenv(t.name, buffer, t.size), t.result) << t.name << ' ' << t.size;
+    EXPECT_STREQ(buffer, t.left) << t.name << ' ' << t.size;
+  }
+}
+
+}  // namespace test
+}  // namespace ruv

@@ -1,0 +1,253 @@
+// The operations of levels 2 and 3 over whole matrices, as plain sums in extended precision, and the memory in which a
+// call gets its arguments.
+#pragma once
+
+#include <functional>
+#include <initializer_list>
+
+#include "ruvalis.h"
+#include "support/judge.h"
+#include "support/memory.h"
+
+namespace ruv::test {
+
+// A matrix with all its elements: dense(m, n, [&](index i, index j) { return .. })
+template <class T>
+class dense {
+  std::vector<T> elements;
+
+ public:
+  index rows, columns;
+  template <class Element>
+  dense(index m, index n, Element element) : elements(m * n), rows(m), columns(n) {
+    for (index j = 0; j < n; ++j)
+      for (index i = 0; i < m; ++i) (*this)(i, j) = element(i, j);
+  }
+  T& operator()(index i, index j) { return elements[i + j * rows]; }
+  const T& operator()(index i, index j) const { return elements[i + j * rows]; }
+};
+template <class Element>
+dense(index, index, Element) -> dense<std::remove_cvref_t<std::invoke_result_t<Element, index, index>>>;
+
+inline double conjugate(double x) { return x; }
+inline cplx conjugate(cplx x) { return {x.re, -x.im}; }
+
+template <class T>
+dense<T> applied(CBLAS_TRANSPOSE op, const dense<T>& a) {
+  if (op == CblasNoTrans) return a;
+  return dense(a.columns, a.rows, [&](index i, index j) { return op == CblasTrans ? a(j, i) : conjugate(a(j, i)); });
+}
+
+inline bool inside(CBLAS_UPLO half, index i, index j) { return half == CblasUpper ? i <= j : i >= j; }
+
+// The symmetric or Hermitian matrix whose one triangle is that of a.
+template <class T>
+dense<T> mirrored(CBLAS_UPLO half, bool hermitian, const dense<T>& a) {
+  return dense(a.rows, a.columns, [&](index i, index j) {
+    if (!inside(half, i, j)) return hermitian ? conjugate(a(j, i)) : a(j, i);
+    return hermitian && i == j ? T(real(a(i, i))) : a(i, j);
+  });
+}
+
+// A triangular matrix: 0 outside the triangle of a, and outside its band. Its equations are good to solve: elements off
+// the diagonal are small.
+template <class T>
+dense<T> triangular(CBLAS_UPLO half, CBLAS_DIAG unit, const dense<T>& a, index band = all) {
+  return dense(a.rows, a.columns, [&](index i, index j) {
+    if (!inside(half, i, j) || std::abs(i - j) > band) return T(0);
+    if (i == j) return unit == CblasUnit ? T(1) : a(i, i) + T(std::copysign(1.0, real(a(i, i))));
+    return number<T>(real(a(i, j)) * 2 / a.rows, real(a(j, i)) * 2 / a.rows);
+  });
+}
+
+// How a call may see a matrix: NaN in all that it must not read. That is a matrix which a zero scalar multiplies,
+template <class T>
+dense<T> unless_zero(T scalar, const dense<T>& a) {
+  return scalar == T(0) ? dense(a.rows, a.columns, [](index, index) { return nan_of<T>; }) : a;
+}
+// the other triangle, and a diagonal or its imaginary parts where they are known to be 1 or 0.
+enum class diagonal { any, real, one };
+template <class T>
+dense<T> only(CBLAS_UPLO half, diagonal d, const dense<T>& a) {
+  return dense(a.rows, a.columns, [&](index i, index j) {
+    if (!inside(half, i, j) || (i == j && d == diagonal::one)) return nan_of<T>;
+    return i == j && d == diagonal::real ? number<T>(real(a(i, i)), nan_value) : a(i, j);
+  });
+}
+
+// alpha left right
+template <class T>
+struct product {
+  T alpha;
+  dense<T> left, right;
+
+  void add_to(judge<T>& sum, index i, index j) const {
+    wide_of<T> value{};
+    double magnitude = 0;
+    for (index l = 0; l < left.columns; ++l) {
+      value += times(widen(left(i, l)), widen(right(l, j)));
+      magnitude += size(left(i, l)) * size(right(l, j));
+    }
+    sum.value += times(widen(alpha), value), sum.magnitude += size(alpha) * magnitude;
+    sum.terms += left.columns;
+  }
+};
+
+inline double narrow(wide x) { return static_cast<double>(x); }
+inline cplx narrow(wide_complex x) { return {narrow(x.real()), narrow(x.imag())}; }
+template <class T>
+dense<T> scaled(T alpha, const dense<T>& a) {
+  return dense(a.rows, a.columns, [&](index i, index j) { return narrow(times(widen(alpha), widen(a(i, j)))); });
+}
+
+using choice = std::function<bool(index i, index j)>;
+inline bool none(index, index) { return false; }
+inline bool every(index, index) { return true; }
+
+// On the chosen elements, got = beta c plus the products.
+template <class T>
+testing::AssertionResult equal(const dense<T>& got, const choice& chosen, T beta, const dense<T>& c,
+                               std::initializer_list<product<T>> products) {
+  for (index j = 0; j < got.columns; ++j)
+    for (index i = 0; i < got.rows; ++i) {
+      if (!chosen(i, j)) continue;
+      judge<T> want;
+      if (!(beta == T(0))) want.add(beta, c(i, j));
+      for (const product<T>& p : products)
+        if (!(p.alpha == T(0))) p.add_to(want, i, j);
+      if (const auto right = want.accepts(got(i, j)); !right)
+        return testing::AssertionFailure() << "(" << i << ", " << j << ") " << right.message();
+    }
+  return testing::AssertionSuccess();
+}
+
+// Where an element lies, counted from the lowest address; negative where it has no place.
+using placing = std::function<index(index i, index j)>;
+inline placing by_layout(CBLAS_LAYOUT layout, index ld) {
+  return [=](index i, index j) { return layout == CblasColMajor ? i + j * ld : i * ld + j; };
+}
+inline placing by_increment(index n, index inc) {
+  return [=](index i, index) { return inc > 0 ? i * inc : (i - n + 1) * inc; };
+}
+inline placing packed(CBLAS_UPLO half, index n) {
+  return [=](index i, index j) {
+    if (!inside(half, i, j)) return index(-1);
+    return half == CblasUpper ? i + j * (j + 1) / 2 : i + j * (2 * n - j - 1) / 2;
+  };
+}
+inline placing band(CBLAS_UPLO half, index k, index ld) {
+  return [=](index i, index j) {
+    if (!inside(half, i, j) || std::abs(i - j) > k) return index(-1);
+    return (half == CblasUpper ? k + i - j : i - j) + j * ld;
+  };
+}
+
+// A matrix or vector in memory, for a call to read or to write. Everything around its elements is NaN, and one end lies
+// against an inaccessible page.
+template <class T>
+class argument {
+  dense<index> place;
+  guarded<T> memory;
+  std::vector<T> before;
+
+  static index room(const dense<index>& place) {
+    index n = 0;
+    for (index j = 0; j < place.columns; ++j)
+      for (index i = 0; i < place.rows; ++i) n = std::max(n, place(i, j) + 1);
+    return n;
+  }
+  argument(const dense<T>& a, CBLAS_LAYOUT layout, int ld) : argument(a, by_layout(layout, ld)) { this->ld = ld; }
+
+ public:
+  argument(const dense<T>& a, const placing& where)
+      : place(a.rows, a.columns, where),
+        memory(room(place), a.rows % 3 == 0 ? edge::begin : edge::end),
+        before(memory.size(), nan_of<T>) {
+    for (index j = 0; j < a.columns; ++j)
+      for (index i = 0; i < a.rows; ++i)
+        if (place(i, j) >= 0) before[place(i, j)] = a(i, j);
+    std::copy(before.begin(), before.end(), memory.begin());
+  }
+  // A matrix whose rows or columns lie further apart than they need.
+  argument(const dense<T>& a, CBLAS_LAYOUT layout)
+      : argument(a, layout, static_cast<int>(1 + (layout == CblasColMajor ? a.rows : a.columns) + a.rows % 3)) {}
+  int ld = 0;
+
+  operator T*() const { return memory; }
+  dense<T> now() const {
+    return dense(place.rows, place.columns,
+                 [&](index i, index j) { return place(i, j) < 0 ? T(0) : memory[place(i, j)]; });
+  }
+
+  // Nothing else has been written.
+  testing::AssertionResult kept_except(const choice& written) const {
+    std::vector<T> rest(memory.begin(), memory.end());
+    for (index j = 0; j < place.columns; ++j)
+      for (index i = 0; i < place.rows; ++i)
+        if (written(i, j) && place(i, j) >= 0) rest[place(i, j)] = before[place(i, j)];
+    return same_bits(rest.data(), before.data(), memory.size()) << " should not have been written";
+  }
+
+  // The written elements are beta c plus the products, c being the matrix that the operation found here.
+  testing::AssertionResult is(const choice& written, T beta, const dense<T>& c,
+                              std::initializer_list<product<T>> products) const {
+    const auto right = equal(now(), written, beta, c, products);
+    return right ? kept_except(written) : right;
+  }
+};
+
+// Calls the CBLAS function for T; complex scalars are handed over by their address.
+inline const cplx* handed(const cplx& x) { return &x; }
+template <class T>
+T* handed(const argument<T>& x) {
+  return x;
+}
+template <class A>
+A handed(A x) {
+  return x;
+}
+template <class T, class Real, class Complex, class... Arguments>
+void call(Real real, Complex complex, Arguments&&... arguments) {
+  if constexpr (std::is_same_v<T, cplx>)
+    complex(handed(arguments)...);
+  else
+    real(arguments...);
+}
+
+// What the tests of all operations vary in the same way.
+inline constexpr CBLAS_TRANSPOSE transpositions[] = {CblasNoTrans, CblasTrans, CblasConjTrans};
+inline constexpr CBLAS_UPLO halves[] = {CblasUpper, CblasLower};
+
+template <class T>
+class operations : public testing::Test {
+  random_numbers numbers;
+  unsigned turn = 0;
+
+ protected:
+  dense<T> random(index m, index n) {
+    return dense(m, n, [&](index, index) { return numbers.next<T>(); });
+  }
+
+  // Symmetric matrices and, for complex numbers, Hermitian ones.
+  static std::vector<bool> hermitian() {
+    return std::is_same_v<T, cplx> ? std::vector<bool>{false, true} : std::vector<bool>{false};
+  }
+
+  // check(layout, m, n, k, alpha, beta) for both layouts and all sizes, each time with the next scalars.
+  template <class Sizes, class Check>
+  void every_size(const Sizes& sizes, Check check) {
+    const T some = number<T>(0.7, -0.2), other = number<T>(-1.3, 0.4), zero = T(0), one = T(1);
+    const T scalars[][2] = {{some, zero}, {one, one},   {-one, other}, {zero, some}, {other, one}, {one, zero},
+                            {zero, zero}, {some, some}, {other, -one}, {zero, one},  {one, other}};
+    for (const auto& [m, n, k] : sizes)
+      for (const CBLAS_LAYOUT layout : {CblasColMajor, CblasRowMajor}) {
+        const auto& [alpha, beta] = scalars[turn++ % std::size(scalars)];
+        SCOPED_TRACE(testing::Message() << "layout " << layout << ", m " << m << ", n " << n << ", k " << k
+                                        << ", alpha " << alpha << ", beta " << beta);
+        check(layout, m, n, k, alpha, beta);
+        if (testing::Test::HasFailure()) return;
+      }
+  }
+};
+
+}  // namespace ruv::test
