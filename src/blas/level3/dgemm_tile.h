@@ -67,37 +67,42 @@ RUV_INLINE void tile(index depth, const double* a, const double* b, double beta,
 // The lowest levels take the first two of every four rows in the crossed order.
 inline constexpr bool has_crossed_rows = per_level(true, true, false, false, false, false, false);
 
-// Adds blocks of alpha op(A) op(B) to C. An element is made of Sums sums.
+// Packed blocks of A, times alpha, and of B. An element of their product is made of Sums sums.
 template <int Sums = 1>
 struct packed_blocks {
   double alpha;
   op_matrix<const double> a, b;
   matrix<double> c;
-  double *packed_a, *packed_b;
+  double *packed_a = nullptr, *packed_b = nullptr;
 
+  using element = double;
   static constexpr int vectors = Sums == 1 ? tile_vectors : 1, height = vectors * lanes;
-  static constexpr index depth_of(range slice) { return round_up(slice.count, 4); }
+  static constexpr index row_granule = lanes, column_granule = tile_columns;
+  static constexpr index padded(index depth) { return round_up(depth, 4); }
 
+  void pack_a(range rows, range slice) const {
+    pack_block<height, lanes>(rows.count, slice.count, padded(slice.count), a.block(rows.first, slice.first), packed_a,
+                              [factor = alpha](double x) { return factor * x; });
+  }
   void pack_b(range columns, range slice) const {
-    pack_block<tile_columns, tile_columns>(columns.count, slice.count, depth_of(slice),
+    pack_block<tile_columns, tile_columns>(columns.count, slice.count, padded(slice.count),
                                            b.block(slice.first, columns.first).transposed(), packed_b,
                                            [](double x) { return x; });
   }
-  void pack_a(range rows, range slice) const {
-    pack_block<height, lanes>(rows.count, slice.count, depth_of(slice), a.block(rows.first, slice.first), packed_a,
-                              [factor = alpha](double x) { return factor * x; });
+  // Row i of packed A, behind the whole panels, and column j of packed B.
+  strided<const double> row(index i, index depth) const {
+    return {packed_a + i / lanes * lanes * depth + i % lanes, 1, lanes};
   }
-  // Column j of packed B; its elements are tile_columns apart.
-  RUV_INLINE const double* column(index j, index depth) const {
-    return packed_b + j / tile_columns * tile_columns * depth + j % tile_columns;
+  strided<const double> column(index j, index depth) const {
+    return {packed_b + j / tile_columns * tile_columns * depth + j % tile_columns, 1, tile_columns};
   }
 
   // C := A B + beta C for the packed rows and columns.
   void multiply(range rows, range columns, range slice, double beta, bool crossed = false) const {
-    const index depth = depth_of(slice);
+    const index depth = padded(slice.count);
     for (index j = 0; j < columns.count; j += tile_columns) {
       const matrix<double> to = c.block(rows.first, columns.first + j);
-      const double* const panel = column(j, depth);
+      const double* const panel = packed_b + j * depth;
       const index width = smaller(tile_columns, columns.count - j);
       index i = 0;
       for (; i + height <= rows.count; i += height)
