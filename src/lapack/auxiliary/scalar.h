@@ -33,6 +33,16 @@ inline cplx reciprocal(cplx x) {
   return {x.re / square, -x.im / square};
 }
 
+// x / d for numbers of any size: the extended exponent keeps what goes on in between from leaving the range.
+inline double ladiv(double x, double d) { return x / d; }
+inline cplx ladiv(cplx x, cplx d) {
+  const bool swapped = !(std::fabs(d.re) > std::fabs(d.im));
+  const long double a = x.re, b = x.im, large = swapped ? d.im : d.re, small = swapped ? d.re : d.im;
+  const long double ratio = small / large, divisor = large + small * ratio;
+  const long double re = swapped ? b + a * ratio : a + b * ratio, im = swapped ? b * ratio - a : b - a * ratio;
+  return {static_cast<double>(re / divisor), static_cast<double>(im / divisor)};
+}
+
 // The transposition that makes a product with itself Hermitian.
 template <class T>
 inline constexpr op adjoint = is_complex<T> ? op::conj_trans : op::trans;
