@@ -1,16 +1,48 @@
 #include <vector>
 
+#include "core/blas.h"
 #include "machine.h"
 #include "ruvalis.h"
 
 namespace ruv::bench {
 
-// Vectors in the second-level cache.
-void axpy(benchmark::State& state) {
-  const int n = state.range(0);
-  std::vector<double> x(n, 1.0), y(n, 1.0);
-  share_of_reading(state, 16.0 * n, [&] { cblas_daxpy(n, 0.5, x.data(), 1, y.data(), 1); });
+// Both vectors fit in the second-level cache. Each is counted once, also where it is written.
+constexpr int doubles = 16000;
+
+using routine = void (*)(int n, double* x, double* y);
+void in_cache(benchmark::State& state, int vectors, routine call) {
+  std::vector<double> x(doubles, 1.0), y(doubles, 1.0);
+  share_of_reading(state, 8.0 * doubles * vectors, [&] { call(doubles, x.data(), y.data()); });
 }
-BENCHMARK(axpy)->Arg(1)->Arg(16000);
+template <class T>
+void use(T result) {
+  benchmark::DoNotOptimize(result);
+}
+const cplx alpha(1, 1e-9);
+
+BENCHMARK_CAPTURE(in_cache, ddot, 2, [](int n, double* x, double* y) { use(cblas_ddot(n, x, 1, y, 1)); });
+BENCHMARK_CAPTURE(in_cache, daxpy, 2, [](int n, double* x, double* y) { cblas_daxpy(n, 1e-9, x, 1, y, 1); });
+BENCHMARK_CAPTURE(in_cache, dcopy, 2, [](int n, double* x, double* y) { cblas_dcopy(n, x, 1, y, 1); });
+BENCHMARK_CAPTURE(in_cache, dswap, 2, [](int n, double* x, double* y) { cblas_dswap(n, x, 1, y, 1); });
+BENCHMARK_CAPTURE(in_cache, dscal, 1, [](int n, double* x, double*) { cblas_dscal(n, 1, x, 1); });
+BENCHMARK_CAPTURE(in_cache, dasum, 1, [](int n, double* x, double*) { use(cblas_dasum(n, x, 1)); });
+BENCHMARK_CAPTURE(in_cache, idamax, 1, [](int n, double* x, double*) { use(cblas_idamax(n, x, 1)); });
+BENCHMARK_CAPTURE(in_cache, izamax, 1, [](int n, double* x, double*) { use(cblas_izamax(n / 2, x, 1)); });
+BENCHMARK_CAPTURE(in_cache, zscal, 1, [](int n, double* x, double*) { cblas_zscal(n / 2, &alpha, x, 1); });
+BENCHMARK_CAPTURE(in_cache, zaxpy, 2, [](int n, double* x, double* y) { cblas_zaxpy(n / 2, &alpha, x, 1, y, 1); });
+BENCHMARK_CAPTURE(in_cache, zdotc, 2, [](int n, double* x, double* y) {
+  cplx result;
+  cblas_zdotc_sub(n / 2, x, 1, y, 1, &result);
+  use(result);
+});
+
+// One element: the whole call, and the kernel behind it alone.
+void one_element(benchmark::State& state, void (*call)(double* x, double* y)) {
+  double x = 1, y = 1;
+  call(&x, &y);  // the first call chooses the kernels
+  state.counters["ns"] = 1e9 * best_time(state, 1000, [&] { call(&x, &y); });
+}
+BENCHMARK_CAPTURE(one_element, call, [](double* x, double* y) { cblas_daxpy(1, 1e-9, x, 1, y, 1); });
+BENCHMARK_CAPTURE(one_element, kernel, [](double* x, double* y) { daxpy_slot(1, 1e-9, x, 1, y, 1); });
 
 }  // namespace ruv::bench

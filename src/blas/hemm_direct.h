@@ -2,7 +2,7 @@
 #pragma once
 
 #include "blas/scale.h"
-#include "core/sums.h"
+#include "blas/stored_columns.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -38,26 +38,26 @@ struct hemm_direct {
   }
   RUV_INLINE bool stores(index i, index j) const { return half == uplo::upper ? i <= j : i >= j; }
 
-  // The share of one column of A in one of C, but for the diagonal: the sum over `rows` of A(k, i) B(k, j).
+  // The part of column i of A on one side of the diagonal: `rows` of C take A(k, i) t, and the sum of A(k, i) B(k, j)
+  // is returned.
   template <bool Small>
-  T product(range rows, index i, index j) const {
+  T pass(range rows, index i, index j, T t) const {
     const T *x = &a(rows.first, i), *y = &b(rows.first, j);
-    const auto step = [&]<class V>(V s, index k) {
-      const V p = load<V>(x, k), q = load<V>(y, k);
-      if constexpr (Hermitian) return madd(q, conj(p), s);
-      return Small ? madd(q, p, s) : madd(p, q, s);
-    };
+    T* const to = &c(rows.first, j);
+    const T none = Small ? -T(0) : T(0);  // -0 makes a sum that of its terms, whatever the signs of zeros
     if constexpr (!is_complex<T>) {
       constexpr bool by_address = per_level(false, true, true, true, false, false, false);
-      return pair_first<lanes>(Small ? -0.0 : 0.0, rows.count, x, y, by_address ? lead<16>(&c(rows.first, j)) : 0);
-    } else if constexpr (Small) {
-      const T none = -T(0);  // so that the sum is that of its terms, whatever the signs of zeros
-      if (fused && rows.count == 4) return (step(step(none, 0), 2)) + (step(step(none, 1), 3));
-      return lane_sum<>(none, rows.count, step);
-    } else if constexpr (lanes == 4) {
-      return lane_sum<deal<2, 0, 0>>(T(0), rows.count, step);
+      return column_pass(none, rows.count, x, t, y, to, by_address ? lead<16>(to) : 0);
     } else {
-      return lane_sum<>(T(0), rows.count, step);
+      for (index k = 0; k < rows.count; ++k) to[k] = Small ? madd(t, x[k], to[k]) : madd(x[k], t, to[k]);
+      const auto step = [&]<class V>(V s, index k) {
+        const V p = load<V>(x, k), q = load<V>(y, k);
+        if constexpr (Hermitian) return madd(q, conj(p), s);
+        return Small ? madd(q, p, s) : madd(p, q, s);
+      };
+      if (Small && fused && rows.count == 4) return step(step(none, 0), 2) + step(step(none, 1), 3);
+      if constexpr (!Small && lanes == 4) return lane_sum<deal<2, 0, 0>>(none, rows.count, step);
+      return lane_sum<>(none, rows.count, step);
     }
   }
 
@@ -67,9 +67,7 @@ struct hemm_direct {
   void left_row(index i, index j) const {
     const range done = half == uplo::upper ? range{0, i} : range{i + 1, m - 1 - i};
     const T t = mul(b(i, j), alpha);
-    for (index k = done.first; k < done.end(); ++k)
-      c(k, j) = Small ? madd(t, a(k, i), c(k, j)) : madd(a(k, i), t, c(k, j));
-    const T sum = product<Small>(done, i, j);
+    const T sum = pass<Small>(done, i, j, t);
     const T own = Small && !Hermitian ? mul(t, a(i, i)) : diagonal_times(i, t);
     c(i, j) = beta == T(0) ? own : madd(c(i, j), beta, own);
     if (Small && done.count == 0) return;

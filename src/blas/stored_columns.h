@@ -20,7 +20,7 @@ RUV_INLINE Y take(Y y, Terms... terms) {
 
 // The order in which a row takes the terms of the columns.
 template <int... Columns>
-struct order {};
+struct column_order {};
 
 // Fetches the rows from i on of four columns, each cache line once: a step of W rows asks for its share of the lines.
 template <int W, class T>
@@ -33,7 +33,7 @@ RUV_INLINE void fetch_share(const T* column, index ld, index i) {
 // y(i) takes a_k(i) t_k from each column, and s_k takes conj(a_k(i)) x(i), for the rows given. The sums follow the
 // deals; their products are always rounded. `next` is the distance to the four columns that follow, at unit stride.
 template <class... Deals, int... Columns, class T, class X, class Y>
-RUV_INLINE auto panel(order<Columns...>, many<T, sizeof...(Columns)> s, range rows, const T* const* a,
+RUV_INLINE auto panel(column_order<Columns...>, many<T, sizeof...(Columns)> s, range rows, const T* const* a,
                       const many<T, sizeof...(Columns)>& t, X x, Y y, index lead = 0, index next = 0) {
   constexpr int count = sizeof...(Columns);
   const auto step = [&](auto s, index i) {

@@ -52,6 +52,25 @@ struct accumulator<many<T, K>, W> {
   }
 };
 
+// A sum that is a vector itself, over rows or columns: its W lanes stand side by side.
+template <class T, int V, int W>
+struct accumulator<vec<T, V>, W> {
+  using type = many<vec<T, V>, W>;
+  RUV_INLINE static type zero() { return first(vec<T, V>(T(0))); }
+  RUV_INLINE static type first(vec<T, V> s) {
+    type r;
+    r[0] = s;
+    for (int l = 1; l < W; ++l) r[l] = vec<T, V>(T(0));
+    return r;
+  }
+  RUV_INLINE static vec<T, V> join(type a) {
+    if constexpr (W == 4)
+      return (a[0] + a[2]) + (a[1] + a[3]);
+    else
+      return a[0] + a[1];
+  }
+};
+
 // How accumulators are joined: in pairs, (a+b)+(c+d), or from the left, ((a+b)+c)+d. Up to three it is the same.
 enum class joining { pairs, left };
 

@@ -118,6 +118,17 @@ RUV_INLINE vec<cplx, W> madd_parts(vec<cplx, W> a, vec<cplx, W> x, vec<cplx, W> 
   return madd(parts(a.v), parts(x.v), parts(y.v)).v;
 }
 
+template <int W>
+RUV_INLINE vec<double, W> conj(vec<double, W> x) {
+  return x;
+}
+template <int W>
+RUV_INLINE vec<cplx, W> conj(vec<cplx, W> x) {
+  using native = typename vec<cplx, W>::native;
+  using bits = decltype(x.v < x.v);  // integers as wide as the doubles
+  return native(bits(x.v) ^ bits(vec<cplx, W>(cplx(0.0, -0.0)).v));
+}
+
 // Complex products lane by lane, the same operations as cmul on single numbers.
 template <real_part form = level_real_part, int W>
 RUV_INLINE vec<cplx, W> cmul(vec<cplx, W> u, vec<cplx, W> v) {
@@ -142,12 +153,10 @@ RUV_INLINE vec<cplx, W> cmul(vec<cplx, W> u, vec<cplx, W> v) {
 #if defined(__SSE3__)
   if constexpr (W == 1) return native(_mm_addsub_pd((__m128d)straight, (__m128d)cross));
 #endif
-  if constexpr (form == real_part::add_negated)
-    return im * exchanged(conj(v)).v + straight;
-  else if constexpr (W == 1)
-    return __builtin_shufflevector(straight - cross, straight + cross, 0, 3);
-  else
-    return __builtin_shufflevector(straight - cross, straight + cross, 0, 5, 2, 7);
+  if constexpr (form == real_part::add_negated) return im * exchanged(conj(v)).v + straight;
+  native r;
+  for (int k = 0; k < 2 * W; k += 2) r[k] = straight[k] - cross[k], r[k + 1] = straight[k + 1] + cross[k + 1];
+  return r;
 #endif
 }
 
@@ -166,17 +175,6 @@ RUV_INLINE vec<cplx, W> madd(vec<cplx, W> a, vec<cplx, W> x, vec<cplx, W> y) {
 template <int W>
 RUV_INLINE vec<cplx, W> msub(vec<cplx, W> a, vec<cplx, W> x, vec<cplx, W> y) {
   return y - cmul(a, x);
-}
-
-template <int W>
-RUV_INLINE vec<double, W> conj(vec<double, W> x) {
-  return x;
-}
-template <int W>
-RUV_INLINE vec<cplx, W> conj(vec<cplx, W> x) {
-  using native = typename vec<cplx, W>::native;
-  using bits = decltype(x.v < x.v);  // integers as wide as the doubles
-  return native(bits(x.v) ^ bits(vec<cplx, W>(cplx(0.0, -0.0)).v));
 }
 
 // The lanes joined: 0 + 1, or (0 + 2) + (1 + 3).

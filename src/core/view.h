@@ -65,6 +65,17 @@ struct op_matrix {
         row_step(o == op::none ? 1 : a.ld),
         column_step(o == op::none ? a.ld : 1),
         conjugated(o == op::conj_trans) {}
+  RUV_INLINE T* at(index i, index j) const { return data + (i * row_step + j * column_step); }
+  RUV_INLINE op_matrix block(index i, index j) const {
+    op_matrix part = *this;
+    part.data = at(i, j);
+    return part;
+  }
+  RUV_INLINE op_matrix transposed() const {
+    op_matrix other = *this;
+    other.row_step = column_step, other.column_step = row_step;
+    return other;
+  }
   RUV_INLINE std::remove_const_t<T> operator()(index i, index j) const {
     const auto x = data[i * row_step + j * column_step];
     return conjugated ? conj(x) : x;

@@ -10,26 +10,26 @@
 namespace ruv {
 namespace {
 
-// A vector as the entry gets it: conjugated where `wanted`, else, and when it is empty or real, as it stands. The room
-// is taken before most arguments are checked, the vector is read when they are known to be good.
+// Room for the conjugated copy of a vector, unless the vector can serve as it stands: where the copy is not wanted, and
+// where it would be real or empty. The room is taken before most arguments are checked; the vector is read only when
+// they are known to be good.
 template <class T>
-class conjugated {
-  const int n;
-  workspace<T> room;
+class conjugated_copy {
+  const index n;
+  const workspace<T> room;
 
  public:
-  int inc = 1;
-  conjugated(bool wanted, int n) : n(is_complex<T> && wanted && n > 0 ? n : 0), room(this->n) {}
+  conjugated_copy(bool wanted, int count) : n(is_complex<T> && wanted && count > 0 ? count : 0), room(n) {}
   bool refused(const char* name) const {
     if (n == 0 || room) return false;
     xerbla(name, report::no_workspace, static_cast<int>(std::strlen(name)));
     return true;
   }
-  const T* copy(const T* x, int incx) {
-    if (n == 0) return inc = incx, x;
+  void replace(const T*& x, int& incx) const {
+    if (n == 0) return;
     const strided from(x, n, incx);
     for (index i = 0; i < n; ++i) room[i] = conj(from[i]);
-    return room;
+    x = room, incx = 1;
   }
 };
 
@@ -60,25 +60,25 @@ void multiply(const char* name, const entry::gemv<T>& routine, CBLAS_LAYOUT layo
   if (checks(layout).option(2, letter(trans), "NTC").failed(name)) return;
 
   const bool conjugate = by_rows && trans == CblasConjTrans;
-  conjugated<T> xs(conjugate, m);
+  const conjugated_copy<T> xs(conjugate, m);
   if (xs.refused(name)) return;
+  xs.replace(x, incx);
   const conjugated_in_place<T> ys(conjugate, n, y, incy);
   if (conjugate) alpha = conj(alpha), beta = conj(beta);
   if (by_rows) std::swap(m, n), trans = other(trans);
-  x = xs.copy(x, incx);
-  routine(letter(trans), m, n, alpha, a, lda, x, xs.inc, beta, y, incy);
+  routine(letter(trans), m, n, alpha, a, lda, x, incx, beta, y, incy);
 }
 
 template <class T>
 void multiply(const char* name, const entry::symv<T>& routine, CBLAS_LAYOUT layout, CBLAS_UPLO half, int n, T alpha,
               const T* a, int lda, const T* x, int incx, T beta, T* y, int incy) {
   const bool by_rows = layout == CblasRowMajor;
-  conjugated<T> xs(by_rows, n);
+  const conjugated_copy<T> xs(by_rows, n);
   if (xs.refused(name) || routine.check(checks(layout), letter(half), n, lda, incx, incy).failed(name)) return;
+  xs.replace(x, incx);
   const conjugated_in_place<T> ys(by_rows, n, y, incy);
   if (by_rows) half = other(half), alpha = conj(alpha), beta = conj(beta);
-  x = xs.copy(x, incx);
-  routine(letter(half), n, alpha, a, lda, x, xs.inc, beta, y, incy);
+  routine(letter(half), n, alpha, a, lda, x, incx, beta, y, incy);
 }
 
 // A' = alpha y x' + A'. `transposed` is the routine for it: where y was to be conjugated, it is copied.
@@ -86,11 +86,11 @@ template <class T>
 void update(const char* name, const entry::ger<T>& routine, const entry::ger<T>& transposed, CBLAS_LAYOUT layout, int m,
             int n, T alpha, const T* x, int incx, const T* y, int incy, T* a, int lda) {
   const bool by_rows = layout == CblasRowMajor;
-  conjugated<T> ys(by_rows && &routine != &transposed, n);
+  const conjugated_copy<T> ys(by_rows && &routine != &transposed, n);
   if (ys.refused(name) || routine.check(checks(layout), m, n, incx, incy, lda).failed(name)) return;
   if (!by_rows) return routine(m, n, alpha, x, incx, y, incy, a, lda);
-  y = ys.copy(y, incy);
-  transposed(n, m, alpha, y, ys.inc, x, incx, a, lda);
+  ys.replace(y, incy);
+  transposed(n, m, alpha, y, incy, x, incx, a, lda);
 }
 
 template <class T>
@@ -98,10 +98,10 @@ void update(const char* name, const entry::syr<T>& routine, CBLAS_LAYOUT layout,
             const T* x, int incx, T* a, int lda) {
   const bool by_rows = layout == CblasRowMajor;
   if (checks(layout).layout().option(2, letter(half), "UL").failed(name)) return;
-  conjugated<T> xs(by_rows, n);
+  const conjugated_copy<T> xs(by_rows, n);
   if (xs.refused(name) || routine.check(checks(layout), letter(half), n, incx, lda).failed(name)) return;
-  x = xs.copy(x, incx);
-  routine(letter(by_rows ? other(half) : half), n, alpha, x, xs.inc, a, lda);
+  xs.replace(x, incx);
+  routine(letter(by_rows ? other(half) : half), n, alpha, x, incx, a, lda);
 }
 
 template <class T>
@@ -109,15 +109,13 @@ void update(const char* name, const entry::syr2<T>& routine, CBLAS_LAYOUT layout
             const T* x, int incx, const T* y, int incy, T* a, int lda) {
   const bool by_rows = layout == CblasRowMajor;
   if (checks(layout).layout().option(2, letter(half), "UL").failed(name)) return;
-  conjugated<T> xs(by_rows, n), ys(by_rows, n);
+  const conjugated_copy<T> xs(by_rows, n), ys(by_rows, n);
   if (xs.refused(name) || ys.refused(name)) return;
   if (routine.check(checks(layout), letter(half), n, incx, incy, lda).failed(name)) return;
-  x = xs.copy(x, incx), y = ys.copy(y, incy);
+  xs.replace(x, incx), ys.replace(y, incy);
   if (by_rows) half = other(half);
-  if (by_rows && is_complex<T>)
-    routine(letter(half), n, alpha, y, ys.inc, x, xs.inc, a, lda);
-  else
-    routine(letter(half), n, alpha, x, xs.inc, y, ys.inc, a, lda);
+  if (by_rows && is_complex<T>) std::swap(x, y), std::swap(incx, incy);  // the conjugates change places
+  routine(letter(half), n, alpha, x, incx, y, incy, a, lda);
 }
 
 template <class T>

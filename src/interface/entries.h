@@ -1,5 +1,7 @@
 // The Fortran-style entries of BLAS levels 2 and 3: arguments by reference, options as letters. An entry checks its
-// arguments, reads the letters and calls the kernel. Each type below is a group of routines with the same arguments.
+// arguments, reads the letters and calls the kernel. Each type below is a group of routines with the same arguments;
+// its check also serves their CBLAS functions. In the formulas x' is the transpose, and for Hermitian matrices the
+// conjugate transpose; alpha' is alpha, or then its conjugate.
 #pragma once
 
 #include "core/blas.h"

@@ -81,9 +81,4 @@ int svc_progress(int thread, int step, const char* stage, int stage_length) {
   return callback ? callback(thread, step, stage, stage_length) : 0;
 }
 
-bool lsame(const char* a, const char* b) {
-  const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; };
-  return upper(*a) == upper(*b);
-}
-
 }  // namespace ruv

@@ -74,6 +74,10 @@ using progress_callback = int (*)(int thread, int step, const char* stage, int s
 void svc_set_progress(progress_callback callback);  // the first one installed stays
 int svc_progress(int thread, int step, const char* stage, int stage_length);
 
-bool lsame(const char* a, const char* b);  // the same first letter, whatever its case
+// The same first letter, whatever its case. Always inlined, as every small call asks it several times.
+[[gnu::always_inline]] inline bool lsame(const char* a, const char* b) {
+  const char lower = *a | ' ';
+  return *a == *b || ((*a ^ *b) == ' ' && lower >= 'a' && lower <= 'z');
+}
 
 }  // namespace ruv

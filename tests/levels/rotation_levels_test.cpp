@@ -162,4 +162,16 @@ TEST(norms, have_their_own_sums) {
   }
 }
 
+TEST(norms, scaled_ones_do_not_depend_on_the_increment) {
+  const auto all = levels();
+  if (all.size() <= avx2) GTEST_SKIP() << "this processor has no level avx2";
+  random_numbers numbers;
+  for (index n = 1; n < 50; ++n) {
+    std::vector<double> x(n), spread(2 * n, nan_value);
+    for (index i = 0; i < n; ++i) x[i] = spread[2 * i] = i % 5 == n % 3 ? 0 : numbers.real();
+    const double adjacent = all[avx2].dnrm2(n, x.data(), 1), apart = all[avx2].dnrm2(n, spread.data(), 2);
+    EXPECT_TRUE(same_bits(adjacent, apart)) << n << ": " << adjacent << " and " << apart;
+  }
+}
+
 }  // namespace ruv::test

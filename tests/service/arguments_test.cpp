@@ -274,4 +274,9 @@ TEST_F(refusals, memory) {
   for (const cplx element : y) EXPECT_EQ(element, cplx(1, 2));
 }
 
+TEST(letters, differ_in_more_than_case) {
+  EXPECT_TRUE(lsame("n", "N") && lsame("T", "t") && lsame("No transpose", "N") && lsame("1", "1"));
+  EXPECT_FALSE(lsame("N", "T") || lsame("{", "[") || lsame("@", "`") || lsame("", "N"));
+}
+
 }  // namespace ruv::test

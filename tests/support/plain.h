@@ -161,7 +161,7 @@ class argument {
  public:
   argument(const dense<T>& a, const placing& where)
       : place(a.rows, a.columns, where),
-        memory(room(place), (a.rows + a.columns) % 2 == 0 ? edge::begin : edge::end),
+        memory(room(place), a.rows % 3 == 0 ? edge::begin : edge::end),
         before(memory.size(), nan_of<T>) {
     for (index j = 0; j < a.columns; ++j)
       for (index i = 0; i < a.rows; ++i)

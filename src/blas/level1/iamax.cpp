@@ -75,7 +75,7 @@ struct search {
 };
 
 template <extreme E, class T, class X>
-static index find(index n, X x, index singly) {
+static index find_in(index n, X x, index singly) {
   constexpr stages p = plan<T>;
   const magnitudes<X> terms{x};
   search<E> s{terms[0], 0};
@@ -91,10 +91,10 @@ template <extreme E, class T>
 static index find(index n, const T* x, index incx) {
   if (n < 1 || incx < 1) return 0;
   if (n == 1) return 1;
-  if (incx != 1) return find<E, T>(n, strided(x, n, incx), 0);
+  if (incx != 1) return find_in<E, T>(n, strided(x, n, incx), 0);
   constexpr stages p = plan<T>;
   const index others = n - 1;
-  return find<E, T>(n, x, others < p.least ? all : others < p.aligned ? 0 : lead<p.lanes * 8>(x + 1));
+  return find_in<E, T>(n, x, others < p.least ? all : others < p.aligned ? 0 : lead<p.lanes * 8>(x + 1));
 }
 
 index idamax(index n, const double* x, index incx) { return find<extreme::largest>(n, x, incx); }

@@ -24,6 +24,19 @@ struct scaled_sum {
       ssq = ratio * ratio + ssq;
     }
   }
+  // Several at once, if none is larger than the scale: a zero then adds nothing.
+  template <int W>
+  RUV_INLINE void add(vec<double, W> x) {
+    bool larger = scale == 0;
+    for (int l = 0; l < W; ++l) larger |= __builtin_fabs(x[l]) > scale;
+    if (larger) {
+      for (int l = 0; l < W; ++l) add(x[l]);
+    } else {
+      const typename vec<double, W>::native ratio = x.v / scale;
+      const vec<double, W> squares = ratio * ratio;
+      for (int l = 0; l < W; ++l) ssq = squares[l] + ssq;
+    }
+  }
   RUV_INLINE double norm() const { return scale * __builtin_sqrt(ssq); }
 };
 
@@ -34,7 +47,9 @@ double scaled_norm(index n, const T* x, index incx) {
   const index step = (incx < 0 ? -incx : incx) * parts;
   const double* part = reinterpret_cast<const double*>(x);
   scaled_sum sum;
-  for (index i = 0; i < n; ++i, part += step)
+  if (step == parts)
+    for (; n >= 4; n -= 4 / parts, part += 4) sum.add(load<vec<double, 4>>(part, 0));
+  for (; n > 0; --n, part += step)
     for (int p = 0; p < parts; ++p) sum.add(part[p]);
   return sum.norm();
 }

@@ -37,12 +37,13 @@ static four_sums by_halves(index n, X x, Y y) {
 }
 
 // Pairs by their number modulo 4 while four are left.
-static four_sums by_quarters(index n, const cplx* x, const cplx* y) {
+template <class X, class Y>
+static four_sums by_quarters(index n, X x, Y y) {
   partial_sums<four_sums, 2, 2> s({});
   const auto step = four_products(x, y);
-  index i = s.take<0, 1>(0, n, step);
+  index i = s.template take<0, 1>(0, n, step);
   s.fold();
-  i = s.take<0>(i, n, step);
+  i = s.template take<0>(i, n, step);
   const four_sums sum = s.total();
   return i < n ? step(sum, i) : sum;
 }
@@ -59,18 +60,13 @@ static cplx whole_products(index n, X x, Y y) {
 // Even and odd pairs in extended precision, rounded at the end.
 template <class X>
 static cplx extended(index n, X x, X y) {
-  struct {
-    long double re, im;
-  } s[2] = {};
-  const auto take = [&](auto& s, index i) {
+  const auto sum = lane_sum<deal<1, 0, 1>>(many<long double, 2>{}, n, [=](auto s, index i) {
     const long double xr = x[i].re, xi = x[i].im, yr = y[i].re, yi = y[i].im;
-    s.re = s.re + xr * yr + xi * yi;
-    s.im = s.im + xr * yi - xi * yr;
-  };
-  for (index i = 0; i < n / 2 * 2; ++i) take(s[i % 2], i);
-  s[0].re += s[1].re, s[0].im += s[1].im;
-  if (n % 2) take(s[0], n - 1);
-  return {static_cast<double>(s[0].re), static_cast<double>(s[0].im)};
+    s[0] = s[0] + xr * yr + xi * yi;
+    s[1] = s[1] + xr * yi - xi * yr;
+    return s;
+  });
+  return {static_cast<double>(sum[0]), static_cast<double>(sum[1])};
 }
 
 enum class form {

@@ -6,15 +6,15 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-constexpr order<0, 1, 2, 3> ascending;
-constexpr order<3, 2, 1, 0> descending;
+constexpr column_order<0, 1, 2, 3> ascending;
+constexpr column_order<3, 2, 1, 0> descending;
 
 // Complex sums run over two rows at a time or one; in the third form real and imaginary parts are summed apart.
 enum class complex_form { two_rows, one_row, apart };
 constexpr auto form = per_level(complex_form::apart, complex_form::apart, complex_form::one_row, complex_form::one_row,
                                 complex_form::one_row, complex_form::two_rows, complex_form::two_rows);
 template <class T>
-constexpr bool parts_apart = is_complex<T>&& form == complex_form::apart;
+constexpr bool parts_apart = is_complex<T> ? form == complex_form::apart : false;
 
 // Levels that start their sums at a 16-byte boundary of y do so in every column.
 constexpr bool aligns = per_level(false, true, true, true, false, false, false);
@@ -71,7 +71,7 @@ struct four_columns {
     if constexpr (!Unit) {
       return panel(descending, s, rows, a, t, x, y);
     } else if constexpr (!is_complex<T>) {
-      if (upper) return panel<deal<lanes, 0>>(order<2, 3, 0, 1>{}, s, rows, a, t, x, y, lead, next);
+      if (upper) return panel<deal<lanes, 0>>(column_order<2, 3, 0, 1>{}, s, rows, a, t, x, y, lead, next);
       return panel<deal<lanes, 0>>(ascending, s, rows, a, t, x, y, lead, next);
     } else if constexpr (form == complex_form::two_rows) {
       return panel<deal<2, 0>>(ascending, s, rows, a, t, x, y, 0, next);
@@ -80,10 +80,10 @@ struct four_columns {
     } else {
       while (rows.count >= 4) {
         const range group = rows.cut(4, true);
-        panel(ascending, many<T, 4>{}, group, a, t, x, y);  // for y alone
+        panel(ascending, many<T, 4>{}, group, a, t, x, y, 0, next);  // for y alone
         for (int k = 0; k < 4; ++k) s[k] = add_upwards(s[k], group, a[k], x);
       }
-      return panel(ascending, s, rows, a, t, x, y);
+      return panel(ascending, s, rows, a, t, x, y, 0, next);
     }
   }
 
@@ -126,11 +126,11 @@ T single_column(range rows, const T* a, T t, X x, Y y, index lead) {
   if constexpr (Unit && !is_complex<T>)
     return column_pass(0, rows.count, a + rows.first, t, x + rows.first, y + rows.first, lead);
   else if constexpr (!is_complex<T>)
-    return panel<deal<2, 0>>(order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
+    return panel<deal<2, 0>>(column_order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
   else if constexpr (Unit && form == complex_form::two_rows)
-    return panel<deal<2, 0, 0>>(order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
+    return panel<deal<2, 0, 0>>(column_order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
   else
-    return panel<deal<1, 0>>(order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
+    return panel<deal<1, 0>>(column_order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
 }
 
 // Columns in pairs: the strided form of the levels that sum real and imaginary parts apart.
@@ -141,13 +141,13 @@ void two_columns(bool upper, index n, index j, T alpha, matrix<const T> m, X x, 
   const auto d = [&](int k) { return term{diagonal(a[k][j + k]), t[k]}; };
   many<T, 2> s{};
   if (upper) {
-    s = panel(order<0, 1>{}, s, {0, j}, a, t, x, y);
+    s = panel(column_order<0, 1>{}, s, {0, j}, a, t, x, y);
     s[1] = s[1] + mul(x[j], conj(a[1][j]));
     y[j + 1] = chain(y[j + 1], d(1), term{alpha, s[1]});
     y[j] = chain(y[j], term{a[1][j], t[1]}, d(0), term{alpha, s[0]});
   } else {
     s[0] = mul(x[j + 1], conj(a[0][j + 1]));
-    s = panel(order<0, 1>{}, s, {j + 2, n - j - 2}, a, t, x, y);
+    s = panel(column_order<0, 1>{}, s, {j + 2, n - j - 2}, a, t, x, y);
     y[j + 1] = chain(y[j + 1], d(1), term{a[0][j + 1], t[0]}, term{alpha, s[1]});
     y[j] = chain(y[j], d(0), term{alpha, s[0]});
   }

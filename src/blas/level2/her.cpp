@@ -7,12 +7,11 @@ namespace ruv::RUV_LEVEL {
 namespace {
 
 // Complex columns at unit stride are left to axpy, which rounds in its own way and does nothing for a factor of zero.
-template <class T, class X>
-constexpr bool by_axpy = is_complex<T>&& std::is_pointer_v<X>&& per_level(false, false, false, true, true, true, true);
+constexpr bool calls_axpy = per_level(false, false, false, true, true, true, true);
 
 template <class T, class X>
 void add_multiple(range rows, T t, X x, T* column, const T* next) {
-  if constexpr (by_axpy<T, X>)
+  if constexpr (calls_axpy && is_complex<T> && std::is_pointer_v<X>)
     axpy(rows.count, t, x + rows.first, 1, column + rows.first, 1);
   else
     update_column(rows, column, next, [=]<class V>(V a, index i) { return madd(load<V>(x, i), V(t), a); });
@@ -29,7 +28,10 @@ void rank_one(uplo half, index n, double alpha, const T* x, index incx, triangle
     if (!(xj == T(0))) {
       const T t = mul(alpha, conj(xj));
       const range rows = half == uplo::upper ? range{0, j} : range{j + 1, n - j - 1};
-      incx == 1 ? add_multiple(rows, t, x, column, next) : add_multiple(rows, t, xs, column, next);
+      if (incx == 1)
+        add_multiple(rows, t, x, column, next);
+      else
+        add_multiple(rows, t, xs, column, next);
       column[j] = madd(xj, t, column[j]);
     }
     if constexpr (is_complex<T>) column[j].im = 0;

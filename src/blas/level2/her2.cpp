@@ -11,7 +11,7 @@ namespace {
 template <class T>
 constexpr bool in_pairs = !is_complex<T> || per_level(true, true, false, false, false, false, false);
 
-// Real levels that form the last diagonal element as in a reproducible run.
+// These levels form the last real diagonal element as in a reproducible run in any case.
 constexpr bool always_reproducible = per_level(true, true, true, true, false, false, false);
 
 // The two terms of a row at once: summed before they are added or, where the level fuses them, the second one first.
@@ -109,7 +109,10 @@ class rank_two {
         column[j] = alone(j) ? lone_diagonal(column[j], xj, yj, t2) : chain(column[j], term{xj, t1}, term{yj, t2});
       }
       const range both = together(rows, j);
-      unit ? update(rows, both, column, t1, t2, x.first, y.first) : update(rows, both, column, t1, t2, x, y);
+      if (unit)
+        update(rows, both, column, t1, t2, x.first, y.first);
+      else
+        update(rows, both, column, t1, t2, x, y);
     }
     if constexpr (is_complex<T>) column[j].im = 0;
   }

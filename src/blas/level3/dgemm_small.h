@@ -1,0 +1,168 @@
+// C := alpha op(A) op(B) + beta C straight on the caller's matrices, without work space: for shapes too thin to pack,
+// and for any shape when there is no memory.
+#pragma once
+
+#include "blas/columns.h"
+#include "blas/scale.h"
+#include "core/sums.h"
+
+namespace ruv::RUV_LEVEL {
+
+// The three lowest levels have this product in a form of their own.
+inline constexpr bool upper_levels = per_level(false, false, false, true, true, true, true);
+
+// Where a column starts decides, at some levels, which of its terms are taken singly.
+RUV_INLINE index lead_of(const double* column) {
+  return per_level(false, true, true, true, false, false, false) ? lead<16>(column) : 0;
+}
+
+// Two rows or columns next to each other are summed in different orders, and so is one that stays alone.
+enum class place { first, second, alone };
+
+template <class X, class Y>
+RUV_INLINE double edge_sum(place p, index n, const X& x, const Y& y, index lead) {
+  if (p == place::first) return pair_first<lanes>(0.0, n, x, y, lead);
+  if (p == place::second) return pair_second<lanes>(0.0, n, x, y, lead);
+  return lane_sum<deal<lanes, 0, 1, 2, 3>>(
+      0.0, n, [&]<class V>(V s, index i) { return s + load<V>(x, i) * load<V>(y, i); }, lead);
+}
+
+// A not transposed: c += A (alpha x) for each column c of C, x being that of op(B).
+template <order Eight, order Four>
+void add_to_rows(range rows, index k, double alpha, matrix<const double> a, strided<const double> x, double* c) {
+  if (rows.count <= 0) return;
+  index l = 0;
+  const auto take = [&]<column_block B>(std::integral_constant<column_block, B>) {
+    for (; k - l >= B.columns; l += B.columns)
+      add_block<B>(rows.count, alpha, a.block(rows.first, 0), x, l, c + rows.first, 0,
+                   std::make_index_sequence<B.columns>());
+  };
+  if constexpr (Eight != Four) take(std::integral_constant<column_block, column_block{8, Eight, Eight, Eight}>());
+  take(std::integral_constant<column_block, column_block{4, Four, Four, Four}>());
+  take(std::integral_constant<column_block, one_column>());
+}
+
+inline void add_by_columns(index m, index n, index k, double alpha, matrix<const double> a, op_matrix<const double> b,
+                           matrix<double> c) {
+  for (index j = 0; j < n; ++j) {
+    const strided<const double> x(b.at(0, j), k, b.row_step);
+    double* const column = c.column(j);
+    const bool paired = j < n / 2 * 2;
+    if constexpr (!fused) {
+      add_columns(m, k, alpha, a, x, column, true, upper_levels && paired ? 0 : lead_of(column));
+    } else {
+      const index fours = m / 4 * 4, sixteens = paired ? fours : m / 16 * 16;
+      add_to_rows<order::octet, order::in_turn>({0, sixteens}, k, alpha, a, x, column);
+      add_to_rows<order::octet, order::quad>({sixteens, fours - sixteens}, k, alpha, a, x, column);
+      if (paired)
+        add_to_rows<order::quad, order::quad>({fours, m - fours}, k, alpha, a, x, column);
+      else
+        add_to_rows<order::octet_tail, order::quad>({fours, m - fours}, k, alpha, a, x, column);
+    }
+  }
+}
+
+// A transposed: every element of C is a sum over a column of A.
+struct dot_products {
+  index m, n, k;
+  double alpha, beta;
+  matrix<const double> a, b;  // as stored
+  matrix<double> c;
+
+  RUV_INLINE void finish(index i, index j, double s) const {
+    c(i, j) = beta == 0 ? s * alpha : c(i, j) * beta + s * alpha;
+  }
+
+  // R by C elements from (i, j) on, side by side through the depth.
+  template <int R, int C>
+  RUV_INLINE void block(index i, index j, index lead) const {
+    const auto step = [&]<class V>(many<V, R * C> s, index l) {
+      for (int r = 0; r < R; ++r)
+        for (int q = 0; q < C; ++q)
+          s[r * C + q] = s[r * C + q] + load<V>(a.column(i + r), l) * load<V>(b.column(j + q), l);
+      return s;
+    };
+    const auto s = lane_sum<deal<lanes, 0>>(many<double, R * C>{}, k, step, lead);
+    for (int r = 0; r < R; ++r)
+      for (int q = 0; q < C; ++q) finish(i + r, j + q, s[r * C + q]);
+  }
+  RUV_INLINE void edge(place p, index i, index j, index lead) const {
+    finish(i, j, edge_sum(p, k, a.column(i), b.column(j), lead));
+  }
+
+  // B not transposed.
+  void column_pair(index j) const {
+    for (index i = 0; i + 2 <= m; i += 2) block<2, 2>(i, j, lead_of(a.column(i + 1)));
+    if (m % 2 == 0) return;
+    edge(place::first, m - 1, j, lead_of(a.column(m - 1)));
+    edge(place::second, m - 1, j + 1, lead_of(a.column(m - 1)));
+  }
+  void single_column(index j) const {
+    const index lead = lead_of(b.column(j));
+    index i = 0;
+    for (; i + 4 <= m; i += 4) block<4, 1>(i, j, lead);
+    if (i + 2 <= m) {
+      edge(place::first, i, j, lead);
+      edge(place::second, i + 1, j, lead);
+      i += 2;
+    }
+    if (i < m) edge(place::alone, i, j, lead);
+  }
+  void columns() const {
+    index j = 0;
+    if constexpr (upper_levels)
+      for (; j + 2 <= n; j += 2) column_pair(j);
+    for (; j < n; ++j) single_column(j);
+  }
+
+  // B transposed. Here the upper levels take the depth in groups of four products, each summed on its own.
+  template <class V>
+  RUV_INLINE V group(index i, index j, index g) const {
+    const auto p = [&](int t) {
+      return term{load<V>(strided<const double>(a.column(i) + t, 1, 4), g),
+                  load<V>(strided<const double>(&b(j, t), 1, 4 * b.ld), g)};
+    };
+    if constexpr (!fused) return sum_of(p(0), p(1), p(2), p(3));
+    if constexpr (lanes_of<V> == 1) return chain(product(p(1)), p(0), p(2), p(3));
+    return chain(product(p(3)), p(2), p(1), p(0));
+  }
+  void rows_in_groups(index j) const {
+    for (index i = 0; i < m; ++i) {
+      const auto step = [&]<class V>(V s, index g) { return s + group<V>(i, j, g); };
+      double s =
+          j < n / 2 * 2 ? lane_sum<deal<2, 0>>(0.0, k / 4, step) : lane_sum<deal<2, 0, 1, 0, 1>>(0.0, k / 4, step);
+      for (index l = k / 4 * 4; l < k; ++l) s = s + a(l, i) * b(j, l);
+      finish(i, j, s);
+    }
+  }
+  void rows_in_pairs(index j) const {
+    const strided<const double> x(&b(j, 0), 1, b.ld);
+    for (index i = 0; i < m; ++i) {
+      const place p = i == m / 2 * 2 ? place::alone : i % 2 == 0 ? place::first : place::second;
+      const index guide = p == place::first ? i + 1 : i;
+      finish(i, j,
+             beta == 0 ? lane_sum(0.0, k, [&](double s, index l) { return s + a(l, i) * x[l]; })
+                       : edge_sum(p, k, a.column(i), x, lead_of(a.column(guide))));
+    }
+  }
+  void rows() const {
+    for (index j = 0; j < n; ++j)
+      if constexpr (upper_levels)
+        rows_in_groups(j);
+      else
+        rows_in_pairs(j);
+  }
+};
+
+inline void small_product(op transa, op transb, index m, index n, index k, double alpha, matrix<const double> a,
+                          matrix<const double> b, double beta, matrix<double> c) {
+  if (transa == op::none) {
+    scale(part::full, m, n, c, beta);
+    add_by_columns(m, n, k, alpha, a, op_matrix<const double>(b, transb), c);
+  } else {
+    const dot_products dots{m, n, k, alpha, beta, a, b, c};
+    transb == op::none ? dots.columns() : dots.rows();
+  }
+}
+
+}  // namespace ruv::RUV_LEVEL

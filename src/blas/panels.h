@@ -1,0 +1,60 @@
+// Products in blocks that fit the caches: how the depth is cut into slices, how blocks of A and B are packed into
+// panels that the innermost loop reads from end to end, and the loops around it.
+#pragma once
+
+#include "core/view.h"
+
+namespace ruv::RUV_LEVEL {
+
+RUV_INLINE index smaller(index a, index b) { return a < b ? a : b; }
+RUV_INLINE index round_up(index n, index granule) { return (n + granule - 1) / granule * granule; }
+
+// The depth in slices, in the order in which C takes them: every element gets one sum for each. They go upwards, the
+// short one last; or what is above the whole slices (if nothing is, one of these) comes first.
+struct slicing {
+  index depth, size;
+  bool rest_first = false;
+  RUV_INLINE index count() const { return (depth + size - 1) / size; }
+  RUV_INLINE range operator[](index s) const {
+    if (!rest_first) return {s * size, smaller(size, depth - s * size)};
+    const index rest = (depth - 1) % size + 1;
+    return s == 0 ? range{depth - rest, rest} : range{(s - 1) * size, size};
+  }
+};
+
+// A panel holds Width rows of a, step by step along the depth: row r of step l at l Width + r. What is missing up to
+// Width rows and up to the padded depth is +0. value(x) is what is stored for x.
+template <int Width, class T, class Value>
+void pack_panel(index rows, index depth, index padded, op_matrix<const T> a, T* to, Value value) {
+  const auto steps = [&](index rows, index row_step, index column_step) {
+    for (index l = 0; l < depth; ++l)
+      for (index r = 0; r < Width; ++r) {
+        const auto x = [&] { return a.data[r * row_step + l * column_step]; };
+        to[l * Width + r] = r < rows ? value(a.conjugated ? conj(x()) : x()) : T(0);
+      }
+  };
+  if (rows < Width)
+    steps(rows, a.row_step, a.column_step);
+  else if (a.row_step == 1)
+    steps(Width, 1, a.column_step);
+  else
+    steps(Width, a.row_step, 1);
+  for (index i = depth * Width; i < padded * Width; ++i) to[i] = T(0);
+}
+
+// A block of rows as panels of Width, the last ones of Narrow rows. Row i of the block starts a panel at i padded.
+template <int Width, int Narrow, class T, class Value>
+void pack_block(index rows, index depth, index padded, op_matrix<const T> a, T* to, Value value) {
+  index i = 0;
+  for (; i + Width <= rows; i += Width) pack_panel<Width>(Width, depth, padded, a.block(i, 0), to + i * padded, value);
+  for (; i < rows; i += Narrow) pack_panel<Narrow>(rows - i, depth, padded, a.block(i, 0), to + i * padded, value);
+}
+
+// How much of A and B is packed at a time: half a second-level cache of A, part of a third-level cache of B. No result
+// depends on it.
+template <class T>
+inline constexpr index block_rows = 2048 / sizeof(T);
+template <class T>
+inline constexpr index block_columns = 12288 / sizeof(T);
+
+}  // namespace ruv::RUV_LEVEL
