@@ -9,22 +9,22 @@
 
 namespace ruv::RUV_LEVEL {
 
-enum class order { in_turn, halves, quad, octet_head, octet, octet_tail };
+enum class row_order { in_turn, halves, quad, octet_head, octet, octet_tail };
 
 // Eight columns where the level fuses: two quads, each kind of row with another pairing.
-template <order O, class Y, class P>
+template <row_order O, class Y, class P>
 RUV_INLINE Y take_octet(Y y, P p0, P p1, P p2, P p3, P p4, P p5, P p6, P p7) {
-  if constexpr (O == order::octet_head) return quad(y, p3, p2, p1, p0) + quad(p7, p6, p4, p5);
-  if constexpr (O == order::octet) return quad(y, p4, p5, p6, p7) + quad(p0, p1, p2, p3);
-  if constexpr (O == order::octet_tail) return quad(y, p7, p6, p5, p4) + quad(p3, p2, p1, p0);
+  if constexpr (O == row_order::octet_head) return quad(y, p3, p2, p1, p0) + quad(p7, p6, p4, p5);
+  if constexpr (O == row_order::octet) return quad(y, p4, p5, p6, p7) + quad(p0, p1, p2, p3);
+  if constexpr (O == row_order::octet_tail) return quad(y, p7, p6, p5, p4) + quad(p3, p2, p1, p0);
 }
-template <order O, class Y, class... Terms>
+template <row_order O, class Y, class... Terms>
 RUV_INLINE Y take_terms(Y y, Terms... terms) {
-  if constexpr (O == order::in_turn)
+  if constexpr (O == row_order::in_turn)
     return chain(y, terms...);
-  else if constexpr (O == order::halves)
+  else if constexpr (O == row_order::halves)
     return halves(y, terms...);
-  else if constexpr (O == order::quad)
+  else if constexpr (O == row_order::quad)
     return quad(y, terms...);
   else
     return take_octet<O>(y, terms...);
@@ -34,37 +34,37 @@ RUV_INLINE Y take_terms(Y y, Terms... terms) {
 // fewer than `tested_from` rows the steps start at row 0, wherever it lies.
 struct column_block {
   int columns;
-  order head, body, tail;
+  row_order head, body, tail;
   int step = 1;
   index tested_from = 0;
   constexpr bool uniform() const { return head == body && body == tail; }
 };
 template <class T>
 inline constexpr column_block full_block =
-    fused ? column_block{8, order::octet_head, order::octet, order::octet_tail, lanes, 149}
-          : column_block{8, order::halves, order::in_turn, order::in_turn, lanes};
+    fused ? column_block{8, row_order::octet_head, row_order::octet, row_order::octet_tail, lanes, 149}
+          : column_block{8, row_order::halves, row_order::in_turn, row_order::in_turn, lanes};
 template <>
 inline constexpr column_block full_block<cplx>{4,
-                                               order::halves,
-                                               lanes == 4 ? order::in_turn : order::halves,
-                                               order::in_turn,
+                                               row_order::halves,
+                                               lanes == 4 ? row_order::in_turn : row_order::halves,
+                                               row_order::in_turn,
                                                per_level(1, 1, 1, 1, 8, 2, 2),
                                                fused ? 39 : 0};
 template <class T>
 inline constexpr column_block four_columns =
-    fused && !is_complex<T> ? column_block{4, order::quad, order::in_turn, order::quad, 16}
-                            : column_block{4, order::in_turn, order::in_turn, order::in_turn};
-inline constexpr column_block one_column{1, order::in_turn, order::in_turn, order::in_turn};
+    fused && !is_complex<T> ? column_block{4, row_order::quad, row_order::in_turn, row_order::quad, 16}
+                            : column_block{4, row_order::in_turn, row_order::in_turn, row_order::in_turn};
+inline constexpr column_block one_column{1, row_order::in_turn, row_order::in_turn, row_order::in_turn};
 
 // Rows i .. end-1 take the terms of the columns C, as many rows at a time as V has lanes. Returns the first row left.
-template <order O, class V, class T, class Y, std::size_t... C>
+template <row_order O, class V, class T, class Y, std::size_t... C>
 RUV_INLINE index add_rows(index i, index end, matrix<const T> a, const T* t, Y y, std::index_sequence<C...>) {
   const V factors[] = {V(t[C])...};
   // Products that are not fused are the same in either order. Then the factor is taken apart, once for all rows.
   const auto pair = [](V a, V t) { return fused ? term<V, V>{a, t} : term<V, V>{t, a}; };
   for (; end - i >= lanes_of<V>; i += lanes_of<V>) {
     store(y, i, take_terms<O>(load<V>(y, i), pair(load<V>(a.column(C), i), factors[C])...));
-    if constexpr (std::is_same_v<V, T>) single();
+    if constexpr (std::is_same_v<V, T>) single(i);
   }
   return i;
 }

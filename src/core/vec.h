@@ -153,10 +153,12 @@ RUV_INLINE vec<cplx, W> cmul(vec<cplx, W> u, vec<cplx, W> v) {
 #if defined(__SSE3__)
   if constexpr (W == 1) return native(_mm_addsub_pd((__m128d)straight, (__m128d)cross));
 #endif
-  if constexpr (form == real_part::add_negated) return im * exchanged(conj(v)).v + straight;
-  native r;
-  for (int k = 0; k < 2 * W; k += 2) r[k] = straight[k] - cross[k], r[k + 1] = straight[k + 1] + cross[k + 1];
-  return r;
+  if constexpr (form == real_part::add_negated)
+    return im * exchanged(conj(v)).v + straight;
+  else if constexpr (W == 1)
+    return __builtin_shufflevector(straight - cross, straight + cross, 0, 3);
+  else
+    return __builtin_shufflevector(straight - cross, straight + cross, 0, 5, 2, 7);
 #endif
 }
 
@@ -201,8 +203,8 @@ template <class V>
 inline constexpr int lanes_of = lane_traits<V>::count;
 
 // Stands in loops over the few elements beside whole vectors. Left alone the compiler makes vectors of them as well,
-// and kernels twice as large.
-RUV_INLINE void single() { __asm__ volatile(""); }
+// and kernels twice as large; so it is not to know how i goes on.
+RUV_INLINE void single(index& i) { __asm__("" : "+r"(i)); }
 
 // load<V>(x, i) is x[i], x[i+1], .. for as many lanes as V has. x is a pointer or any view with [], and need not be
 // aligned, not even to its own elements.

@@ -28,7 +28,7 @@ RUV_INLINE double edge_sum(place p, index n, const X& x, const Y& y, index lead)
 }
 
 // A not transposed: c += A (alpha x) for each column c of C, x being that of op(B).
-template <order Eight, order Four>
+template <row_order Eight, row_order Four>
 void add_to_rows(range rows, index k, double alpha, matrix<const double> a, strided<const double> x, double* c) {
   if (rows.count <= 0) return;
   index l = 0;
@@ -52,12 +52,12 @@ inline void add_by_columns(index m, index n, index k, double alpha, matrix<const
       add_columns(m, k, alpha, a, x, column, true, upper_levels && paired ? 0 : lead_of(column));
     } else {
       const index fours = m / 4 * 4, sixteens = paired ? fours : m / 16 * 16;
-      add_to_rows<order::octet, order::in_turn>({0, sixteens}, k, alpha, a, x, column);
-      add_to_rows<order::octet, order::quad>({sixteens, fours - sixteens}, k, alpha, a, x, column);
+      add_to_rows<row_order::octet, row_order::in_turn>({0, sixteens}, k, alpha, a, x, column);
+      add_to_rows<row_order::octet, row_order::quad>({sixteens, fours - sixteens}, k, alpha, a, x, column);
       if (paired)
-        add_to_rows<order::quad, order::quad>({fours, m - fours}, k, alpha, a, x, column);
+        add_to_rows<row_order::quad, row_order::quad>({fours, m - fours}, k, alpha, a, x, column);
       else
-        add_to_rows<order::octet_tail, order::quad>({fours, m - fours}, k, alpha, a, x, column);
+        add_to_rows<row_order::octet_tail, row_order::quad>({fours, m - fours}, k, alpha, a, x, column);
     }
   }
 }
