@@ -37,12 +37,12 @@ BENCHMARK_CAPTURE(in_cache, zdotc, 2, [](int n, double* x, double* y) {
 });
 
 // One element: the whole call, and the kernel behind it alone.
-void one_element(benchmark::State& state, void (*call)(double* x, double* y)) {
-  double x = 1, y = 1;
-  call(&x, &y);  // the first call chooses the kernels
-  state.counters["ns"] = 1e9 * best_time(state, 1000, [&] { call(&x, &y); });
+void one_element(benchmark::State& state, double (*call)(const double* x, const double* y)) {
+  const double x = 1, y = 1;
+  use(call(&x, &y));  // the first call chooses the kernels
+  state.counters["ns"] = 1e9 * best_time(state, 1000, [&] { use(call(&x, &y)); });
 }
-BENCHMARK_CAPTURE(one_element, call, [](double* x, double* y) { cblas_daxpy(1, 1e-9, x, 1, y, 1); });
-BENCHMARK_CAPTURE(one_element, kernel, [](double* x, double* y) { daxpy_slot(1, 1e-9, x, 1, y, 1); });
+BENCHMARK_CAPTURE(one_element, call, [](const double* x, const double* y) { return cblas_ddot(1, x, 1, y, 1); });
+BENCHMARK_CAPTURE(one_element, kernel, [](const double* x, const double* y) { return ddot_slot(1, x, 1, y, 1); });
 
 }  // namespace ruv::bench

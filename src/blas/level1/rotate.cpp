@@ -25,30 +25,35 @@ RUV_INLINE void each_pair(index n, T* x, index incx, T* y, index incy, range wid
   using one = std::conditional_t<is_complex<T>, vec<T, 1>, T>;
   if (incx == 1 && incy == 1) {
     index i = each<one>(0, wide.first, x, y, turn);
-    i = each<vec<T, lanes * sizeof(double) / sizeof(T)>>(i, wide.end(), x, y, turn);
+    i = each<vec<T, width<T>>>(i, wide.end(), x, y, turn);
     each<one>(i, n, x, y, turn);
   } else {
     each<one>(0, n, strided(x, n, incx), strided(y, n, incy), turn);
   }
 }
 
-RUV_INLINE double product(double s, double x) { return s * x; }
-template <class T, int W>
-RUV_INLINE vec<T, W> product(double s, vec<T, W> x) {
-  return s * x.v;
+// A real factor takes the parts of a complex number one by one.
+template <class V>
+RUV_INLINE V product(double s, V x) {
+  if constexpr (is_complex<element_of<V>>)
+    return s * x.v;
+  else
+    return s * x;
 }
-template <int W>
-RUV_INLINE vec<cplx, W> product(cplx s, vec<cplx, W> x) {
-  return cmul(x, vec<cplx, W>(s));
+template <class V>
+RUV_INLINE V product(cplx s, V x) {
+  return cmul(x, V(s));
 }
 
 // c x + p, fused where the level fuses, but not for a complex number on its own.
-RUV_INLINE double add(double c, double x, double p) { return madd(c, x, p); }
-template <class T, int W>
-RUV_INLINE vec<T, W> add(double c, vec<T, W> x, vec<T, W> p) {
-  using parts = vec<double, sizeof x / sizeof(double)>;
-  if constexpr (is_complex<T> && W == 1) return p.v + c * x.v;
-  return madd(parts(c), parts(x.v), parts(p.v)).v;
+template <class V>
+RUV_INLINE V add(double c, V x, V p) {
+  if constexpr (!is_complex<element_of<V>>)
+    return madd(V(c), x, p);
+  else if constexpr (lanes_of<V> == 1)
+    return p + product(c, x);
+  else
+    return madd_parts(V(cplx(c, c)), x, p);
 }
 
 template <class S>

@@ -59,6 +59,17 @@ struct tridiagonal {
 int gttrf(index n, tridiagonal<double> a, int* pivots);
 void gttrs(op trans, index n, index nrhs, tridiagonal<const double> factors, const int* pivots, matrix<double> b);
 
+// op(A) x = scale b for a triangle, with a scale of at most 1 that keeps every number finite; 0 if A is singular, and
+// then x is not 0. norms holds the sums of magnitudes of the columns without the diagonal, and is filled unless they
+// are known.
+template <class T>
+double latrs(uplo half, op trans, diag unit, bool norms_known, index n, matrix<const T> a, T* x, double* norms);
+
+// The reciprocal condition number of A from its LU factors and its norm, estimated: in the 1-norm or in the
+// infinity-norm. work holds 4 n elements, signs n.
+double gecon(bool one_norm, index n, matrix<const double> lu, double norm, double* work, int* signs);
+void rscl(index n, double divisor, double* x, index incx);  // x / divisor, without overflow of 1 / divisor
+
 // P A Q = L U with complete pivoting, for small matrices. Pivots that are too small are replaced; the last such column,
 // from 1, is returned.
 int getc2(index n, matrix<double> a, int* row_pivots, int* column_pivots);

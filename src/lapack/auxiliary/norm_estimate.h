@@ -1,0 +1,88 @@
+// Estimates the 1-norm of an operator that can only be applied to vectors.
+#pragma once
+
+#include "core/blas.h"
+#include "lapack/auxiliary/scalar.h"
+
+namespace ruv {
+
+// The steps in which real and complex vectors differ: the sum and the largest of the magnitudes, and x(i) / |x(i)|.
+struct real_steps {
+  int* signs;  // of the last vector that was normalised
+  static double sum(index n, const double* x) { return asum(n, x, 1); }
+  static index largest(index n, const double* x) { return iamax(n, x, 1) - 1; }
+  static int sign(double x) { return x < 0 ? -1 : 1; }
+  void normalise(index n, double* x) const {
+    for (index i = 0; i < n; ++i) x[i] = signs[i] = sign(x[i]);
+  }
+  bool repeats(index n, const double* x) const {
+    for (index i = 0; i < n; ++i)
+      if (sign(x[i]) != signs[i]) return false;
+    return true;
+  }
+  static bool same(double last, double largest) { return last == std::fabs(largest); }
+};
+struct complex_steps {
+  static double length(cplx x) { return std::hypot(x.re, x.im); }
+  static double sum(index n, const cplx* x) {
+    double s = 0;
+    for (index i = 0; i < n; ++i) s += length(x[i]);
+    return s;
+  }
+  static index largest(index n, const cplx* x) {
+    index best = 0;
+    for (index i = 1; i < n; ++i)
+      if (!(length(x[best]) >= length(x[i]))) best = i;
+    return best;
+  }
+  static void normalise(index n, cplx* x) {
+    for (index i = 0; i < n; ++i) {
+      const double size = length(x[i]);
+      x[i] = size > safe_minimum ? cplx(x[i].re / size, x[i].im / size) : cplx(1);
+    }
+  }
+  static bool repeats(index, const cplx*) { return false; }
+  static bool same(cplx last, cplx largest) { return length(last) == length(largest); }
+};
+
+// apply(adjoint) replaces x by A x, or by A^H x, and answers false to give up; the estimate is then 0. In the end v = A
+// w for a vector w that shows the estimate: |v| / |w|.
+template <class T, class Steps, class Apply>
+double estimate_norm(index n, T* x, T* v, Steps steps, Apply apply) {
+  for (index i = 0; i < n; ++i) x[i] = T(1.0 / n);
+  if (!apply(false)) return 0;
+  if (n == 1) {
+    v[0] = x[0];
+    return steps.sum(1, v);
+  }
+  double estimate = steps.sum(n, x);
+  steps.normalise(n, x);
+  if (!apply(true)) return 0;
+
+  index j = steps.largest(n, x);
+  for (int round = 2; round <= 5; ++round) {
+    for (index i = 0; i < n; ++i) x[i] = T(i == j);
+    if (!apply(false)) return 0;
+    copy(n, x, 1, v, 1);
+    const double before = estimate;
+    estimate = steps.sum(n, v);
+    if (steps.repeats(n, x) || estimate <= before) break;
+    steps.normalise(n, x);
+    if (!apply(true)) return 0;
+    const index last = j;
+    j = steps.largest(n, x);
+    if (steps.same(x[last], x[j])) break;
+  }
+
+  // A vector that the rounds above may have missed.
+  for (index i = 0; i < n; ++i) x[i] = T((i % 2 ? -1 : 1) * (1 + static_cast<double>(i) / (n - 1)));
+  if (!apply(false)) return 0;
+  const double other = 2 * (steps.sum(n, x) / (3 * n));
+  if (other > estimate) {
+    copy(n, x, 1, v, 1);
+    estimate = other;
+  }
+  return estimate;
+}
+
+}  // namespace ruv

@@ -1,0 +1,95 @@
+// Condition estimates, and triangular solves that never overflow.
+#include "lapack/linear/linear.h"
+#include "support/plain.h"
+
+namespace ruv::test {
+
+double condition(bool one_norm, const dense<double>& a) {
+  const index n = a.rows;
+  std::vector<double> lu(n * n + 1), work(4 * n);
+  std::vector<int> pivots(n), signs(n);
+  double norm = 0;
+  for (index j = 0; j < n; ++j) {
+    double sum = 0;
+    for (index i = 0; i < n; ++i) lu[i + j * n] = a(i, j), sum += std::fabs(one_norm ? a(i, j) : a(j, i));
+    norm = std::max(norm, sum);
+  }
+  getrf<double>(n, n, {lu.data(), n}, pivots.data());
+  return gecon(one_norm, n, {lu.data(), n}, norm, work.data(), signs.data());
+}
+
+TEST(condition, is_found_for_known_matrices) {
+  for (const bool one_norm : {true, false}) {
+    const auto identity = [](index i, index j) { return double(i == j); };
+    EXPECT_EQ(condition(one_norm, dense(4, 4, identity)), 1);
+    EXPECT_EQ(condition(one_norm, dense(1, 1, [](index, index) { return -3.0; })), 1);
+    EXPECT_EQ(condition(one_norm, dense(3, 3, [](index i, index j) { return i == j ? double(i) : 0; })), 0);
+    for (const double small : {1e-5, 1e-300}) {
+      const double found = condition(one_norm, dense(5, 5, [&](index i, index j) {
+                                       return i != j ? 0 : i == 2 ? small : 1;
+                                     }));
+      EXPECT_TRUE(std::fabs(found / small - 1) < 1e-14 || found == 0) << small << ' ' << found;
+    }
+    // Ones on and above the diagonal, and the inverse, have norms 8 and 2. An estimate may miss some of the latter.
+    const double found = condition(one_norm, dense(8, 8, [](index i, index j) { return double(i <= j); }));
+    EXPECT_TRUE(found >= 1.0 / 16 && found <= 1.2 / 16) << found;
+  }
+}
+
+template <class T>
+class careful : public operations<T> {};
+using scalar_types = testing::Types<double, cplx>;
+TYPED_TEST_SUITE(careful, scalar_types);
+
+// op(A) x = scale b, with ordinary numbers and with those that would overflow.
+TYPED_TEST(careful, solve_keeps_numbers_finite) {
+  using T = TypeParam;
+  const int n = 7;
+  for (const double diagonal_size : {1.0, 1e-200, 1e-310})
+    for (const double size_of_b : {1.0, 1e300})
+      for (const auto half : halves)
+        for (const auto trans : transpositions) {
+          SCOPED_TRACE(testing::Message() << diagonal_size << ' ' << size_of_b << ' ' << half << ' ' << trans);
+          auto a = triangular(half, CblasNonUnit, this->random(n, n));
+          a(3, 3) = T(diagonal_size);
+          const auto b = scaled(T(size_of_b), this->random(n, 1));
+          const argument<T> as(only(half, diagonal::any, a), CblasColMajor), x(b, CblasColMajor);
+          std::vector<double> norms(n);
+          const double scale = latrs<T>(half == CblasUpper ? uplo::upper : uplo::lower,
+                                        trans == CblasNoTrans ? op::none
+                                        : trans == CblasTrans ? op::trans
+                                                              : op::conj_trans,
+                                        diag::non_unit, false, n, {as, as.ld}, x, norms.data());
+          const auto solution = x.now();
+          double largest = 0;
+          for (index i = 0; i < n; ++i) largest = std::max(largest, size(solution(i, 0)));
+          EXPECT_TRUE(std::isfinite(largest) && largest > 0 && scale >= 0 && scale <= 1);
+          EXPECT_TRUE(scale == 1 || diagonal_size != 1 || size_of_b != 1);
+
+          const auto op_a = applied(trans, a);
+          for (index i = 0; i < n; ++i) {
+            judge<T> row;
+            for (index j = 0; j < n; ++j) row.add(op_a(i, j), solution(j, 0));
+            const wide_of<T> left = row.value - widen(b(i, 0)) * wide(scale);
+            EXPECT_LE(std::abs(left), 1e-14L * (row.magnitude + largest) + 1e-300L) << i;
+          }
+        }
+}
+
+TYPED_TEST(careful, solve_finds_a_null_vector) {
+  using T = TypeParam;
+  auto a = triangular(CblasUpper, CblasNonUnit, this->random(5, 5));
+  a(2, 2) = T(0);
+  std::vector<T> x(5, T(1));
+  std::vector<double> norms(5);
+  const argument<T> as(a, CblasColMajor);
+  EXPECT_EQ(latrs<T>(uplo::upper, op::none, diag::non_unit, false, 5, {as, as.ld}, x.data(), norms.data()), 0);
+  EXPECT_TRUE(x[2] == T(1) && x[3] == T(0) && x[4] == T(0));
+  for (index i = 0; i < 5; ++i) {
+    judge<T> row;
+    for (index j = 0; j < 5; ++j) row.add(a(i, j), x[j]);
+    EXPECT_LE(std::abs(row.value), 1e-15L * row.magnitude);
+  }
+}
+
+}  // namespace ruv::test
