@@ -3,8 +3,20 @@
 #pragma once
 
 #include "core/view.h"
+#include "core/workspace.h"
 
 namespace ruv::RUV_LEVEL {
+
+// C := alpha op(A) op(B) + beta C
+template <class T>
+struct gemm_arguments {
+  op transa, transb;
+  index m, n, k;
+  T alpha;
+  matrix<const T> a, b;
+  T beta;
+  matrix<T> c;
+};
 
 RUV_INLINE index smaller(index a, index b) { return a < b ? a : b; }
 RUV_INLINE index round_up(index n, index granule) { return (n + granule - 1) / granule * granule; }
@@ -27,15 +39,13 @@ struct slicing {
 template <int Width, class T, class Value>
 void pack_panel(index rows, index depth, index padded, op_matrix<const T> a, T* to, Value value) {
   const auto steps = [&](index rows, index row_step, index column_step) {
+    a.row_step = row_step, a.column_step = column_step;
     for (index l = 0; l < depth; ++l)
-      for (index r = 0; r < Width; ++r) {
-        const auto x = [&] { return a.data[r * row_step + l * column_step]; };
-        to[l * Width + r] = r < rows ? value(a.conjugated ? conj(x()) : x()) : T(0);
-      }
+      for (index r = 0; r < Width; ++r) to[l * Width + r] = r < rows ? value(a(r, l)) : T(0);
   };
   if (rows < Width)
     steps(rows, a.row_step, a.column_step);
-  else if (a.row_step == 1)
+  else if (a.row_step == 1)  // the constants let whole vectors be moved
     steps(Width, 1, a.column_step);
   else
     steps(Width, a.row_step, 1);
@@ -50,11 +60,34 @@ void pack_block(index rows, index depth, index padded, op_matrix<const T> a, T* 
   for (; i < rows; i += Narrow) pack_panel<Narrow>(rows - i, depth, padded, a.block(i, 0), to + i * padded, value);
 }
 
-// How much of A and B is packed at a time: half a second-level cache of A, part of a third-level cache of B. No result
-// depends on it.
+// How much of A and B is packed at a time: 256 KiB of A for the second-level cache, six times as much of B for the
+// third. No result depends on it.
 template <class T>
-inline constexpr index block_rows = 2048 / sizeof(T);
+inline constexpr index block_rows = 1024 / sizeof(T);
 template <class T>
-inline constexpr index block_columns = 12288 / sizeof(T);
+inline constexpr index block_columns = 6 * block_rows<T>;
+
+// Packs blocks of A and B, m rows and n columns in all, and calls multiply(packed, rows, columns, slice, first slice?)
+// for each pair. False if there is no work space for them; that has been reported under the tag. Packed says how a
+// block is packed.
+template <class Packed, class Multiply>
+bool multiply_packed(Packed packed, index m, index n, slicing slices, const char* tag, Multiply multiply) {
+  using T = typename Packed::element;
+  const index depth = Packed::padded(smaller(slices.size, slices.depth));
+  const index size_a = round_up(smaller(m, block_rows<T>), Packed::row_granule) * depth;
+  const index size_b = round_up(smaller(n, block_columns<T>), Packed::column_granule) * depth;
+  const workspace<T> space(size_a + size_b, tag);
+  if (!space) return false;
+  packed.packed_a = space, packed.packed_b = space + size_a;
+  for (const range columns : blocks(n, block_columns<T>))
+    for (index s = 0; s < slices.count(); ++s) {
+      packed.pack_b(columns, slices[s]);
+      for (const range rows : blocks(m, block_rows<T>)) {
+        packed.pack_a(rows, slices[s]);
+        multiply(packed, rows, columns, slices[s], s == 0);
+      }
+    }
+  return true;
+}
 
 }  // namespace ruv::RUV_LEVEL

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "blas/columns.h"
+#include "blas/panels.h"
 #include "blas/scale.h"
 #include "core/sums.h"
 
@@ -27,48 +28,46 @@ RUV_INLINE double edge_sum(place p, index n, const X& x, const Y& y, index lead)
       0.0, n, [&]<class V>(V s, index i) { return s + load<V>(x, i) * load<V>(y, i); }, lead);
 }
 
-// A not transposed: c += A (alpha x) for each column c of C, x being that of op(B).
-template <row_order Eight, row_order Four>
-void add_to_rows(range rows, index k, double alpha, matrix<const double> a, strided<const double> x, double* c) {
-  if (rows.count <= 0) return;
-  index l = 0;
-  const auto take = [&]<column_block B>(std::integral_constant<column_block, B>) {
-    for (; k - l >= B.columns; l += B.columns)
-      add_block<B>(rows.count, alpha, a.block(rows.first, 0), x, l, c + rows.first, 0,
-                   std::make_index_sequence<B.columns>());
-  };
-  if constexpr (Eight != Four) take(std::integral_constant<column_block, column_block{8, Eight, Eight, Eight}>());
-  take(std::integral_constant<column_block, column_block{4, Four, Four, Four}>());
-  take(std::integral_constant<column_block, one_column>());
-}
-
-inline void add_by_columns(index m, index n, index k, double alpha, matrix<const double> a, op_matrix<const double> b,
-                           matrix<double> c) {
-  for (index j = 0; j < n; ++j) {
-    const strided<const double> x(b.at(0, j), k, b.row_step);
-    double* const column = c.column(j);
-    const bool paired = j < n / 2 * 2;
-    if constexpr (!fused) {
-      add_columns(m, k, alpha, a, x, column, true, upper_levels && paired ? 0 : lead_of(column));
-    } else {
-      const index fours = m / 4 * 4, sixteens = paired ? fours : m / 16 * 16;
-      add_to_rows<row_order::octet, row_order::in_turn>({0, sixteens}, k, alpha, a, x, column);
-      add_to_rows<row_order::octet, row_order::quad>({sixteens, fours - sixteens}, k, alpha, a, x, column);
-      if (paired)
-        add_to_rows<row_order::quad, row_order::quad>({fours, m - fours}, k, alpha, a, x, column);
-      else
-        add_to_rows<row_order::octet_tail, row_order::quad>({fours, m - fours}, k, alpha, a, x, column);
-    }
+// A not transposed: C += A (alpha op(B)), a few columns of A at a time.
+struct column_updates : gemm_arguments<double> {
+  // Column j of C takes the columns of A from l on.
+  template <column_block B>
+  RUV_INLINE void take(range rows, index l, index j, index lead = 0) const {
+    const op_matrix<const double> factors(b, transb);
+    const strided<const double> x(factors.at(0, j), k, factors.row_step);
+    add_block<B>(rows.count, alpha, a.block(rows.first, 0), x, l, c.column(j) + rows.first, lead,
+                 std::make_index_sequence<B.columns>());
   }
-}
+
+  // Where the level fuses, a column that has a neighbour takes its terms in other orders than the last of an odd
+  // number.
+  template <int Columns>
+  RUV_INLINE void take_paired(index l, index j) const {
+    using enum row_order;
+    constexpr row_order body = Columns == 8 ? octet : in_turn;
+    const index whole = m / 4 * 4;
+    if (whole > 0) take<column_block{Columns, body, body, body}>({0, whole}, l, j);
+    if (whole == m) return;
+    for (index q = 0; q < Columns; q += 4) take<column_block{4, quad, quad, quad}>({whole, m - whole}, l + q, j);
+  }
+
+  template <column_block B>
+  index sweep(index l) const {
+    for (; k - l >= B.columns; l += B.columns)
+      for (index j = 0; j < n; ++j)
+        if (j == n / 2 * 2 || !upper_levels)
+          take<B>({0, m}, l, j, lead_of(c.column(j)));
+        else if constexpr (fused && B.columns > 1)
+          take_paired<B.columns>(l, j);
+        else
+          take<B>({0, m}, l, j);
+    return l;
+  }
+  void add() const { sweep<one_column>(sweep<four_columns<double>>(sweep<full_block<double>>(0))); }
+};
 
 // A transposed: every element of C is a sum over a column of A.
-struct dot_products {
-  index m, n, k;
-  double alpha, beta;
-  matrix<const double> a, b;  // as stored
-  matrix<double> c;
-
+struct dot_products : gemm_arguments<double> {
   RUV_INLINE void finish(index i, index j, double s) const {
     c(i, j) = beta == 0 ? s * alpha : c(i, j) * beta + s * alpha;
   }
@@ -154,14 +153,13 @@ struct dot_products {
   }
 };
 
-inline void small_product(op transa, op transb, index m, index n, index k, double alpha, matrix<const double> a,
-                          matrix<const double> b, double beta, matrix<double> c) {
-  if (transa == op::none) {
-    scale(part::full, m, n, c, beta);
-    add_by_columns(m, n, k, alpha, a, op_matrix<const double>(b, transb), c);
+inline void multiply_unpacked(const gemm_arguments<double>& g) {
+  if (g.transa == op::none) {
+    scale(part::full, g.m, g.n, g.c, g.beta);
+    column_updates{g}.add();
   } else {
-    const dot_products dots{m, n, k, alpha, beta, a, b, c};
-    transb == op::none ? dots.columns() : dots.rows();
+    const dot_products dots{g};
+    g.transb == op::none ? dots.columns() : dots.rows();
   }
 }
 

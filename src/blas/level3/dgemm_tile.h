@@ -1,6 +1,8 @@
 // The real product on packed panels: a tile of C is held in registers while a panel of A and one of B run by.
 #pragma once
 
+#include <utility>
+
 #include "blas/panels.h"
 #include "core/vec.h"
 
@@ -12,84 +14,95 @@ using real_row = vec<double, lanes>;
 inline constexpr int tile_vectors = sizeof(void*) == 8 ? 2 : 1;
 inline constexpr int tile_rows = tile_vectors * lanes, tile_columns = 6;
 
+// f(0) .. f(N-1), the numbers as constants: arrays indexed by them can live in registers.
+template <int N, class F>
+RUV_INLINE void unrolled(F f) {
+  [&]<int... I>(std::integer_sequence<int, I...>) { (f(std::integral_constant<int, I>()), ...); }
+  (std::make_integer_sequence<int, N>());
+}
+
 // c := s + beta c, and c := s without reading c if beta is 0.
 template <class V>
 RUV_INLINE void merge(V s, double beta, double* c) {
   store(c, 0, beta == 0 ? s : s + load<V>(c, 0) * V(beta));
 }
 
-// C := P + beta C for a tile of C, P being the product of V vectors of rows of A with a panel of B. An element is one
-// sum from +0, or two, of the even and of the odd steps. The vectors named by the bits of Crossed take the steps in the
-// order 0 2 1 3, 4 6 5 7 and so on. The depth is a multiple of 4 and not 0: knowing that, compilers keep the sums in
-// registers, and they have them all for the loop in a function of its own.
-template <int V, int Crossed = 0, int Sums = 1>
-[[gnu::noinline]] void tile(index depth, const double* a, const double* b, double beta, matrix<double> c, index rows,
-                            index columns) {
-  real_row s[Sums][tile_columns][V];
-  for (auto& part : s)
-    for (auto& column : part)
-      for (auto& x : column) x = real_row(0.0);
+// The product of V vectors of rows of A with a panel of B. An element is one sum from +0, or two, of the even and of
+// the odd steps. The vectors named by the bits of Crossed take the steps in the order 0 2 1 3, 4 6 5 7 and so on. The
+// depth is a multiple of 4 and not 0. Nothing else lives in this function: the sums need every register.
+template <int V, int Crossed, int Sums>
+[[gnu::noinline]] void tile_product(index depth, const double* a, const double* b, double* product) {
+  real_row s[Sums * tile_columns * V];
+  unrolled<Sums * tile_columns * V>([&](auto e) { s[e] = real_row(0.0); });
   constexpr int group = Crossed ? 4 : Sums;
   do {
-    for (int q = 0; q < group; ++q) {
-      const auto step = [q](int v) { return Crossed >> v & 1 && (q == 1 || q == 2) ? 3 - q : q; };
-      for (int j = 0; j < tile_columns; ++j)
-        for (int v = 0; v < V; ++v)
-          s[q % Sums][j][v] = s[q % Sums][j][v] + load<real_row>(a, (step(v) * V + v) * lanes) *
-                                                      spread<real_row>(b + step(v) * tile_columns + j);
-    }
+    unrolled<group * tile_columns * V>([&](auto e) {
+      constexpr int q = e / (tile_columns * V), j = e / V % tile_columns, v = e % V;
+      constexpr int step = Crossed >> v & 1 && (q == 1 || q == 2) ? 3 - q : q;
+      real_row& sum = s[e % (Sums * tile_columns * V)];
+      sum = sum + load<real_row>(a, (step * V + v) * lanes) * spread<real_row>(b + step * tile_columns + j);
+    });
     a += group * V * lanes, b += group * tile_columns;
   } while (depth -= group);
-  if constexpr (Sums == 2)
-    for (int j = 0; j < tile_columns; ++j)
-      for (int v = 0; v < V; ++v) s[0][j][v] = s[0][j][v] + s[1][j][v];
+  unrolled<tile_columns * V>(
+      [&](auto e) { store(product, e * lanes, Sums == 2 ? s[e] + s[(Sums - 1) * tile_columns * V + e] : s[e]); });
+}
 
-  if (rows == V * lanes && columns == tile_columns) {
-    for (int j = 0; j < tile_columns; ++j)
-      for (int v = 0; v < V; ++v) merge(s[0][j][v], beta, c.column(j) + v * lanes);
-  } else {
-    double part[tile_columns][V * lanes];
-    for (int j = 0; j < tile_columns; ++j)
-      for (int v = 0; v < V; ++v) store(part[j] + v * lanes, 0, s[0][j][v]);
-    for (index j = 0; j < columns; ++j)
-      for (index i = 0; i < rows; ++i) merge(part[j][i], beta, &c(i, j));
+// C := P + beta C for a tile of C.
+template <int V, int Crossed = 0, int Sums = 1>
+RUV_INLINE void tile(index depth, const double* a, const double* b, double beta, matrix<double> c, index rows,
+                     index columns) {
+  constexpr int height = V * lanes;
+  alignas(32) double product[tile_columns * height];
+  tile_product<V, Crossed, Sums>(depth, a, b, product);
+  for (index j = 0; j < columns; ++j) {
+    const double* const column = product + j * height;
+    if (rows == height)
+      for (int i = 0; i < height; i += lanes) merge(load<real_row>(column, i), beta, c.column(j) + i);
+    else
+      for (index i = 0; i < rows; ++i) merge(column[i], beta, &c(i, j));
   }
 }
 
 // The lowest levels take the first two of every four rows in the crossed order.
 inline constexpr bool has_crossed_rows = per_level(true, true, false, false, false, false, false);
 
-// Adds blocks of alpha op(A) op(B) to C. An element is made of Sums sums.
+// Packed blocks of A, times alpha, and of B. An element of their product is made of Sums sums.
 template <int Sums = 1>
 struct packed_blocks {
   double alpha;
   op_matrix<const double> a, b;
   matrix<double> c;
-  double *packed_a, *packed_b;
+  double *packed_a = nullptr, *packed_b = nullptr;
 
+  using element = double;
   static constexpr int vectors = Sums == 1 ? tile_vectors : 1, height = vectors * lanes;
-  static constexpr index depth_of(range slice) { return round_up(slice.count, 4); }
+  static constexpr index row_granule = lanes, column_granule = tile_columns;
+  static constexpr index padded(index depth) { return round_up(depth, 4); }
 
+  void pack_a(range rows, range slice) const {
+    pack_block<height, lanes>(rows.count, slice.count, padded(slice.count), a.block(rows.first, slice.first), packed_a,
+                              [factor = alpha](double x) { return factor * x; });
+  }
   void pack_b(range columns, range slice) const {
-    pack_block<tile_columns, tile_columns>(columns.count, slice.count, depth_of(slice),
+    pack_block<tile_columns, tile_columns>(columns.count, slice.count, padded(slice.count),
                                            b.block(slice.first, columns.first).transposed(), packed_b,
                                            [](double x) { return x; });
   }
-  void pack_a(range rows, range slice) const {
-    pack_block<height, lanes>(rows.count, slice.count, depth_of(slice), a.block(rows.first, slice.first), packed_a,
-                              [factor = alpha](double x) { return factor * x; });
+  // Row i of packed A, behind the whole panels, and column j of packed B.
+  strided<const double> row(index i, index depth) const {
+    return {packed_a + i / lanes * lanes * depth + i % lanes, 1, lanes};
   }
-  // Column j of packed B; its elements are tile_columns apart.
-  RUV_INLINE const double* column(index j, index depth) const {
-    return packed_b + j / tile_columns * tile_columns * depth + j % tile_columns;
+  strided<const double> column(index j, index depth) const {
+    return {packed_b + j / tile_columns * tile_columns * depth + j % tile_columns, 1, tile_columns};
   }
 
   // C := A B + beta C for the packed rows and columns.
   void multiply(range rows, range columns, range slice, double beta, bool crossed = false) const {
-    const index depth = depth_of(slice);
+    const index depth = padded(slice.count);
     for (index j = 0; j < columns.count; j += tile_columns) {
       const matrix<double> to = c.block(rows.first, columns.first + j);
-      const double* const panel = column(j, depth);
+      const double* const panel = packed_b + j * depth;
       const index width = smaller(tile_columns, columns.count - j);
       index i = 0;
       for (; i + height <= rows.count; i += height)

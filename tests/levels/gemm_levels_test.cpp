@@ -1,0 +1,151 @@
+// What the levels share in the real product, to the last bit, and where they differ.
+#include "support/judge.h"
+#include "support/levels.h"
+
+namespace ruv::test {
+
+// A square matrix on a 16-byte boundary, with columns that keep it.
+class square {
+  index ld;
+  std::vector<double> data;
+  double* first() const {
+    double* const start = const_cast<double*>(data.data());
+    return start + (reinterpret_cast<std::uintptr_t>(start) % 16 != 0);
+  }
+
+ public:
+  explicit square(index n, double x = 0) : ld(n + n % 2), data(ld * n + 1, x) {}
+  square(const square& other) : square(other.ld) { std::copy_n(other.first(), ld * ld, first()); }
+  operator matrix<double>() { return {first(), ld}; }
+  operator matrix<const double>() const { return {first(), ld}; }
+  double& operator()(index i, index j) { return first()[i + j * ld]; }
+  square& fill(random_numbers& numbers) {
+    numbers.fill(data);
+    return *this;
+  }
+};
+
+// Where rows fill a vector, an element takes one plain sum for each slice of the depth.
+TEST(gemm, upper_levels_form_the_textbook_sum_of_each_slice) {
+  const std::vector<std::vector<index>> cases = {{37}, {256}, {128, 128, 1}, {152, 148}, {256, 256, 88}};
+  random_numbers numbers;
+  for (const std::vector<index>& slices : cases)
+    for (const bool transposed : {false, true}) {
+      index k = 0;
+      for (const index slice : slices) k += slice;
+      square a(k), b(k), c(k);
+      a.fill(numbers), b.fill(numbers), c.fill(numbers);
+      const index m = 24, n = 15;
+      square want = c;
+      for (index j = 0; j < n; ++j)
+        for (index i = 0; i < m; ++i) {
+          want(i, j) *= 0.3;
+          index l = 0;
+          for (const index slice : slices) {
+            double s = 0;
+            for (const index end = l + slice; l < end; ++l)
+              s += 0.7 * (transposed ? a(l, i) : a(i, l)) * (transposed ? b(j, l) : b(l, j));
+            want(i, j) += s;
+          }
+        }
+      const std::vector<kernels> all = levels();
+      for (std::size_t level = ssse3; level < all.size(); ++level) {
+        square got = c;
+        const op trans = transposed ? op::trans : op::none;
+        all[level].dgemm(trans, trans, m, n, k, 0.7, a, b, 0.3, got);
+        for (index j = 0; j < n; ++j)
+          ASSERT_TRUE(same_bits(&got(0, j), &want(0, j), m)) << all[level].level << ", depth " << k << ", column " << j;
+      }
+    }
+}
+
+// An element (i, j) of C = op(A) op(B) + beta C, C being 0.
+struct element {
+  op transa, transb;
+  index m, n, k, i, j;
+  double beta;
+};
+std::ostream& operator<<(std::ostream& out, const element& e) {
+  return out << "NT"[e.transa != op::none] << "NT"[e.transb != op::none] << ' ' << e.m << 'x' << e.n << 'x' << e.k
+             << " (" << e.i << ", " << e.j << ") beta " << e.beta;
+}
+
+// The sum of three terms at the places given, all others being 0: 1, 2^-53 and -1. Where 2^-53 comes to a sum that
+// holds the 1 it is lost; else it is the result.
+bool keeps_small_term(const kernels& level, const element& e, index one, index small, index minus_one) {
+  square a(40), b(40, 1), c(40);
+  const auto term = [&](index l) -> double& { return e.transa == op::none ? a(e.i, l) : a(l, e.i); };
+  term(one) = 1, term(small) = 0x1p-53, term(minus_one) = -1;
+  level.dgemm(e.transa, e.transb, e.m, e.n, e.k, 1, a, b, e.beta, c);
+  EXPECT_TRUE(c(e.i, e.j) == 0x1p-53 || c(e.i, e.j) == 0) << level.level << ' ' << e;
+  return c(e.i, e.j) != 0;
+}
+
+// A sum is formed in so many parts: term l + parts joins term l.
+TEST(gemm, small_products_and_last_rows_are_summed_in_parts) {
+  constexpr op N = op::none, T = op::trans;
+  const struct {
+    element e;
+    int parts[7];  // at compat, sse2, sse3, ssse3, sse42, avx and avx2
+  } cases[] = {
+      {{T, N, 4, 2, 32, 0, 0, 1}, {2, 2, 2, 2, 2, 4, 4}}, {{T, N, 5, 2, 32, 4, 0, 1}, {8, 8, 8, 4, 4, 8, 8}},
+      {{T, N, 5, 2, 32, 4, 1, 1}, {8, 8, 8, 2, 2, 4, 4}}, {{T, N, 7, 1, 32, 4, 0, 1}, {4, 4, 4, 4, 4, 8, 8}},
+      {{T, N, 7, 1, 32, 5, 0, 1}, {2, 2, 2, 2, 2, 4, 4}}, {{T, N, 7, 1, 32, 6, 0, 1}, {8, 8, 8, 8, 8, 16, 16}},
+      {{T, T, 3, 2, 32, 0, 0, 1}, {4, 4, 4, 1, 1, 1, 1}}, {{T, T, 3, 2, 32, 1, 0, 1}, {2, 2, 2, 1, 1, 1, 1}},
+      {{T, T, 3, 2, 32, 2, 0, 1}, {8, 8, 8, 1, 1, 1, 1}}, {{T, T, 3, 3, 32, 0, 2, 1}, {4, 4, 4, 1, 1, 1, 1}},
+      {{T, T, 3, 2, 32, 0, 0, 0}, {1, 1, 1, 1, 1, 1, 1}}, {{N, N, 3, 2, 32, 0, 0, 1}, {1, 1, 1, 1, 1, 1, 1}},
+      {{N, N, 5, 8, 32, 4, 0, 1}, {1, 1, 1, 2, 2, 4, 4}}, {{N, N, 5, 9, 32, 4, 8, 1}, {1, 1, 1, 8, 8, 16, 16}},
+      {{N, N, 6, 9, 32, 4, 8, 1}, {1, 1, 1, 1, 1, 8, 8}}, {{N, N, 6, 9, 32, 5, 8, 1}, {1, 1, 1, 1, 1, 4, 4}},
+      {{N, N, 7, 9, 32, 4, 8, 1}, {1, 1, 1, 1, 1, 4, 4}}, {{T, T, 5, 9, 32, 4, 8, 1}, {1, 1, 1, 8, 8, 16, 16}},
+      {{N, N, 9, 9, 32, 4, 8, 1}, {1, 1, 1, 1, 1, 1, 1}},
+  };
+  for (const auto& [e, parts] : cases)
+    for (int l = 0; const kernels& level : levels()) {
+      int found = 1;
+      while (found < 16 && keeps_small_term(level, e, 0, found, 16)) found *= 2;
+      EXPECT_EQ(found, parts[l++]) << level.level << ' ' << e;
+    }
+}
+
+// The lowest levels take the steps of some rows as 0 2 1 3, depending on beta where B is packed.
+TEST(gemm, lowest_levels_exchange_steps) {
+  const std::vector<kernels> all = levels();
+  for (const op transb : {op::none, op::trans})
+    for (const double beta : {0, 1})
+      for (const index row : {0, 1, 2, 3}) {
+        const element e{op::none, transb, 4, 8, 8, row, 5, beta};
+        const bool exchanged = row < 2 && (transb == op::none || beta == 1);
+        EXPECT_EQ(keeps_small_term(all[compat], e, 0, 1, 2), exchanged) << e;
+        EXPECT_EQ(keeps_small_term(all[sse2], e, 0, 1, 2), exchanged) << e;
+        EXPECT_FALSE(keeps_small_term(all[sse3], e, 0, 1, 2)) << e;
+      }
+}
+
+// x x - (1 + 2^-29) is 2^-60 if the product is not rounded.
+TEST(gemm, only_avx2_fuses_and_never_in_whole_rows) {
+  constexpr op N = op::none, T = op::trans;
+  const struct {
+    element e;
+    index product, other;
+    bool fused;
+  } cases[] = {
+      {{N, N, 4, 4, 2, 0, 0, 1}, 1, 0, true},    // columns of a small product
+      {{T, N, 1, 2, 16, 0, 0, 1}, 0, 8, true},   // first of a pair
+      {{T, N, 1, 2, 16, 0, 1, 1}, 4, 12, true},  // second of a pair
+      {{T, N, 2, 2, 16, 0, 0, 1}, 4, 0, false},  // a block of pairs
+      {{T, T, 2, 2, 4, 0, 0, 1}, 2, 1, true},    // four steps at a time
+      {{N, N, 6, 9, 16, 4, 8, 1}, 0, 8, true},   // last rows
+      {{N, N, 5, 9, 16, 4, 8, 1}, 1, 0, false}, {{N, N, 5, 9, 16, 0, 0, 1}, 1, 0, false},
+  };
+  for (const auto& [e, product, other, fused] : cases)
+    for (const kernels& level : levels()) {
+      square a(40), b(40, 1), c(40);
+      const auto term = [&](index l) -> double& { return e.transa == op::none ? a(e.i, l) : a(l, e.i); };
+      term(product) = (e.transb == op::none ? b(product, e.j) : b(e.j, product)) = 1 + 0x1p-30;
+      term(other) = -(1 + 0x1p-29);
+      level.dgemm(e.transa, e.transb, e.m, e.n, e.k, 1, a, b, e.beta, c);
+      EXPECT_EQ(c(e.i, e.j), fused && level.level == std::string("avx2") ? 0x1p-60 : 0) << level.level << ' ' << e;
+    }
+}
+
+}  // namespace ruv::test
