@@ -50,9 +50,11 @@ RUV_INLINE T over_diagonal(T x, const Column& column, index j, bool unit) {
   return unit ? x : divide(x, column[j]);
 }
 
-// Not transposed: groups of four, from which all open rows are then freed by ascending column. Inside a group a row
-// takes the members solved before it in the order given; x leads the products with the first member if asked to.
-template <int... Order, class T, class X>
+// Not transposed: groups of four, whose terms are then subtracted from all open rows, in the order in which the members
+// were solved or by ascending column. Inside a group a row takes the members before it in the order given; x leads the
+// products with the first member if asked to.
+enum class far_terms { as_solved, ascending };
+template <far_terms Far, int... Order, class T, class X>
 void solve_columns(triangle<const T> a, index n, bool forward, bool unit, const X& x, bool x_leads = false) {
   range open{0, n};
   while (open.count >= 4) {
@@ -66,17 +68,18 @@ void solve_columns(triangle<const T> a, index n, bool forward, bool unit, const 
       (take(Order), ...);
       x[g.row[m]] = g.x[m] = over_diagonal(g.x[m], g.column[m], g.row[m], unit);
     }
-    const quartet<T> solved(a, group, true, x);
-    each_row<T>(
-        x, open,
-        [&]<class V>(V y, index i) {
-          for (int m = 0; m < 4; ++m) y = msub(load<V>(solved.column[m], i), V(solved.x[m]), y);
-          return y;
-        },
-        [&]<class V>(V y, index i) {
-          const auto p = [&](int m) { return solved.template at<V>(m, i); };
-          return -chain(-y, p(2), p(0)) - chain(product(p(3)), p(1));
-        });
+    const quartet<T> solved(a, group, forward || Far == far_terms::ascending, x);
+    const auto one_by_one = [&]<class V>(V y, index i) {
+      for (int m = 0; m < 4; ++m) y = msub(load<V>(solved.column[m], i), V(solved.x[m]), y);
+      return y;
+    };
+    if constexpr (Far == far_terms::as_solved)
+      each_row<T>(x, open, one_by_one);
+    else
+      each_row<T>(x, open, one_by_one, [&]<class V>(V y, index i) {
+        const auto p = [&](int m) { return solved.template at<V>(m, i); };
+        return -chain(-y, p(2), p(0)) - chain(product(p(3)), p(1));
+      });
   }
   while (open.count > 0) {
     const index j = open.cut(1, forward).first;
@@ -146,7 +149,12 @@ void solve_band(triangle<const T> a, bool upper, op trans, bool unit, index n, i
                 index incx) {
   if (n <= 0) return;
   if (trans == op::none)
-    return with_vector(array, n, incx, [&](const auto& x) { column_solve(a, n, !upper, unit, x, k); });
+    return with_vector(array, n, incx, [&](const auto& x) {
+      if (k == all)
+        solve_columns<far_terms::as_solved, 0, 1, 2>(a, n, !upper, unit, x);
+      else
+        column_solve(a, n, !upper, unit, x, k);
+    });
   with_columns<T>(trans, [&](auto view) {
     constexpr bool conjugates = !std::is_same_v<decltype(view(a.base)), const T*>;
     using complex_deal = std::conditional_t<conjugates, singly, deal<1, 0, 1, 2, 1>>;

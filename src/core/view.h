@@ -2,7 +2,7 @@
 // backward are one loop.
 #pragma once
 
-#include "core/vec.h"
+#include "core/sweep.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -102,12 +102,13 @@ struct strided {
 // x(i) := step(x(i), i) for a range of rows, by whole vectors where they are neighbours.
 template <class T, class X, class Step>
 RUV_INLINE void each_row(const X& x, range rows, Step step) {
-  index i = rows.first;
-  if constexpr (std::is_pointer_v<X>) {
-    using V = vec<T, width<T>>;
-    for (; rows.end() - i >= width<T>; i += width<T>) store(x, i, step(load<V>(x, i), i));
-  }
-  for (; i < rows.end(); ++i) x[i] = step(x[i], i);
+  if constexpr (std::is_pointer_v<X>)
+    sweep<T>(rows.count, [&]<class V>(V, index i) {
+      i += rows.first;
+      store(x, i, step(load<V>(x, i), i));
+    });
+  else
+    for (index i = rows.first; i < rows.end(); ++i) x[i] = step(x[i], i);
 }
 
 // One step of a solve by columns: x(j) /= a(j,j), then column j is subtracted from the rows still open.

@@ -29,8 +29,7 @@ static void solve_by_kernels(triangle<const cplx> a, bool upper, op trans, bool 
     } else if (trans == op::trans) {
       x[j] = over_diagonal(x[j] - dotu(count, column, 1, window, incx), a.column(j), j, unit);
     } else {
-      x[j] =
-          over_diagonal(x[j] - dotc(count, column, 1, window, incx), conjugated<const cplx*>{a.column(j)}, j, unit);
+      x[j] = over_diagonal(x[j] - dotc(count, column, 1, window, incx), conjugated<const cplx*>{a.column(j)}, j, unit);
     }
   }
 }

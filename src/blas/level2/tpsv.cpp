@@ -10,11 +10,11 @@ void solve_by_columns(triangle<const T> a, index n, bool upper, bool unit, const
   if constexpr (!in_groups)
     column_solve(a, n, !upper, unit, x);
   else if (!upper)
-    solve_columns<2, 1, 0>(a, n, true, unit, x);
+    solve_columns<far_terms::ascending, 2, 1, 0>(a, n, true, unit, x);
   else if (neighbours<X>)
-    solve_columns<0, 1, 2>(a, n, false, unit, x);
+    solve_columns<far_terms::ascending, 0, 1, 2>(a, n, false, unit, x);
   else
-    solve_columns<1, 2, 0>(a, n, false, unit, x);
+    solve_columns<far_terms::ascending, 1, 2, 0>(a, n, false, unit, x);
 }
 
 // Eights of terms go to four sums by turns, the first of which also takes the rest, by a deal of its own.

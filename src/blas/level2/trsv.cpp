@@ -16,9 +16,9 @@ static void solve_columns(triangle<const cplx> a, bool upper, bool unit, index n
   const bool x_leads = unit && (!upper || incx != 1);
   with_vector(array, n, incx, [&](const auto& x) {
     if (straight)
-      solve_columns<0, 1, 2>(a, n, !upper, unit, x, x_leads);
+      solve_columns<far_terms::ascending, 0, 1, 2>(a, n, !upper, unit, x, x_leads);
     else
-      solve_columns<1, 2, 0>(a, n, !upper, unit, x, x_leads);
+      solve_columns<far_terms::ascending, 1, 2, 0>(a, n, !upper, unit, x, x_leads);
   });
 }
 
