@@ -139,10 +139,10 @@ struct quartet {
   template <class X>
   RUV_INLINE quartet(triangle<const T> a, range group, bool forward, const X& vector)
       : quartet(a, group, forward, vector, [](const T* c) { return c; }) {}
-  // What member m adds to row i, or to as many rows as V has lanes.
-  template <class V>
-  RUV_INLINE term<V, T> at(int m, index i) const {
-    return {load<V>(column[m], i), x[m]};
+  // What member m adds to row i, or to as many rows as y has lanes.
+  template <class Y>
+  RUV_INLINE term<Y, T> at(const Y&, int m, index i) const {
+    return {load<Y>(column[m], i), x[m]};
   }
   // What member l adds to member m, not transposed and transposed, and the diagonal term of m.
   RUV_INLINE term<T, T> inside(int m, int l) const { return {column[l][row[m]], x[l]}; }

@@ -50,6 +50,13 @@ RUV_INLINE T over_diagonal(T x, const Column& column, index j, bool unit) {
   return unit ? x : divide(x, column[j]);
 }
 
+// Solves one row of a transposed triangle: x(j) takes the terms of the rows given, then the diagonal.
+template <class Deal, class Column, class X>
+RUV_INLINE void solve_row(const Column& column, const X& x, index j, range rows, index lead, bool unit) {
+  const products<sign::minus, Column, X> step{&column, x, rows.first};
+  x[j] = over_diagonal(lane_sum<Deal>(x[j], rows.count, step, lead), column, j, unit);
+}
+
 // Not transposed: groups of four, whose terms are then subtracted from all open rows, in the order in which the members
 // were solved or by ascending column. Inside a group a row takes the members before it in the order given; x leads the
 // products with the first member if asked to.
@@ -69,15 +76,15 @@ void solve_columns(triangle<const T> a, index n, bool forward, bool unit, const 
       x[g.row[m]] = g.x[m] = over_diagonal(g.x[m], g.column[m], g.row[m], unit);
     }
     const quartet<T> solved(a, group, forward || Far == far_terms::ascending, x);
-    const auto one_by_one = [&]<class V>(V y, index i) {
+    const auto in_turn = [&]<class V>(V y, index i) {
       for (int m = 0; m < 4; ++m) y = msub(load<V>(solved.column[m], i), V(solved.x[m]), y);
       return y;
     };
     if constexpr (Far == far_terms::as_solved)
-      each_row<T>(x, open, one_by_one);
+      each_row<T>(x, open, in_turn);
     else
-      each_row<T>(x, open, one_by_one, [&]<class V>(V y, index i) {
-        const auto p = [&](int m) { return solved.template at<V>(m, i); };
+      each_row<T>(x, open, in_turn, [&](auto y, index i) {
+        const auto p = [&](int m) { return solved.at(y, m, i); };
         return -chain(-y, p(2), p(0)) - chain(product(p(3)), p(1));
       });
   }
@@ -106,13 +113,10 @@ RUV_INLINE void solve_rows(index n, bool unit, const X& x, Columns columns, Lead
   for (; s < n % 4; ++s) {
     const Column c = columns(s);
     const products<sign::minus, Column, X> step{&c, x, 0, form.outside};
-    T v = x[s];
-    if (s < 2 || form.third == third_row::straight)
-      v = lane_sum<>(v, s, step);
-    else if (form.third == third_row::turned)
-      v = step(step(v, 1), 0);
-    else
-      v = lane_sum<deal<2, 0>>(v, s, step);
+    const third_row order = s < 2 ? third_row::straight : form.third;
+    const T v = order == third_row::straight ? lane_sum<>(x[s], s, step)
+                : order == third_row::turned ? step(step(x[s], 1), 0)
+                                             : lane_sum<deal<2, 0>>(x[s], s, step);
     x[s] = over_diagonal(v, c, s, unit);
   }
   for (; s < n; s += 4) {
@@ -142,6 +146,29 @@ RUV_INLINE void pair_sums(cplx& v, cplx& w, index n, const Column* c, const X& x
   v = sums[0], w = sums[1];
 }
 
+// Transposed: pairs of rows from row s on, in a band of k rows beside the diagonal. Returns the first row left. lead(s,
+// i) is the number of terms from i on that go singly when s is the second row.
+template <class X, class Columns, class Lead>
+RUV_INLINE index solve_pairs(index s, index n, index k, bool descending, bool unit, const X& x, Columns columns,
+                             Lead lead) {
+  for (; n - s >= 2; s += 2) {
+    const decltype(columns(0)) c[] = {columns(s), columns(s + 1)};
+    const index first = s < k ? 0 : s + 1 - k;  // of the terms that the two rows share
+    const bool lone = k > 0 && first > 0;       // the first row has one more
+    auto v = x[s], w = x[s + 1];
+    if (lone && descending) v = v - mul(c[0][first - 1], x[first - 1]);
+    pair_sums(v, w, s - first, c, x, first, lead(s + 1, first));
+    if (lone && !descending) v = v - mul(c[0][first - 1], x[first - 1]);
+    x[s] = v = over_diagonal(v, c[0], s, unit);
+    if (k == all)
+      w = msub(decltype(w)(c[1][s]), v, w);
+    else if (k > 0)
+      w = w - mul(c[1][s], v);
+    x[s + 1] = over_diagonal(w, c[1], s + 1, unit);
+  }
+  return s;
+}
+
 // Solves with a triangle that has a band of k rows beside its diagonal. Transposed, the first `edge` rows go singly,
 // then pairs of rows, then a last one without a partner; where the elements of x are not neighbours all rows go singly.
 template <int Boundary, class T>
@@ -161,45 +188,24 @@ void solve_band(triangle<const T> a, bool upper, op trans, bool unit, index n, i
     using single_deal = std::conditional_t<is_complex<T>, complex_deal, deal<lanes, 0, 1, 2, 3>>;
     using last_deal = std::conditional_t<is_complex<T> && !conjugates, deal_left<1, 0, 1, 2, 3>, single_deal>;
     const auto reach = [=](index s) { return s < k ? s : k; };
-
-    if (incx != 1) {
-      in_order(a, upper, n, strided<T>(array, n, incx), view, [&]<class X>(const X& x, auto columns) {
+    const auto lead = [=](index s, index first) { return upper ? aligning<Boundary>(a.column(s) + first) : 0; };
+    if (incx != 1)
+      return in_order(a, upper, n, strided<T>(array, n, incx), view, [&](const auto& x, auto columns) {
         for (index s = 0; s < n; ++s) {
-          const auto c = columns(s);
-          const index terms = reach(s), first = s - terms;
-          const products<sign::minus, decltype(c), X> step{&c, x, first};
-          const T sum = lane_sum<single_deal>(x[s], terms, step, upper ? aligning<Boundary>(a.column(s) + first) : 0);
-          x[s] = over_diagonal(sum, c, s, unit);
+          const range rows{s - reach(s), reach(s)};
+          solve_row<single_deal>(columns(s), x, s, rows, lead(s, rows.first), unit);
         }
       });
-      return;
-    }
-    // The s-th row on its own adds its terms by ascending index, in a lower triangle too.
+    // A row on its own takes its terms by ascending index, in a lower triangle too.
     const auto solve_alone = [&]<class Deal>(Deal, index s) {
-      const index j = upper ? s : n - 1 - s, terms = reach(s), first = upper ? j - terms : j + 1;
-      const auto c = view(a.column(j));
-      const products<sign::minus, decltype(c), T*> step{&c, array, first};
-      array[j] = over_diagonal(lane_sum<Deal>(array[j], terms, step, aligning<Boundary>(array + first)), c, j, unit);
+      const index j = upper ? s : n - 1 - s;
+      const range rows{upper ? j - reach(s) : j + 1, reach(s)};
+      solve_row<Deal>(view(a.column(j)), array, j, rows, aligning<Boundary>(array + rows.first), unit);
     };
     index s = 0;
     for (; s < edge; ++s) solve_alone(single_deal(), s);
-    in_order(a, upper, n, array, view, [&](const auto& x, auto columns) {
-      for (; n - s >= 2; s += 2) {
-        const decltype(columns(0)) c[] = {columns(s), columns(s + 1)};
-        const index first = s - reach(s + 1) + 1;  // of the terms that the two rows share
-        const bool lone = k > 0 && first > 0;      // the first row has one more
-        T v = x[s], w = x[s + 1];
-        if (lone && !upper) v = v - mul(c[0][first - 1], x[first - 1]);
-        pair_sums(v, w, s - first, c, x, first, upper ? aligning<Boundary>(a.column(s + 1) + first) : 0);
-        if (lone && upper) v = v - mul(c[0][first - 1], x[first - 1]);
-        x[s] = v = over_diagonal(v, c[0], s, unit);
-        if (k == all)
-          w = msub(T(c[1][s]), v, w);
-        else if (k > 0)
-          w = w - mul(c[1][s], v);
-        x[s + 1] = over_diagonal(w, c[1], s + 1, unit);
-      }
-    });
+    in_order(a, upper, n, array, view,
+             [&](const auto& x, auto columns) { s = solve_pairs(s, n, k, !upper, unit, x, columns, lead); });
     if (s < n) solve_alone(last_deal(), s);
   });
 }
