@@ -74,7 +74,7 @@ struct leading {
 template <sign S, class Column, class X>
 struct products {
   const Column* column;
-  const X& x;
+  X x;
   index first;
   leading x_leads = {};
   template <class V>
@@ -153,7 +153,7 @@ struct quartet {
 // x(i) := step(x(i), i) where sums that fuse have two forms of the step: `whole` for whole groups of 16 neighbouring
 // rows, `single` for all others.
 template <class T, class X, class Whole, class Single>
-RUV_INLINE void each_row(const X& x, range rows, Whole whole, Single single) {
+RUV_INLINE void each_row(X x, range rows, Whole whole, Single single) {
   if constexpr (fuses<T>) {
     if constexpr (std::is_pointer_v<X>) each_row<T>(x, rows.cut(rows.count / 16 * 16, true), whole);
     each_row<T>(x, rows, single);

@@ -38,7 +38,7 @@ RUV_INLINE strided<T> reversed(strided<T> x, index n) {
 // Calls f(x, column) with the vector and the columns of a transposed triangle in the order of the solve: x[s] is the
 // s-th element to be solved, and column(s)[t] couples it with the t-th.
 template <class T, class X, class View, class F>
-RUV_INLINE void in_order(triangle<const T> a, bool upper, index n, const X& x, View view, F f) {
+RUV_INLINE void in_order(triangle<const T> a, bool upper, index n, X x, View view, F f) {
   if (upper)
     f(x, [=](index s) { return view(a.column(s)); });
   else
@@ -52,7 +52,7 @@ RUV_INLINE T over_diagonal(T x, const Column& column, index j, bool unit) {
 
 // Solves one row of a transposed triangle: x(j) takes the terms of the rows given, then the diagonal.
 template <class Deal, class Column, class X>
-RUV_INLINE void solve_row(const Column& column, const X& x, index j, range rows, index lead, bool unit) {
+RUV_INLINE void solve_row(const Column& column, X x, index j, range rows, index lead, bool unit) {
   const products<sign::minus, Column, X> step{&column, x, rows.first};
   x[j] = over_diagonal(lane_sum<Deal>(x[j], rows.count, step, lead), column, j, unit);
 }
@@ -62,7 +62,7 @@ RUV_INLINE void solve_row(const Column& column, const X& x, index j, range rows,
 // products with the first member if asked to.
 enum class far_terms { as_solved, ascending };
 template <far_terms Far, int... Order, class T, class X>
-void solve_columns(triangle<const T> a, index n, bool forward, bool unit, const X& x, bool x_leads = false) {
+void solve_columns(triangle<const T> a, index n, bool forward, bool unit, X x, bool x_leads = false) {
   range open{0, n};
   while (open.count >= 4) {
     const range group = open.cut(4, forward);
@@ -106,7 +106,7 @@ struct row_forms {
 // Transposed: the n mod 4 rows first, each on its own, then groups of four, whose sums over the rows solved before them
 // run side by side. lead(s) is the number of terms that go singly when s is the last row of the group.
 template <class Deal, class X, class Columns, class Lead>
-RUV_INLINE void solve_rows(index n, bool unit, const X& x, Columns columns, Lead lead, row_forms form = {}) {
+RUV_INLINE void solve_rows(index n, bool unit, X x, Columns columns, Lead lead, row_forms form = {}) {
   using Column = decltype(columns(0));
   using T = std::decay_t<decltype(x[0])>;
   index s = 0;
@@ -136,12 +136,12 @@ RUV_INLINE void solve_rows(index n, bool unit, const X& x, Columns columns, Lead
 
 // The same two sums for a pair of rows that share their terms.
 template <class Column, class X>
-RUV_INLINE void pair_sums(double& v, double& w, index n, const Column* c, const X& x, index first, index lead) {
+RUV_INLINE void pair_sums(double& v, double& w, index n, const Column* c, X x, index first, index lead) {
   v = pair_first<lanes, sign::minus>(v, n, x + first, c[0] + first, lead);
   w = pair_second<lanes, sign::minus>(w, n, x + first, c[1] + first, lead);
 }
 template <class Column, class X>
-RUV_INLINE void pair_sums(cplx& v, cplx& w, index n, const Column* c, const X& x, index first, index) {
+RUV_INLINE void pair_sums(cplx& v, cplx& w, index n, const Column* c, X x, index first, index) {
   const auto sums = lane_sum<>(many<cplx, 2>{{v, w}}, n, products<sign::minus, Column, X>{c, x, first});
   v = sums[0], w = sums[1];
 }
@@ -149,7 +149,7 @@ RUV_INLINE void pair_sums(cplx& v, cplx& w, index n, const Column* c, const X& x
 // Transposed: pairs of rows from row s on, in a band of k rows beside the diagonal. Returns the first row left. lead(s,
 // i) is the number of terms from i on that go singly when s is the second row.
 template <class X, class Columns, class Lead>
-RUV_INLINE index solve_pairs(index s, index n, index k, bool descending, bool unit, const X& x, Columns columns,
+RUV_INLINE index solve_pairs(index s, index n, index k, bool descending, bool unit, X x, Columns columns,
                              Lead lead) {
   for (; n - s >= 2; s += 2) {
     const decltype(columns(0)) c[] = {columns(s), columns(s + 1)};
@@ -176,7 +176,7 @@ void solve_band(triangle<const T> a, bool upper, op trans, bool unit, index n, i
                 index incx) {
   if (n <= 0) return;
   if (trans == op::none)
-    return with_vector(array, n, incx, [&](const auto& x) {
+    return with_vector(array, n, incx, [&](auto x) {
       if (k == all)
         solve_columns<far_terms::as_solved, 0, 1, 2>(a, n, !upper, unit, x);
       else
@@ -190,7 +190,7 @@ void solve_band(triangle<const T> a, bool upper, op trans, bool unit, index n, i
     const auto reach = [=](index s) { return s < k ? s : k; };
     const auto lead = [=](index s, index first) { return upper ? aligning<Boundary>(a.column(s) + first) : 0; };
     if (incx != 1)
-      return in_order(a, upper, n, strided<T>(array, n, incx), view, [&](const auto& x, auto columns) {
+      return in_order(a, upper, n, strided<T>(array, n, incx), view, [&](auto x, auto columns) {
         for (index s = 0; s < n; ++s) {
           const range rows{s - reach(s), reach(s)};
           solve_row<single_deal>(columns(s), x, s, rows, lead(s, rows.first), unit);
@@ -205,7 +205,7 @@ void solve_band(triangle<const T> a, bool upper, op trans, bool unit, index n, i
     index s = 0;
     for (; s < edge; ++s) solve_alone(single_deal(), s);
     in_order(a, upper, n, array, view,
-             [&](const auto& x, auto columns) { s = solve_pairs(s, n, k, !upper, unit, x, columns, lead); });
+             [&](auto x, auto columns) { s = solve_pairs(s, n, k, !upper, unit, x, columns, lead); });
     if (s < n) solve_alone(last_deal(), s);
   });
 }

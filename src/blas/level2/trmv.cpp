@@ -7,7 +7,7 @@ namespace {
 
 // The columns that do not fill a group, not transposed.
 template <class T, class X>
-RUV_INLINE void add_column(triangle<const T> a, range column, bool upper, bool unit, index n, const X& x) {
+RUV_INLINE void add_column(triangle<const T> a, range column, bool upper, bool unit, index n, X x) {
   const index j = column.first;
   const T* const elements = a.column(j);
   const T t = x[j];
@@ -32,7 +32,7 @@ RUV_INLINE T nearest_first(int m, T own, bool transposed, bool unit, bool late, 
 
 // Not transposed, full storage: from the short columns to the long ones, each is added to the rows that it reaches.
 template <class T, class X>
-void add_columns(triangle<const T> a, index n, bool upper, bool unit, const X& x) {
+void add_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
   constexpr bool lower_unit_late = !neighbours<X> || per_level(true, true, true, true, true, false, false);
   const bool late = is_complex<T> && (upper ? unit : !unit || lower_unit_late);
   range rest{0, n};
@@ -52,7 +52,7 @@ void add_columns(triangle<const T> a, index n, bool upper, bool unit, const X& x
 
 // Transposed: one element at a time, from the long columns to the short ones.
 template <class Deal, int Boundary, class T, class X, class View>
-RUV_INLINE void sum_column(triangle<const T> a, range column, bool upper, bool unit, index n, const X& x, View view) {
+RUV_INLINE void sum_column(triangle<const T> a, range column, bool upper, bool unit, index n, X x, View view) {
   const index j = column.first;
   const range rows = outside(column, upper, n);
   const auto elements = view(a.column(j));
@@ -64,8 +64,7 @@ RUV_INLINE void sum_column(triangle<const T> a, range column, bool upper, bool u
 // Transposed: groups of four elements, their sums side by side. `inside(m, g)` is what member m takes from its own
 // group; the column of member `decisive` decides where vectors start.
 template <int Boundary, class T, class X, class View, class Inside>
-void sum_columns(triangle<const T> a, index n, bool upper, bool unit, const X& x, View view, int decisive,
-                 Inside inside) {
+void sum_columns(triangle<const T> a, index n, bool upper, bool unit, X x, View view, int decisive, Inside inside) {
   using Column = decltype(view(a.base));
   range rest{0, n};
   while (rest.count >= 4) {
@@ -86,7 +85,7 @@ template <class T>
 void multiply_block(uplo half, op trans, diag unit_diagonal, index n, triangle<const T> a, T* array, index incx) {
   constexpr int boundary = is_complex<T> ? per_level(0, 0, 0, 0, 0, 32, 0) : per_level(0, 16, 16, 16, 0, 0, 0);
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
-  with_vector(array, n, incx, [&]<class X>(const X& x) {
+  with_vector(array, n, incx, [&]<class X>(X x) {
     if (trans == op::none) return add_columns(a, n, upper, unit, x);
     with_columns<T>(trans, [&](auto view) {
       if constexpr (is_complex<T> || neighbours<X>)
@@ -139,7 +138,7 @@ RUV_INLINE void packed_inside(const quartet<T>& g, bool upper, bool unit, T (&x)
 
 // Packed storage, not transposed: from the short columns to the long ones, each group is summed before it is added.
 template <class T, class X>
-void add_packed_columns(triangle<const T> a, index n, bool upper, bool unit, const X& x) {
+void add_packed_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
   range rest{0, n};
   while (rest.count >= 4) {
     const range group = rest.cut(4, upper);
@@ -184,16 +183,18 @@ void multiply_packed(uplo half, op trans, diag unit_diagonal, index n, const T* 
   constexpr int boundary = is_complex<T> ? 0 : per_level(0, 16, 16, 16, 0, 0, 0);
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
   const auto a = triangle<const T>::packed(half, ap, n);
-  with_vector(array, n, incx, [&]<class X>(const X& x) {
+  with_vector(array, n, incx, [&]<class X>(X x) {
     if (trans == op::none) return add_packed_columns(a, n, upper, unit, x);
     with_columns<T>(trans, [&](auto view) {
-      sum_columns<boundary>(a, n, upper, unit, x, view, upper ? 0 : 3, [=](int m, const auto& g) {
-        const T own = g.own(m, unit);
-        // Members of an upper triangle come in descending order.
-        if (upper)
-          return packed_upper_inside<neighbours<X>>(3 - m, own, unit, [&](int l) { return g.across(m, 3 - l); });
-        return nearest_first(m, own, true, unit, false, [&](int l) { return g.across(m, l); });
-      });
+      if (upper)  // the members come in descending order
+        sum_columns<boundary>(a, n, upper, unit, x, view, 0, [=](int m, const auto& g) {
+          return packed_upper_inside<neighbours<X>>(3 - m, g.own(m, unit), unit,
+                                                    [&](int l) { return g.across(m, 3 - l); });
+        });
+      else
+        sum_columns<boundary>(a, n, upper, unit, x, view, 3, [=](int m, const auto& g) {
+          return nearest_first(m, g.own(m, unit), true, unit, false, [&](int l) { return g.across(m, l); });
+        });
     });
   });
 }

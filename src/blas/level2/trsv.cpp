@@ -15,7 +15,7 @@ static void solve_complex_columns(triangle<const cplx> a, bool upper, bool unit,
   constexpr bool lower_straight = per_level(false, false, false, false, false, true, true);
   const bool straight = incx == 1 ? upper || lower_straight : unit;
   const bool x_leads = unit && (!upper || incx != 1);
-  with_vector(array, n, incx, [&](const auto& x) {
+  with_vector(array, n, incx, [&](auto x) {
     if (straight)
       solve_columns<far_terms::ascending, 0, 1, 2>(a, n, !upper, unit, x, x_leads);
     else
@@ -34,8 +34,8 @@ static void solve_complex_rows(triangle<const cplx> a, bool upper, op trans, boo
                             conjugates,
                             conjugates && upper};
   with_columns<cplx>(trans, [&](auto view) {
-    with_vector(array, n, incx, [&](const auto& x) {
-      in_order(a, upper, n, x, view, [&](const auto& x, auto columns) {
+    with_vector(array, n, incx, [&](auto x) {
+      in_order(a, upper, n, x, view, [&](auto x, auto columns) {
         solve_rows<deal<width<cplx>, 0>>(
             n, unit, x, columns, [](index) { return 0; }, form);
       });
