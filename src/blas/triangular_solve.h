@@ -149,8 +149,7 @@ RUV_INLINE void pair_sums(cplx& v, cplx& w, index n, const Column* c, X x, index
 // Transposed: pairs of rows from row s on, in a band of k rows beside the diagonal. Returns the first row left. lead(s,
 // i) is the number of terms from i on that go singly when s is the second row.
 template <class X, class Columns, class Lead>
-RUV_INLINE index solve_pairs(index s, index n, index k, bool descending, bool unit, X x, Columns columns,
-                             Lead lead) {
+RUV_INLINE index solve_pairs(index s, index n, index k, bool descending, bool unit, X x, Columns columns, Lead lead) {
   for (; n - s >= 2; s += 2) {
     const decltype(columns(0)) c[] = {columns(s), columns(s + 1)};
     const index first = s < k ? 0 : s + 1 - k;  // of the terms that the two rows share

@@ -224,7 +224,8 @@ RUV_INLINE double pair_second(double s, index n, const X& x, const Y& y, index l
   });
 }
 
-// How many terms come before p + lead lies on a boundary of so many bytes; `all` if it never does, 0 without a boundary.
+// How many terms come before p + lead lies on a boundary of so many bytes; `all` if it never does, 0 without a
+// boundary.
 template <int Bytes, class T>
 RUV_INLINE index lead(const T* p) {
   if constexpr (Bytes == 0) {
