@@ -64,7 +64,7 @@ RUV_INLINE index add_rows(index i, index end, matrix<const T> a, const T* t, Y y
   const auto pair = [](V a, V t) { return fused ? term<V, V>{a, t} : term<V, V>{t, a}; };
   for (; end - i >= lanes_of<V>; i += lanes_of<V>) {
     store(y, i, take_terms<O>(load<V>(y, i), pair(load<V>(a.column(C), i), factors[C])...));
-    if constexpr (std::is_same_v<V, T>) single();
+    if constexpr (std::is_same_v<V, T>) single(i);
   }
   return i;
 }

@@ -48,18 +48,19 @@ class syrk_block {
     };
     sums s{};
     for (index l = take_periods<W>(s, 0, k, step); l < k; ++l) s = step(s, l);
-    const bool inside = i == first && (half == uplo::upper ? i + V * W - 1 <= j : i >= j + 3);
     for (int q = 0; q < 4; ++q) {
       double* const to = c.column(j + q);
-      if (inside) {
-        for (int v = 0; v < V; ++v)
-          store(to, i + v * W, madd(rows_vector(alpha), s[q * V + v], load<rows_vector>(to, i + v * W)));
-      } else {
-        double sum[V * W];
-        for (int v = 0; v < V; ++v) store(&sum[0], v * W, s[q * V + v]);
-        const range rows = stored(part_of(half), j + q, n, n);
-        for (index r = first > rows.first ? first : rows.first; r < i + V * W && r < rows.end(); ++r)
-          to[r] = madd(alpha, sum[r - i], to[r]);
+      range rows = stored(part_of(half), j + q, n, n);
+      if (rows.first < first) rows = {first, rows.end() - first};
+      for (int v = 0; v < V; ++v) {
+        const rows_vector sum = s[q * V + v];
+        const index top = i + v * W;
+        if (rows.first <= top && top + W <= rows.end()) {
+          store(to, top, madd(rows_vector(alpha), sum, load<rows_vector>(to, top)));
+        } else {
+          for (int r = 0; r < W; ++r)
+            if (rows.first <= top + r && top + r < rows.end()) to[top + r] = madd(alpha, sum[r], to[top + r]);
+        }
       }
     }
   }

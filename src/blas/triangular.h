@@ -74,7 +74,7 @@ struct leading {
 template <sign S, class Column, class X>
 struct products {
   const Column* column;
-  const X& x;
+  X x;
   index first;
   leading x_leads = {};
   template <class V>
@@ -139,10 +139,10 @@ struct quartet {
   template <class X>
   RUV_INLINE quartet(triangle<const T> a, range group, bool forward, const X& vector)
       : quartet(a, group, forward, vector, [](const T* c) { return c; }) {}
-  // What member m adds to row i, or to as many rows as V has lanes.
-  template <class V>
-  RUV_INLINE term<V, T> at(int m, index i) const {
-    return {load<V>(column[m], i), x[m]};
+  // What member m adds to row i, or to as many rows as y has lanes.
+  template <class Y>
+  RUV_INLINE term<Y, T> at(const Y&, int m, index i) const {
+    return {load<Y>(column[m], i), x[m]};
   }
   // What member l adds to member m, not transposed and transposed, and the diagonal term of m.
   RUV_INLINE term<T, T> inside(int m, int l) const { return {column[l][row[m]], x[l]}; }
@@ -153,7 +153,7 @@ struct quartet {
 // x(i) := step(x(i), i) where sums that fuse have two forms of the step: `whole` for whole groups of 16 neighbouring
 // rows, `single` for all others.
 template <class T, class X, class Whole, class Single>
-RUV_INLINE void each_row(const X& x, range rows, Whole whole, Single single) {
+RUV_INLINE void each_row(X x, range rows, Whole whole, Single single) {
   if constexpr (fuses<T>) {
     if constexpr (std::is_pointer_v<X>) each_row<T>(x, rows.cut(rows.count / 16 * 16, true), whole);
     each_row<T>(x, rows, single);

@@ -38,7 +38,7 @@ RUV_INLINE strided<T> reversed(strided<T> x, index n) {
 // Calls f(x, column) with the vector and the columns of a transposed triangle in the order of the solve: x[s] is the
 // s-th element to be solved, and column(s)[t] couples it with the t-th.
 template <class T, class X, class View, class F>
-RUV_INLINE void in_order(triangle<const T> a, bool upper, index n, const X& x, View view, F f) {
+RUV_INLINE void in_order(triangle<const T> a, bool upper, index n, X x, View view, F f) {
   if (upper)
     f(x, [=](index s) { return view(a.column(s)); });
   else
@@ -50,10 +50,19 @@ RUV_INLINE T over_diagonal(T x, const Column& column, index j, bool unit) {
   return unit ? x : divide(x, column[j]);
 }
 
-// Not transposed: groups of four, from which all open rows are then freed by ascending column. Inside a group a row
-// takes the members solved before it in the order given; x leads the products with the first member if asked to.
-template <int... Order, class T, class X>
-void solve_columns(triangle<const T> a, index n, bool forward, bool unit, const X& x, bool x_leads = false) {
+// Solves one row of a transposed triangle: x(j) takes the terms of the rows given, then the diagonal.
+template <class Deal, class Column, class X>
+RUV_INLINE void solve_row(const Column& column, X x, index j, range rows, index lead, bool unit) {
+  const products<sign::minus, Column, X> step{&column, x, rows.first};
+  x[j] = over_diagonal(lane_sum<Deal>(x[j], rows.count, step, lead), column, j, unit);
+}
+
+// Not transposed: groups of four, whose terms are then subtracted from all open rows, in the order in which the members
+// were solved or by ascending column. Inside a group a row takes the members before it in the order given; x leads the
+// products with the first member if asked to.
+enum class far_terms { as_solved, ascending };
+template <far_terms Far, int... Order, class T, class X>
+void solve_columns(triangle<const T> a, index n, bool forward, bool unit, X x, bool x_leads = false) {
   range open{0, n};
   while (open.count >= 4) {
     const range group = open.cut(4, forward);
@@ -66,17 +75,18 @@ void solve_columns(triangle<const T> a, index n, bool forward, bool unit, const 
       (take(Order), ...);
       x[g.row[m]] = g.x[m] = over_diagonal(g.x[m], g.column[m], g.row[m], unit);
     }
-    const quartet<T> solved(a, group, true, x);
-    each_row<T>(
-        x, open,
-        [&]<class V>(V y, index i) {
-          for (int m = 0; m < 4; ++m) y = msub(load<V>(solved.column[m], i), V(solved.x[m]), y);
-          return y;
-        },
-        [&]<class V>(V y, index i) {
-          const auto p = [&](int m) { return solved.template at<V>(m, i); };
-          return -chain(-y, p(2), p(0)) - chain(product(p(3)), p(1));
-        });
+    const quartet<T> solved(a, group, forward || Far == far_terms::ascending, x);
+    const auto in_turn = [&]<class V>(V y, index i) {
+      for (int m = 0; m < 4; ++m) y = msub(load<V>(solved.column[m], i), V(solved.x[m]), y);
+      return y;
+    };
+    if constexpr (Far == far_terms::as_solved)
+      each_row<T>(x, open, in_turn);
+    else
+      each_row<T>(x, open, in_turn, [&](auto y, index i) {
+        const auto p = [&](int m) { return solved.at(y, m, i); };
+        return -chain(-y, p(2), p(0)) - chain(product(p(3)), p(1));
+      });
   }
   while (open.count > 0) {
     const index j = open.cut(1, forward).first;
@@ -96,20 +106,17 @@ struct row_forms {
 // Transposed: the n mod 4 rows first, each on its own, then groups of four, whose sums over the rows solved before them
 // run side by side. lead(s) is the number of terms that go singly when s is the last row of the group.
 template <class Deal, class X, class Columns, class Lead>
-RUV_INLINE void solve_rows(index n, bool unit, const X& x, Columns columns, Lead lead, row_forms form = {}) {
+RUV_INLINE void solve_rows(index n, bool unit, X x, Columns columns, Lead lead, row_forms form = {}) {
   using Column = decltype(columns(0));
   using T = std::decay_t<decltype(x[0])>;
   index s = 0;
   for (; s < n % 4; ++s) {
     const Column c = columns(s);
     const products<sign::minus, Column, X> step{&c, x, 0, form.outside};
-    T v = x[s];
-    if (s < 2 || form.third == third_row::straight)
-      v = lane_sum<>(v, s, step);
-    else if (form.third == third_row::turned)
-      v = step(step(v, 1), 0);
-    else
-      v = lane_sum<deal<2, 0>>(v, s, step);
+    const third_row order = s < 2 ? third_row::straight : form.third;
+    const T v = order == third_row::straight ? lane_sum<>(x[s], s, step)
+                : order == third_row::turned ? step(step(x[s], 1), 0)
+                                             : lane_sum<deal<2, 0>>(x[s], s, step);
     x[s] = over_diagonal(v, c, s, unit);
   }
   for (; s < n; s += 4) {
@@ -129,14 +136,36 @@ RUV_INLINE void solve_rows(index n, bool unit, const X& x, Columns columns, Lead
 
 // The same two sums for a pair of rows that share their terms.
 template <class Column, class X>
-RUV_INLINE void pair_sums(double& v, double& w, index n, const Column* c, const X& x, index first, index lead) {
+RUV_INLINE void pair_sums(double& v, double& w, index n, const Column* c, X x, index first, index lead) {
   v = pair_first<lanes, sign::minus>(v, n, x + first, c[0] + first, lead);
   w = pair_second<lanes, sign::minus>(w, n, x + first, c[1] + first, lead);
 }
 template <class Column, class X>
-RUV_INLINE void pair_sums(cplx& v, cplx& w, index n, const Column* c, const X& x, index first, index) {
+RUV_INLINE void pair_sums(cplx& v, cplx& w, index n, const Column* c, X x, index first, index) {
   const auto sums = lane_sum<>(many<cplx, 2>{{v, w}}, n, products<sign::minus, Column, X>{c, x, first});
   v = sums[0], w = sums[1];
+}
+
+// Transposed: pairs of rows from row s on, in a band of k rows beside the diagonal. Returns the first row left. lead(s,
+// i) is the number of terms from i on that go singly when s is the second row.
+template <class X, class Columns, class Lead>
+RUV_INLINE index solve_pairs(index s, index n, index k, bool descending, bool unit, X x, Columns columns, Lead lead) {
+  for (; n - s >= 2; s += 2) {
+    const decltype(columns(0)) c[] = {columns(s), columns(s + 1)};
+    const index first = s < k ? 0 : s + 1 - k;  // of the terms that the two rows share
+    const bool lone = k > 0 && first > 0;       // the first row has one more
+    auto v = x[s], w = x[s + 1];
+    if (lone && descending) v = v - mul(c[0][first - 1], x[first - 1]);
+    pair_sums(v, w, s - first, c, x, first, lead(s + 1, first));
+    if (lone && !descending) v = v - mul(c[0][first - 1], x[first - 1]);
+    x[s] = v = over_diagonal(v, c[0], s, unit);
+    if (k == all)
+      w = msub(decltype(w)(c[1][s]), v, w);
+    else if (k > 0)
+      w = w - mul(c[1][s], v);
+    x[s + 1] = over_diagonal(w, c[1], s + 1, unit);
+  }
+  return s;
 }
 
 // Solves with a triangle that has a band of k rows beside its diagonal. Transposed, the first `edge` rows go singly,
@@ -146,52 +175,36 @@ void solve_band(triangle<const T> a, bool upper, op trans, bool unit, index n, i
                 index incx) {
   if (n <= 0) return;
   if (trans == op::none)
-    return with_vector(array, n, incx, [&](const auto& x) { column_solve(a, n, !upper, unit, x, k); });
+    return with_vector(array, n, incx, [&](auto x) {
+      if (k == all)
+        solve_columns<far_terms::as_solved, 0, 1, 2>(a, n, !upper, unit, x);
+      else
+        column_solve(a, n, !upper, unit, x, k);
+    });
   with_columns<T>(trans, [&](auto view) {
     constexpr bool conjugates = !std::is_same_v<decltype(view(a.base)), const T*>;
     using complex_deal = std::conditional_t<conjugates, singly, deal<1, 0, 1, 2, 1>>;
     using single_deal = std::conditional_t<is_complex<T>, complex_deal, deal<lanes, 0, 1, 2, 3>>;
     using last_deal = std::conditional_t<is_complex<T> && !conjugates, deal_left<1, 0, 1, 2, 3>, single_deal>;
     const auto reach = [=](index s) { return s < k ? s : k; };
-
-    if (incx != 1) {
-      in_order(a, upper, n, strided<T>(array, n, incx), view, [&]<class X>(const X& x, auto columns) {
+    const auto lead = [=](index s, index first) { return upper ? aligning<Boundary>(a.column(s) + first) : 0; };
+    if (incx != 1)
+      return in_order(a, upper, n, strided<T>(array, n, incx), view, [&](auto x, auto columns) {
         for (index s = 0; s < n; ++s) {
-          const auto c = columns(s);
-          const index terms = reach(s), first = s - terms;
-          const products<sign::minus, decltype(c), X> step{&c, x, first};
-          const T sum = lane_sum<single_deal>(x[s], terms, step, upper ? aligning<Boundary>(a.column(s) + first) : 0);
-          x[s] = over_diagonal(sum, c, s, unit);
+          const range rows{s - reach(s), reach(s)};
+          solve_row<single_deal>(columns(s), x, s, rows, lead(s, rows.first), unit);
         }
       });
-      return;
-    }
-    // The s-th row on its own adds its terms by ascending index, in a lower triangle too.
+    // A row on its own takes its terms by ascending index, in a lower triangle too.
     const auto solve_alone = [&]<class Deal>(Deal, index s) {
-      const index j = upper ? s : n - 1 - s, terms = reach(s), first = upper ? j - terms : j + 1;
-      const auto c = view(a.column(j));
-      const products<sign::minus, decltype(c), T*> step{&c, array, first};
-      array[j] = over_diagonal(lane_sum<Deal>(array[j], terms, step, aligning<Boundary>(array + first)), c, j, unit);
+      const index j = upper ? s : n - 1 - s;
+      const range rows{upper ? j - reach(s) : j + 1, reach(s)};
+      solve_row<Deal>(view(a.column(j)), array, j, rows, aligning<Boundary>(array + rows.first), unit);
     };
     index s = 0;
     for (; s < edge; ++s) solve_alone(single_deal(), s);
-    in_order(a, upper, n, array, view, [&](const auto& x, auto columns) {
-      for (; n - s >= 2; s += 2) {
-        const decltype(columns(0)) c[] = {columns(s), columns(s + 1)};
-        const index first = s - reach(s + 1) + 1;  // of the terms that the two rows share
-        const bool lone = k > 0 && first > 0;      // the first row has one more
-        T v = x[s], w = x[s + 1];
-        if (lone && !upper) v = v - mul(c[0][first - 1], x[first - 1]);
-        pair_sums(v, w, s - first, c, x, first, upper ? aligning<Boundary>(a.column(s + 1) + first) : 0);
-        if (lone && upper) v = v - mul(c[0][first - 1], x[first - 1]);
-        x[s] = v = over_diagonal(v, c[0], s, unit);
-        if (k == all)
-          w = msub(T(c[1][s]), v, w);
-        else if (k > 0)
-          w = w - mul(c[1][s], v);
-        x[s + 1] = over_diagonal(w, c[1], s + 1, unit);
-      }
-    });
+    in_order(a, upper, n, array, view,
+             [&](auto x, auto columns) { s = solve_pairs(s, n, k, !upper, unit, x, columns, lead); });
     if (s < n) solve_alone(last_deal(), s);
   });
 }

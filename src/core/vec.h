@@ -202,9 +202,9 @@ using element_of = typename lane_traits<V>::element;
 template <class V>
 inline constexpr int lanes_of = lane_traits<V>::count;
 
-// Stands in loops over the few elements beside whole vectors. Left alone the compiler makes vectors of them as well, and
-// kernels twice as large.
-RUV_INLINE void single() { __asm__ volatile(""); }
+// Stands in loops over the few elements beside whole vectors. Left alone the compiler makes vectors of them as well,
+// and kernels twice as large; so it is not to know how i goes on.
+RUV_INLINE void single(index& i) { __asm__("" : "+r"(i)); }
 
 // load<V>(x, i) is x[i], x[i+1], .. for as many lanes as V has. x is a pointer or any view with [], and need not be
 // aligned, not even to its own elements.

@@ -2,7 +2,7 @@
 // backward are one loop.
 #pragma once
 
-#include "core/vec.h"
+#include "core/sweep.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -112,18 +112,19 @@ struct strided {
 
 // x(i) := step(x(i), i) for a range of rows, by whole vectors where they are neighbours.
 template <class T, class X, class Step>
-RUV_INLINE void each_row(const X& x, range rows, Step step) {
-  index i = rows.first;
-  if constexpr (std::is_pointer_v<X>) {
-    using V = vec<T, width<T>>;
-    for (; rows.end() - i >= width<T>; i += width<T>) store(x, i, step(load<V>(x, i), i));
-  }
-  for (; i < rows.end(); ++i) x[i] = step(x[i], i);
+RUV_INLINE void each_row(X x, range rows, Step step) {
+  if constexpr (std::is_pointer_v<X>)
+    sweep<T>(rows.count, [&]<class V>(V, index i) {
+      i += rows.first;
+      store(x, i, step(load<V>(x, i), i));
+    });
+  else
+    for (index i = rows.first; i < rows.end(); ++i) x[i] = step(x[i], i);
 }
 
 // One step of a solve by columns: x(j) /= a(j,j), then column j is subtracted from the rows still open.
 template <class T, class X>
-RUV_INLINE void solve_column(const T* column, index j, bool unit, const X& x, range open) {
+RUV_INLINE void solve_column(const T* column, index j, bool unit, X x, range open) {
   if (!unit) x[j] = divide(x[j], column[j]);
   const T solved = x[j];
   each_row<T>(x, open, [=]<class V>(V y, index i) { return msub(load<V>(column, i), V(solved), y); });
@@ -131,7 +132,7 @@ RUV_INLINE void solve_column(const T* column, index j, bool unit, const X& x, ra
 
 // Solves A x = b by columns, a band of them reaching only `band` rows. No zero is skipped.
 template <class T, class X>
-void column_solve(triangle<const T> a, index n, bool forward, bool unit, const X& x, index band = all) {
+void column_solve(triangle<const T> a, index n, bool forward, bool unit, X x, index band = all) {
   for (range open{0, n}; open.count > 0;) {
     const index j = open.cut(1, forward).first;
     range reached = open;

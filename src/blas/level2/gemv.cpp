@@ -1,5 +1,6 @@
 // y := alpha op(A) x + beta y
 #include "blas/columns.h"
+#include "blas/scale.h"
 #include "core/kernels.h"
 #include "core/sums.h"
 #include "service/service.h"
@@ -147,22 +148,18 @@ void add_column_sums(index m, index n, T alpha, matrix<const T> a, strided<const
     column_sums<Conjugated, T, strided<const T>>{n, m - 1, a, x[0], rest, alpha, y, tested}.add_all();
 }
 
-// beta = 0 clears y unread.
-template <class T>
-void scale(strided<T> y, index n, T beta) {
-  if (beta == T(1)) return;
-  const bool clear = beta == T(0);
-  for (index i = 0; i < n; ++i) y[i] = clear ? T(0) : mul(y[i], beta);
-}
-
 template <class T>
 RUV_INLINE void multiply(op trans, index m, index n, T alpha, matrix<const T> a, const T* x, index incx, T beta, T* y,
                          index incy) {
   if (m <= 0 || n <= 0) return;
   const bool plain = trans == op::none;
-  const strided<const T> from(x, plain ? n : m, incx);
-  const strided<T> to(y, plain ? m : n, incy);
-  scale(to, plain ? m : n, beta);
+  const index terms = plain ? n : m, results = plain ? m : n;
+  const strided<const T> from(x, terms, incx);
+  const strided<T> to(y, results, incy);
+  if (incy == 1)
+    scale(part::full, results, 1, matrix<T>{y, results}, beta);
+  else
+    scale(part::full, 1, results, matrix<T>{to.first, incy}, beta);
   if (alpha == T(0)) return;
   if (plain && incy == 1)
     add_columns(m, n, alpha, a, from, y, incx == 1, tests_addresses<T>() ? lead<boundary<T>>(y) : 0);

@@ -13,25 +13,21 @@ void dtbsv(uplo half, op trans, diag unit, index n, index k, matrix<const double
 static void solve_by_kernels(triangle<const cplx> a, bool upper, op trans, bool unit, index n, index k, cplx* array,
                              index incx) {
   const strided<cplx> x(array, n, incx);
+  const bool conjugates = trans == op::conj_trans;
   for (range open{0, n}; open.count > 0;) {
     const index j = open.cut(1, upper == (trans != op::none)).first, beside = upper ? j : n - 1 - j;
     const index count = beside < k ? beside : k;
     const range reached{upper ? j - count : j + 1, count};
     const cplx* const column = a.column(j) + reached.first;
     cplx* const window = x.lowest(reached);
-    if (trans == op::none) {
-      x[j] = over_diagonal(x[j], a.column(j), j, unit);
-      // axpy skips a zero, which here may meet an infinity.
-      if (const cplx t = x[j]; t == cplx(0))
-        for (index i = 0; i < count; ++i) x[reached.first + i] = madd(column[i], -t, x[reached.first + i]);
-      else
-        axpy(count, -t, column, 1, window, incx);
-    } else if (trans == op::trans) {
-      x[j] = over_diagonal(x[j] - dotu(count, column, 1, window, incx), a.column(j), j, unit);
-    } else {
-      x[j] =
-          over_diagonal(x[j] - dotc(count, column, 1, window, incx), conjugated<const cplx*>{a.column(j)}, j, unit);
-    }
+    if (trans != op::none)
+      x[j] = x[j] - (conjugates ? dotc(count, column, 1, window, incx) : dotu(count, column, 1, window, incx));
+    if (!unit) x[j] = divide(x[j], conjugates ? conj(a(j, j)) : a(j, j));
+    if (trans != op::none) continue;
+    if (const cplx t = x[j]; !(t == cplx(0)))
+      axpy(count, -t, column, 1, window, incx);
+    else  // axpy would skip the zero, which may meet an infinity
+      for (index i = 0; i < count; ++i) x[reached.first + i] = madd(column[i], -t, x[reached.first + i]);
   }
 }
 

@@ -5,21 +5,21 @@ namespace ruv::RUV_LEVEL {
 namespace {
 
 template <class T, class X>
-void solve_by_columns(triangle<const T> a, index n, bool upper, bool unit, const X& x) {
+void solve_by_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
   constexpr bool in_groups = !is_complex<T> || (neighbours<X> && per_level(false, false, true, true, true, true, true));
   if constexpr (!in_groups)
     column_solve(a, n, !upper, unit, x);
   else if (!upper)
-    solve_columns<2, 1, 0>(a, n, true, unit, x);
+    solve_columns<far_terms::ascending, 2, 1, 0>(a, n, true, unit, x);
   else if (neighbours<X>)
-    solve_columns<0, 1, 2>(a, n, false, unit, x);
+    solve_columns<far_terms::ascending, 0, 1, 2>(a, n, false, unit, x);
   else
-    solve_columns<1, 2, 0>(a, n, false, unit, x);
+    solve_columns<far_terms::ascending, 1, 2, 0>(a, n, false, unit, x);
 }
 
 // Eights of terms go to four sums by turns, the first of which also takes the rest, by a deal of its own.
 template <class Rest, class X, class Columns>
-void solve_by_eights(index n, bool unit, const X& x, Columns columns) {
+void solve_by_eights(index n, bool unit, X x, Columns columns) {
   for (index s = 0; s < n; ++s) {
     const auto c = columns(s);
     products<sign::minus, decltype(c), X> step{&c, x, 0};
@@ -33,7 +33,7 @@ void solve_by_eights(index n, bool unit, const X& x, Columns columns) {
 
 // Transposed, complex. The elements of a lower triangle arrive from the last to the first, and are dealt another way.
 template <bool Conjugates, class X, class Columns>
-void solve_complex_rows(index n, bool unit, const X& x, Columns columns) {
+void solve_complex_rows(index n, bool unit, X x, Columns columns) {
   constexpr bool upper = std::is_pointer_v<X>;
   constexpr bool by_eights = per_level(true, true, false, false, false, false, false);
   constexpr bool dealt = per_level(false, false, false, false, false, true, true);
@@ -56,10 +56,10 @@ void solve_packed(uplo half, op trans, diag unit_diagonal, index n, const T* ap,
   if (n <= 0) return;
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
   const auto a = triangle<const T>::packed(half, ap, n);
-  with_vector(array, n, incx, [&](const auto& x) {
+  with_vector(array, n, incx, [&](auto x) {
     if (trans == op::none) return solve_by_columns(a, n, upper, unit, x);
     with_columns<T>(trans, [&](auto view) {
-      in_order(a, upper, n, x, view, [&](const auto& x, auto columns) {
+      in_order(a, upper, n, x, view, [&](auto x, auto columns) {
         if constexpr (is_complex<T>)
           solve_complex_rows<!std::is_same_v<decltype(view(ap)), const T*>>(n, unit, x, columns);
         else

@@ -7,7 +7,7 @@ namespace {
 
 // The columns that do not fill a group, not transposed.
 template <class T, class X>
-RUV_INLINE void add_column(triangle<const T> a, range column, bool upper, bool unit, index n, const X& x) {
+RUV_INLINE void add_column(triangle<const T> a, range column, bool upper, bool unit, index n, X x) {
   const index j = column.first;
   const T* const elements = a.column(j);
   const T t = x[j];
@@ -21,7 +21,7 @@ template <class T, class Term>
 RUV_INLINE T nearest_first(int m, T own, bool transposed, bool unit, bool late, Term p) {
   if (fuses<T> && m < 3 && !(unit && (transposed || m == 0))) {
     const T near = unit ? chain(own, p(m + 1)) : chain(product(p(m + 1)), p(m));
-    if (m == 0) return near + (product(p(2)) + product(p(3)));
+    if (m == 0) return near + sum_of(p(2), p(3));
     if (m == 1) return transposed ? near + product(p(3)) : chain(near, p(3));
     return near;
   }
@@ -32,7 +32,7 @@ RUV_INLINE T nearest_first(int m, T own, bool transposed, bool unit, bool late, 
 
 // Not transposed, full storage: from the short columns to the long ones, each is added to the rows that it reaches.
 template <class T, class X>
-void add_columns(triangle<const T> a, index n, bool upper, bool unit, const X& x) {
+void add_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
   constexpr bool lower_unit_late = !neighbours<X> || per_level(true, true, true, true, true, false, false);
   const bool late = is_complex<T> && (upper ? unit : !unit || lower_unit_late);
   range rest{0, n};
@@ -42,14 +42,8 @@ void add_columns(triangle<const T> a, index n, bool upper, bool unit, const X& x
     const quartet<T> g(a, group, upper, x);
     each_row<T>(
         x, outside(group, upper, n),
-        [&]<class V>(V y, index i) {
-          return chain(y, g.template at<V>(0, i), g.template at<V>(1, i), g.template at<V>(2, i),
-                       g.template at<V>(3, i));
-        },
-        [&]<class V>(V y, index i) {
-          return quad(y, g.template at<V>(0, i), g.template at<V>(1, i), g.template at<V>(2, i),
-                      g.template at<V>(3, i));
-        });
+        [&](auto y, index i) { return chain(y, g.at(y, 0, i), g.at(y, 1, i), g.at(y, 2, i), g.at(y, 3, i)); },
+        [&](auto y, index i) { return quad(y, g.at(y, 0, i), g.at(y, 1, i), g.at(y, 2, i), g.at(y, 3, i)); });
     for (int m = 0; m < 4; ++m)
       x[g.row[m]] =
           nearest_first(m, g.own(m, unit), false, unit, late && m == 0, [&](int l) { return g.inside(m, l); });
@@ -58,7 +52,7 @@ void add_columns(triangle<const T> a, index n, bool upper, bool unit, const X& x
 
 // Transposed: one element at a time, from the long columns to the short ones.
 template <class Deal, int Boundary, class T, class X, class View>
-RUV_INLINE void sum_column(triangle<const T> a, range column, bool upper, bool unit, index n, const X& x, View view) {
+RUV_INLINE void sum_column(triangle<const T> a, range column, bool upper, bool unit, index n, X x, View view) {
   const index j = column.first;
   const range rows = outside(column, upper, n);
   const auto elements = view(a.column(j));
@@ -70,8 +64,7 @@ RUV_INLINE void sum_column(triangle<const T> a, range column, bool upper, bool u
 // Transposed: groups of four elements, their sums side by side. `inside(m, g)` is what member m takes from its own
 // group; the column of member `decisive` decides where vectors start.
 template <int Boundary, class T, class X, class View, class Inside>
-void sum_columns(triangle<const T> a, index n, bool upper, bool unit, const X& x, View view, int decisive,
-                 Inside inside) {
+void sum_columns(triangle<const T> a, index n, bool upper, bool unit, X x, View view, int decisive, Inside inside) {
   using Column = decltype(view(a.base));
   range rest{0, n};
   while (rest.count >= 4) {
@@ -89,25 +82,32 @@ void sum_columns(triangle<const T> a, index n, bool upper, bool unit, const X& x
 }
 
 template <class T>
-void multiply(uplo half, op trans, diag unit_diagonal, index n, triangle<const T> a, T* array, index incx) {
+void multiply_block(uplo half, op trans, diag unit_diagonal, index n, triangle<const T> a, T* array, index incx) {
   constexpr int boundary = is_complex<T> ? per_level(0, 0, 0, 0, 0, 32, 0) : per_level(0, 16, 16, 16, 0, 0, 0);
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
-  with_vector(array, n, incx, [&]<class X>(const X& x) {
+  with_vector(array, n, incx, [&]<class X>(X x) {
     if (trans == op::none) return add_columns(a, n, upper, unit, x);
     with_columns<T>(trans, [&](auto view) {
       if constexpr (is_complex<T> || neighbours<X>)
         sum_columns<boundary>(a, n, upper, unit, x, view, 3, [=](int m, const auto& g) {
           return nearest_first(m, g.own(m, unit), true, unit, false, [&](int l) { return g.across(m, l); });
         });
-      else
+      else  // no groups
         for (range rest{0, n}; rest.count > 0;)
           sum_column<deal<lanes, 0, 1, 2, 3>, boundary>(a, rest.cut(1, !upper), upper, unit, n, x, view);
     });
   });
 }
 
+template <index Block, class T>
+void multiply(uplo half, op trans, diag unit, index n, matrix<const T> a, T* x, index incx) {
+  by_blocks<task::multiply, Block>(half, trans, n, a, x, incx, [=](triangle<const T> block, index rows, T* part) {
+    multiply_block(half, trans, unit, rows, block, part, incx);
+  });
+}
+
 // What a group of a packed triangle, its columns in ascending order, gives to its own rows. The terms of a row are
-// added by ascending column, but for the longest row, which has orders of its own.
+// added by ascending column; the longest row has orders of its own.
 template <bool Neighbours, class T>
 RUV_INLINE void packed_inside(const quartet<T>& g, bool upper, bool unit, T (&x)[4]) {
   const auto p = [&](int m, int l) { return g.inside(m, l); };
@@ -138,17 +138,16 @@ RUV_INLINE void packed_inside(const quartet<T>& g, bool upper, bool unit, T (&x)
 
 // Packed storage, not transposed: from the short columns to the long ones, each group is summed before it is added.
 template <class T, class X>
-void add_packed_columns(triangle<const T> a, index n, bool upper, bool unit, const X& x) {
+void add_packed_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
   range rest{0, n};
   while (rest.count >= 4) {
     const range group = rest.cut(4, upper);
     const quartet<T> g(a, group, true, x);
-    const auto whole = [&]<class V>(V y, index i) {
-      return y + chain(product(g.template at<V>(1, i)), g.template at<V>(0, i), g.template at<V>(2, i),
-                       g.template at<V>(3, i));
+    const auto whole = [&](auto y, index i) {
+      return y + chain(product(g.at(y, 1, i)), g.at(y, 0, i), g.at(y, 2, i), g.at(y, 3, i));
     };
-    const auto single = [&]<class V>(V y, index i) {
-      return quad(y, g.template at<V>(1, i), g.template at<V>(0, i), g.template at<V>(2, i), g.template at<V>(3, i));
+    const auto single = [&](auto y, index i) {
+      return quad(y, g.at(y, 1, i), g.at(y, 0, i), g.at(y, 2, i), g.at(y, 3, i));
     };
     if (upper)
       each_row<T>(x, outside(group, upper, n), whole);
@@ -162,7 +161,7 @@ void add_packed_columns(triangle<const T> a, index n, bool upper, bool unit, con
 }
 
 // What member m of a group of a packed upper triangle takes from the group when transposed. p(l) are the terms by
-// ascending row; that of the first row comes last where vectors are used.
+// ascending row; that of the first row comes last where x lies together.
 template <bool Neighbours, class T, class Term>
 RUV_INLINE T packed_upper_inside(int m, T own, bool unit, Term p) {
   const bool first_late = Neighbours && m > 1;
@@ -184,16 +183,18 @@ void multiply_packed(uplo half, op trans, diag unit_diagonal, index n, const T* 
   constexpr int boundary = is_complex<T> ? 0 : per_level(0, 16, 16, 16, 0, 0, 0);
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
   const auto a = triangle<const T>::packed(half, ap, n);
-  with_vector(array, n, incx, [&]<class X>(const X& x) {
+  with_vector(array, n, incx, [&]<class X>(X x) {
     if (trans == op::none) return add_packed_columns(a, n, upper, unit, x);
     with_columns<T>(trans, [&](auto view) {
-      sum_columns<boundary>(a, n, upper, unit, x, view, upper ? 0 : 3, [=](int m, const auto& g) {
-        const T own = g.own(m, unit);
-        // Members of an upper triangle come in descending order.
-        if (upper)
-          return packed_upper_inside<neighbours<X>>(3 - m, own, unit, [&](int l) { return g.across(m, 3 - l); });
-        return nearest_first(m, own, true, unit, false, [&](int l) { return g.across(m, l); });
-      });
+      if (upper)  // the members come in descending order
+        sum_columns<boundary>(a, n, upper, unit, x, view, 0, [=](int m, const auto& g) {
+          return packed_upper_inside<neighbours<X>>(3 - m, g.own(m, unit), unit,
+                                                    [&](int l) { return g.across(m, 3 - l); });
+        });
+      else
+        sum_columns<boundary>(a, n, upper, unit, x, view, 3, [=](int m, const auto& g) {
+          return nearest_first(m, g.own(m, unit), true, unit, false, [&](int l) { return g.across(m, l); });
+        });
     });
   });
 }
@@ -201,15 +202,10 @@ void multiply_packed(uplo half, op trans, diag unit_diagonal, index n, const T* 
 }  // namespace
 
 void dtrmv(uplo half, op trans, diag unit, index n, matrix<const double> a, double* x, index incx) {
-  by_blocks<task::multiply, 64>(half, trans, n, a, x, incx,
-                                [=](triangle<const double> block, index rows, double* part) {
-                                  multiply(half, trans, unit, rows, block, part, incx);
-                                });
+  multiply<64>(half, trans, unit, n, a, x, incx);
 }
 void ztrmv(uplo half, op trans, diag unit, index n, matrix<const cplx> a, cplx* x, index incx) {
-  by_blocks<task::multiply, 32>(half, trans, n, a, x, incx, [=](triangle<const cplx> block, index rows, cplx* part) {
-    multiply(half, trans, unit, rows, block, part, incx);
-  });
+  multiply<32>(half, trans, unit, n, a, x, incx);
 }
 void dtpmv(uplo half, op trans, diag unit, index n, const double* ap, double* x, index incx) {
   multiply_packed(half, trans, unit, n, ap, x, incx);

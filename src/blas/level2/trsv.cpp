@@ -10,29 +10,32 @@ void dtrsv(uplo half, op trans, diag unit, index n, matrix<const double> a, doub
   });
 }
 
-static void solve_columns(triangle<const cplx> a, bool upper, bool unit, index n, cplx* array, index incx) {
+// Not transposed, complex: the order inside a group of four depends on the diagonal and on how x lies.
+static void solve_complex_columns(triangle<const cplx> a, bool upper, bool unit, index n, cplx* array, index incx) {
   constexpr bool lower_straight = per_level(false, false, false, false, false, true, true);
   const bool straight = incx == 1 ? upper || lower_straight : unit;
   const bool x_leads = unit && (!upper || incx != 1);
-  with_vector(array, n, incx, [&](const auto& x) {
+  with_vector(array, n, incx, [&](auto x) {
     if (straight)
-      solve_columns<0, 1, 2>(a, n, !upper, unit, x, x_leads);
+      solve_columns<far_terms::ascending, 0, 1, 2>(a, n, !upper, unit, x, x_leads);
     else
-      solve_columns<1, 2, 0>(a, n, !upper, unit, x, x_leads);
+      solve_columns<far_terms::ascending, 1, 2, 0>(a, n, !upper, unit, x, x_leads);
   });
 }
 
-static void solve_rows(triangle<const cplx> a, bool upper, op trans, bool unit, index n, cplx* array, index incx) {
-  const bool adjacent = incx == 1, conjugates = trans == op::conj_trans;
-  row_forms form;
-  if (adjacent)
-    form = {upper ? third_row::straight : third_row::turned, {true, true}, conjugates, conjugates};
-  else
-    form = {third_row::straight, {false, conjugates}, conjugates, conjugates && upper};
-  if (!adjacent && per_level(false, false, false, false, false, !upper, true)) form.third = third_row::apart;
+static void solve_complex_rows(triangle<const cplx> a, bool upper, op trans, bool unit, index n, cplx* array,
+                               index incx) {
+  const bool conjugates = trans == op::conj_trans;
+  const bool third_apart = per_level(false, false, false, false, false, !upper, true);
+  const row_forms form =
+      incx == 1 ? row_forms{upper ? third_row::straight : third_row::turned, {true, true}, conjugates, conjugates}
+                : row_forms{third_apart ? third_row::apart : third_row::straight,
+                            {false, conjugates},
+                            conjugates,
+                            conjugates && upper};
   with_columns<cplx>(trans, [&](auto view) {
-    with_vector(array, n, incx, [&](const auto& x) {
-      in_order(a, upper, n, x, view, [&](const auto& x, auto columns) {
+    with_vector(array, n, incx, [&](auto x) {
+      in_order(a, upper, n, x, view, [&](auto x, auto columns) {
         solve_rows<deal<width<cplx>, 0>>(
             n, unit, x, columns, [](index) { return 0; }, form);
       });
@@ -45,11 +48,11 @@ void ztrsv(uplo half, op trans, diag unit_diagonal, index n, matrix<const cplx> 
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
   by_blocks<task::solve, 32>(half, trans, n, a, x, incx, [=](triangle<const cplx> block, index rows, cplx* part) {
     if (trans == op::none)
-      solve_columns(block, upper, unit, rows, part, incx);
+      solve_complex_columns(block, upper, unit, rows, part, incx);
     else if (in_pairs)
       solve_band<0>(block, upper, trans, unit, rows, all, 0, part, incx);
     else
-      solve_rows(block, upper, trans, unit, rows, part, incx);
+      solve_complex_rows(block, upper, trans, unit, rows, part, incx);
   });
 }
 
