@@ -109,19 +109,20 @@ TEST(gemm, without_memory_reports_once_and_is_right) {
     }
 }
 
-// A slice of the depth has at most 256 steps; a block of A and one of B then need 4 MiB together.
+// A block of A and one of B, 256 steps deep, need less than 2 MiB together.
 TEST(gemm, work_space_is_bounded_and_given_back) {
   random_numbers numbers;
-  const stored_matrix a(600, 1500, 0, numbers), b(1500, 9, 0, numbers), c(600, 9, 0, numbers);
+  const stored_matrix a(300, 600, 0, numbers), b(600, 900, 0, numbers), c(300, 900, 0, numbers);
   RUV_Free_Buffers();
   const auto in_use = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
   const std::size_t before = in_use();
   testing::internal::CaptureStdout();
   {
-    const memory_refused refused(4 << 20);
-    gemm(op::none, op::none, 600, 9, 1500, 1.0, a, b, 1.0, c);
+    const memory_refused refused(2 << 20);
+    gemm(op::none, op::none, 300, 900, 600, 1.0, a, b, 1.0, c);
   }
   EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
+  EXPECT_GT(in_use(), before + 100000);
   RUV_Free_Buffers();
   EXPECT_LE(in_use(), before + 4096);
 }
