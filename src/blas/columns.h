@@ -9,14 +9,17 @@
 
 namespace ruv::RUV_LEVEL {
 
-enum class row_order { in_turn, halves, quad, octet_head, octet, octet_tail };
+enum class row_order { in_turn, halves, quad, octet_head, octet, octet_tail, twos };
 
-// Eight columns where the level fuses: two quads, each kind of row with another pairing.
+// Eight columns where the level fuses: two quads, each kind of row with another pairing; or, for complex numbers, sums
+// of two.
 template <row_order O, class Y, class P>
 RUV_INLINE Y take_octet(Y y, P p0, P p1, P p2, P p3, P p4, P p5, P p6, P p7) {
   if constexpr (O == row_order::octet_head) return quad(y, p3, p2, p1, p0) + quad(p7, p6, p4, p5);
   if constexpr (O == row_order::octet) return quad(y, p4, p5, p6, p7) + quad(p0, p1, p2, p3);
   if constexpr (O == row_order::octet_tail) return quad(y, p7, p6, p5, p4) + quad(p3, p2, p1, p0);
+  if constexpr (O == row_order::twos)
+    return chain((chain(y, p0) + sum_of(p1, p2)) + (sum_of(p3, p4) + sum_of(p5, p6)), p7);
 }
 template <row_order O, class Y, class... Terms>
 RUV_INLINE Y take_terms(Y y, Terms... terms) {
@@ -57,11 +60,13 @@ inline constexpr column_block four_columns =
 inline constexpr column_block one_column{1, row_order::in_turn, row_order::in_turn, row_order::in_turn};
 
 // Rows i .. end-1 take the terms of the columns C, as many rows at a time as V has lanes. Returns the first row left.
-template <row_order O, class V, class T, class Y, std::size_t... C>
-RUV_INLINE index add_rows(index i, index end, matrix<const T> a, const T* t, Y y, std::index_sequence<C...>) {
+template <row_order O, class V, class A, class T, class Y, std::size_t... C>
+RUV_INLINE index add_rows(index i, index end, A a, const T* t, Y y, std::index_sequence<C...>) {
   const V factors[] = {V(t[C])...};
-  // Products that are not fused are the same in either order. Then the factor is taken apart, once for all rows.
-  const auto pair = [](V a, V t) { return fused ? term<V, V>{a, t} : term<V, V>{t, a}; };
+  // Products that are not fused are the same in either order, but for the signs of NaN. Then it is the factor that is
+  // taken apart, or has its sign changed, once for all rows.
+  constexpr bool element_first = fused || level_real_part == real_part::add_negated;
+  const auto pair = [](V a, V t) { return element_first ? term<V, V>{a, t} : term<V, V>{t, a}; };
   for (; end - i >= lanes_of<V>; i += lanes_of<V>) {
     store(y, i, take_terms<O>(load<V>(y, i), pair(load<V>(a.column(C), i), factors[C])...));
     if constexpr (std::is_same_v<V, T>) single(i);
@@ -69,9 +74,8 @@ RUV_INLINE index add_rows(index i, index end, matrix<const T> a, const T* t, Y y
   return i;
 }
 
-template <column_block B, class T, class Y, std::size_t... C>
-RUV_INLINE void add_block(index m, T alpha, matrix<const T> a, strided<const T> x, index j, Y y, index lead,
-                          std::index_sequence<C...> columns) {
+template <column_block B, class A, class T, class X, class Y, std::size_t... C>
+RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index lead, std::index_sequence<C...> columns) {
   using V = vec<T, width<T>>;
   const T t[] = {mul(x[j + C], alpha)...};
   a = a.block(0, j);

@@ -2,6 +2,9 @@
 // panels that the innermost loop reads from end to end, and the loops around it.
 #pragma once
 
+#include <utility>
+
+#include "core/kernels.h"
 #include "core/vec.h"
 #include "core/view.h"
 #include "core/workspace.h"
@@ -18,6 +21,31 @@ struct gemm_arguments {
   T beta;
   matrix<T> c;
 };
+
+// The part of it that some of the rows, of the columns and of the depth make.
+template <class T>
+gemm_arguments<T> part_of(gemm_arguments<T> g, range rows, range columns, range slice) {
+  g.a.data = op_matrix<const T>(g.a, g.transa).at(rows.first, slice.first);
+  g.b.data = op_matrix<const T>(g.b, g.transb).at(slice.first, columns.first);
+  g.c = g.c.block(rows.first, columns.first);
+  g.m = rows.count, g.n = columns.count, g.k = slice.count;
+  return g;
+}
+
+// A single column of C, as the product of a matrix and a vector, which is not conjugated.
+template <class T>
+void multiply_column(const gemm_arguments<T>& g) {
+  const bool plain = g.transa == op::none;
+  gemv(g.transa, plain ? g.m : g.k, plain ? g.k : g.m, g.alpha, g.a, g.b.data, g.transb == op::none ? 1 : g.b.ld,
+       g.beta, g.c.data, 1);
+}
+
+// f(0) .. f(N-1), the numbers as constants: arrays indexed by them can live in registers.
+template <int N, class F>
+RUV_INLINE void unrolled(F f) {
+  [&]<int... I>(std::integer_sequence<int, I...>) { (f(std::integral_constant<int, I>()), ...); }
+  (std::make_integer_sequence<int, N>());
+}
 
 RUV_INLINE index smaller(index a, index b) { return a < b ? a : b; }
 RUV_INLINE index round_up(index n, index granule) { return (n + granule - 1) / granule * granule; }

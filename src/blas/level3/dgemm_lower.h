@@ -3,7 +3,6 @@
 
 #include "blas/level3/dgemm_small.h"
 #include "blas/level3/dgemm_tile.h"
-#include "core/kernels.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -18,21 +17,6 @@ inline bool reads_b_in_place(op transb, index m, index n, index k) {
   if (!has_crossed_rows) return false;
   if (transb == op::none) return n <= 100 ? m <= 600 : n < 600 ? m <= k + 100 : n > 600 && m < k - 100 && m <= 600;
   return (m <= k && m < 300 && n >= 80) || (n <= 100 && m < 250 && k > 100);
-}
-
-// C := alpha op(A) op(B) + beta C for a part of the rows, of the columns and of the depth.
-inline gemm_arguments<double> part_of(gemm_arguments<double> g, range rows, range columns, range slice) {
-  g.a.data = op_matrix<const double>(g.a, g.transa).at(rows.first, slice.first);
-  g.b.data = op_matrix<const double>(g.b, g.transb).at(slice.first, columns.first);
-  g.c = g.c.block(rows.first, columns.first);
-  g.m = rows.count, g.n = columns.count, g.k = slice.count;
-  return g;
-}
-
-inline void multiply_column(const gemm_arguments<double>& g) {
-  const bool plain = g.transa == op::none;
-  gemv(g.transa, plain ? g.m : g.k, plain ? g.k : g.m, g.alpha, g.a, g.b.data, g.transb == op::none ? 1 : g.b.ld,
-       g.beta, g.c.data, 1);
 }
 
 template <tiling T>

@@ -1,8 +1,6 @@
 // The real product on packed panels: a tile of C is held in registers while a panel of A and one of B run by.
 #pragma once
 
-#include <utility>
-
 #include "blas/panels.h"
 #include "core/vec.h"
 
@@ -13,13 +11,6 @@ using real_row = vec<double, lanes>;
 // 64-bit programs have registers for twelve sums, others for six.
 inline constexpr int tile_vectors = sizeof(void*) == 8 ? 2 : 1;
 inline constexpr int tile_rows = tile_vectors * lanes, tile_columns = 6;
-
-// f(0) .. f(N-1), the numbers as constants: arrays indexed by them can live in registers.
-template <int N, class F>
-RUV_INLINE void unrolled(F f) {
-  [&]<int... I>(std::integer_sequence<int, I...>) { (f(std::integral_constant<int, I>()), ...); }
-  (std::make_integer_sequence<int, N>());
-}
 
 // c := s + beta c, and c := s without reading c if beta is 0.
 template <class V>

@@ -1,0 +1,121 @@
+// C := alpha op(A) op(B) + beta C for complex matrices
+#include "blas/level3/zgemm_small.h"
+#include "blas/level3/zgemm_tile.h"
+
+namespace ruv::RUV_LEVEL {
+namespace {
+
+using single_row = vec<cplx, 1>;
+
+// s + a b. Where the level fuses it adds whole products, elsewhere the terms with re(a), then those with im(a).
+RUV_INLINE single_row add_product(single_row s, cplx a, single_row b) {
+  if constexpr (fused) return s + cmul(single_row(a), b);
+  s = s.v + single_row(cplx(a.re, a.re)).v * b.v;
+  return s.v + single_row(cplx(a.im, a.im)).v * times_i(b).v;
+}
+
+// A row x of packed A times a panel of packed B, the depth dealt to W sums for each column.
+template <int W, int Columns>
+RUV_INLINE many<single_row, Columns> multiply_row(index depth, strided<const cplx> x, const cplx* panel) {
+  const auto add = [&](single_row s, index l, int j) {
+    return add_product(s, x[l], load<single_row>(panel, l * Columns + j));
+  };
+  const auto step = [&]<class S>(S s, index l) {
+    for (int j = 0; j < Columns; ++j)
+      if constexpr (std::is_same_v<S, many<single_row, Columns>>)
+        s[j] = add(s[j], l, j);
+      else
+        for (int w = 0; w < W; ++w) s[j][w] = add(s[j][w], l + w, j);
+    return s;
+  };
+  return lane_sum<deal<W, 0>>(many<single_row, Columns>{}, depth, step);
+}
+
+// What a level decides: how sums are formed, from which shape on it packs, and the length and the granule of the
+// slices.
+struct packing {
+  terms order;
+  index m, n, k, slice, granule;
+};
+constexpr packing usual = per_level<packing>({terms::b_first, 4, 4, 8, 80, 4}, {terms::b_first, 4, 4, 8, 80, 4},
+                                             {terms::b_first, 4, 4, 8, 80, 4}, {terms::a_first, 2, 8, 2, 128, 2},
+                                             {terms::a_first, 2, 8, 2, 128, 2}, {terms::apart, 3, 3, 5, 256, 4},
+                                             {terms::apart, 3, 3, 5, 256, 4});
+constexpr packing without_sse41{terms::mixed, 2, 8, 2, 80, 2};
+constexpr bool asks_for_sse41 = per_level(false, false, false, true, false, false, false);
+
+// The last row of an odd number, through a depth that may be padded.
+template <packing P, class Packed>
+void multiply_last_row(const Packed& packed, range rows, range columns, index depth, index padded) {
+  const index i = rows.count - 1, width_a = Packed::of_a.at(i, rows.count);
+  const strided<const cplx> x(packed.packed_a + i / width_a * width_a * padded + i % width_a, depth, width_a);
+  const auto panel = [&]<int Columns>(std::integral_constant<int, Columns>, index j) {
+    const auto s = multiply_row<P.granule, Columns>(depth, x, packed.packed_b + j * padded);
+    for (int q = 0; q < Columns && j + q < columns.count; ++q) {
+      cplx& c = packed.c(rows.first + i, columns.first + j + q);
+      c = s[q][0] + c;
+    }
+    return j + Columns;
+  };
+  constexpr panels of_b = Packed::of_b;
+  index j = 0;
+  while (j < columns.count / of_b.wide * of_b.wide) j = panel(std::integral_constant<int, of_b.wide>(), j);
+  while (j < columns.count) j = panel(std::integral_constant<int, of_b.narrow>(), j);
+}
+
+template <packing P>
+void multiply_by_pairs(gemm_arguments<cplx> g) {
+  scale(part::full, g.m, g.n, g.c, g.beta);
+  g.beta = cplx(1);
+  const index slice = g.k <= P.slice ? g.k : g.k < 2 * P.slice ? round_up(g.k / 2, P.granule) : P.slice;
+  // Large blocks of B count as packed: their depth is padded, and two rows are too few.
+  const bool padded =
+      P.order == terms::apart || (P.order == terms::mixed && smaller(g.k, slice) * smaller(g.n, 5000) > 262144);
+  if (g.m >= (P.order == terms::mixed && padded ? 3 : P.m) && g.n >= P.n && g.k >= P.k) {
+    const complex_blocks<P.order> blocks{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
+    const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool) {
+      const index odd = rows.count % 2, count = slice.count;
+      packed.multiply({rows.first, rows.count - odd}, columns, slice, cplx(1));
+      if (odd)
+        multiply_last_row<P>(packed, rows, columns, padded ? round_up(count, P.granule) : count, packed.padded(count));
+    };
+    if (multiply_packed(blocks, g.m, g.n, {g.k, slice}, "xgemm", multiply)) return;
+  }
+  multiply_unpacked(g);
+}
+
+// Below ssse3 the last row and the last column of an odd number are products of their own.
+template <packing P>
+void multiply_whole_pairs(gemm_arguments<cplx> g) {
+  if (g.m < P.m || g.n < P.n || g.k < P.k) return multiply_unpacked(g);
+  const slicing slices{g.k, P.slice, true};
+  const index m = g.m / 2 * 2, n = g.n / 2 * 2;
+  const complex_blocks<P.order> blocks{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
+  const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {
+    packed.multiply(rows, columns, slice, first ? g.beta : cplx(1));
+  };
+  if (!multiply_packed(blocks, m, n, slices, "xzgemm", multiply)) return multiply_unpacked(g);
+
+  if (n < g.n) {
+    const gemm_arguments<cplx> column = part_of(g, {0, g.m}, {n, 1}, {0, g.k});
+    g.transb == op::conj_trans ? multiply_unpacked(column) : multiply_column(column);
+  }
+  if (m < g.m)
+    for (index s = 0; s < slices.count(); ++s, g.beta = cplx(1))
+      multiply_unpacked(part_of(g, {m, 1}, {0, n}, slices[s]));
+}
+
+}  // namespace
+
+void zgemm(op transa, op transb, index m, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b,
+           cplx beta, matrix<cplx> c) {
+  if (m <= 0 || n <= 0) return;
+  if (alpha == cplx(0)) return scale(part::full, m, n, c, beta);
+  const gemm_arguments<cplx> g{transa, transb, m, n, k, alpha, a, b, beta, c};
+  if constexpr (usual.order == terms::b_first) return multiply_whole_pairs<usual>(g);
+  if constexpr (asks_for_sse41)
+    if (!svc_sse41_allowed()) return multiply_by_pairs<without_sse41>(g);
+  multiply_by_pairs<usual>(g);
+}
+
+}  // namespace ruv::RUV_LEVEL

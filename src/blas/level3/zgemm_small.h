@@ -1,0 +1,115 @@
+// C := alpha op(A) op(B) + beta C for complex matrices, straight on those of the caller, without work space: for shapes
+// too thin to pack, and for any shape when there is no memory.
+#pragma once
+
+#include "blas/columns.h"
+#include "blas/panels.h"
+#include "blas/scale.h"
+#include "core/sums.h"
+
+namespace ruv::RUV_LEVEL {
+
+// Every column of C takes multiples of the columns of op(A), eight at a time while they last.
+struct complex_updates : gemm_arguments<cplx> {
+  struct column_of_b {
+    op_matrix<const cplx> b;
+    index j;
+    RUV_INLINE cplx operator[](index l) const { return b(l, j); }
+  };
+  struct transposed_a {
+    matrix<const cplx> a;
+    RUV_INLINE transposed_a block(index i, index j) const { return {a.block(j, i)}; }
+    RUV_INLINE strided<const cplx> column(index j) const { return {&a(j, 0), m_unknown, a.ld}; }
+    static constexpr index m_unknown = 0;  // counts only for negative increments
+  };
+
+  template <column_block B, class A>
+  index sweep(A columns, index l) const {
+    for (; k - l >= B.columns; l += B.columns)
+      for (index j = 0; j < n; ++j)
+        add_block<B>(m, alpha, columns, column_of_b{{b, transb}, j}, l, c.column(j), 0,
+                     std::make_index_sequence<B.columns>());
+    return l;
+  }
+  void add() const {
+    using enum row_order;
+    constexpr row_order paired = lanes == 2 ? halves : fused ? twos : in_turn;
+    constexpr column_block eight_in_turn{8, in_turn, in_turn, in_turn},
+        eight = lanes == 2 ? column_block{8, paired, paired, paired} : column_block{8, in_turn, paired, in_turn, 2};
+    if (transa == op::none)
+      sweep<one_column>(a, sweep<eight>(a, 0));
+    else
+      sweep<one_column>(transposed_a{a}, sweep<eight_in_turn>(transposed_a{a}, 0));
+  }
+};
+
+// Every element of C is a sum over a column of A.
+template <op A, op B>
+struct complex_dot_products : gemm_arguments<cplx> {
+  // The rows i .. i+R-1 of column j.
+  template <int R, class... Deals>
+  RUV_INLINE void take(index i, index j) const {
+    const auto step = [&](auto s, index l) {
+      using V = std::remove_reference_t<decltype(s[0])>;
+      V y = B == op::none ? load<V>(b.column(j), l) : load<V>(strided<const cplx>(&b(j, 0), k, b.ld), l);
+      if constexpr (B == op::conj_trans) y = conj(y);
+      for (int r = 0; r < R; ++r) {
+        V x = load<V>(a.column(i + r), l);
+        if constexpr (A == op::conj_trans) x = conj(x);
+        constexpr bool a_first = A == op::trans && B == op::trans && lanes_of < V >> 1;
+        s[r] = s[r] + (a_first ? mul(x, y) : mul(y, x));
+      }
+      return s;
+    };
+    const many<cplx, R> s = lane_sum<Deals...>(many<cplx, R>{}, k, step);
+    for (int r = 0; r < R; ++r) {
+      const cplx product = mul(s[r], alpha);
+      c(i + r, j) = beta == cplx(0) ? product : mul(c(i + r, j), beta) + product;
+    }
+  }
+
+  // The last row of an odd number.
+  RUV_INLINE void take_last(index j) const {
+    using eights = deal<2, 0, 0, 0, 0>;
+    using twos = deal<2, 0>;
+    if constexpr (lanes == 2) {
+      if (A == op::trans && (B == op::none || !(beta == cplx(0))))
+        take<1, deal<1, 0, 1, 2, 1>>(m - 1, j);
+      else
+        take<1, deal<1, 0>>(m - 1, j);
+    } else if constexpr (B == op::none && (fused || A == op::conj_trans)) {
+      take<1, deal<2, 0, 1>>(m - 1, j);
+    } else if constexpr (fused || (A == op::conj_trans && B == op::conj_trans)) {
+      take<1, eights, twos>(m - 1, j);
+    } else {
+      take<1, eights>(m - 1, j);
+    }
+  }
+
+  void add() const {
+    using twos = std::conditional_t<lanes == 2, deal<1, 0>, deal<2, 0>>;
+    using fours = std::conditional_t<lanes == 2, deal<1, 0>, deal<2, 0, 0>>;
+    for (index j = 0; j < n; ++j) {
+      index i = 0;
+      for (; m - i >= 4; i += 4) take<4, std::conditional_t<B == op::none, twos, fours>>(i, j);
+      if (m - i >= 2) take<2, fours>(i, j);
+      if (m % 2 != 0) take_last(j);
+    }
+  }
+};
+
+inline void multiply_unpacked(const gemm_arguments<cplx>& g) {
+  constexpr op N = op::none, T = op::trans, C = op::conj_trans;
+  if (g.transa == N || (g.transa == T && g.transb == C)) {
+    scale(part::full, g.m, g.n, g.c, g.beta);
+    complex_updates{g}.add();
+  } else if (g.transa == T) {
+    g.transb == N ? complex_dot_products<T, N>{g}.add() : complex_dot_products<T, T>{g}.add();
+  } else {
+    g.transb == N   ? complex_dot_products<C, N>{g}.add()
+    : g.transb == T ? complex_dot_products<C, T>{g}.add()
+                    : complex_dot_products<C, C>{g}.add();
+  }
+}
+
+}  // namespace ruv::RUV_LEVEL

@@ -1,0 +1,132 @@
+// The complex product on packed panels: a tile of C is held in registers while a panel of A and one of B run by.
+#pragma once
+
+#include "blas/panels.h"
+#include "core/sums.h"
+
+namespace ruv::RUV_LEVEL {
+
+// A complex product is four real ones, two for each part. How an element of C takes them, step by step:
+enum class terms {
+  apart,    // those with re(b) in one sum, those with im(b) in another, the two joined at the end
+  a_first,  // those with re(a), then those with im(a)
+  b_first,  // those with re(b), then those with im(b)
+  mixed     // as a_first, but in odd columns those with im(a) come first
+};
+
+using complex_row = vec<cplx, width<cplx>>;
+
+template <int W>
+RUV_INLINE vec<cplx, W> times_i(vec<cplx, W> x) {
+  return exchanged(conj(x));
+}
+
+// One side of a tile lies in the lanes of so many vectors; of the other, so many elements are taken apart. 64-bit
+// programs have registers for twelve sums, others for six.
+inline constexpr bool many_registers = sizeof(void*) == 8;
+template <terms T>
+inline constexpr int tile_vectors = many_registers || T != terms::apart ? 2 : 1;
+template <terms T>
+inline constexpr int tile_factors = many_registers&& T != terms::apart ? 6 : 3;
+
+// The product of V vectors of x with a panel of y. Nothing else lives in this function: the sums need every register.
+template <terms T, int V>
+[[gnu::noinline]] void complex_tile(index depth, const cplx* x, const cplx* y, cplx* product) {
+  using real_row = vec<double, lanes>;
+  constexpr int factors = tile_factors<T>, elements = V * factors, sums = T == terms::apart ? 2 * elements : elements;
+  real_row s[sums];
+  unrolled<sums>([&](auto e) { s[e] = real_row(0.0); });
+  do {
+    unrolled<2 * elements>([&](auto e) {
+      constexpr int v = e % V, f = e / V % factors;
+      constexpr bool imaginary = (e >= elements) != (T == terms::mixed && v == 1);
+      complex_row row = load<complex_row>(x, v * width<cplx>);
+      if constexpr (imaginary && T != terms::apart) row = times_i(row);
+      s[e % sums] = s[e % sums] + real_row(row.v) * spread<real_row>(imaginary ? &y[f].im : &y[f].re);
+    });
+    x += V * width<cplx>, y += factors;
+  } while (--depth);
+  unrolled<elements>([&](auto e) {
+    complex_row sum = s[e].v;
+    if constexpr (T == terms::apart) sum = sum + times_i(complex_row(s[elements + e].v));
+    store(product, e * width<cplx>, sum);
+  });
+}
+
+// So many rows or columns stand in each panel, and in the last ones, behind the whole panels.
+struct panels {
+  int wide, narrow;
+  constexpr int at(index i, index count) const { return i < count / wide * wide ? wide : narrow; }
+};
+
+// Packed blocks of A, times alpha, and of B.
+template <terms T>
+struct complex_blocks {
+  cplx alpha;
+  op_matrix<const cplx> a, b;
+  matrix<cplx> c;
+  cplx *packed_a = nullptr, *packed_b = nullptr;
+
+  using element = cplx;
+  static constexpr bool rows_in_lanes = T == terms::apart || T == terms::b_first;
+  static constexpr int vectors = tile_vectors<T>, factors = tile_factors<T>;
+  static constexpr panels in_lanes{vectors * width<cplx>, width<cplx>}, apart{factors, factors};
+  static constexpr panels of_a = rows_in_lanes ? in_lanes : apart, of_b = rows_in_lanes ? apart : in_lanes;
+  static constexpr index row_granule = of_a.narrow, column_granule = of_b.narrow;
+  static constexpr index padded(index depth) { return round_up(depth, 4); }
+
+  void pack_a(range rows, range slice) const {
+    pack_block<of_a.wide, of_a.narrow>(rows.count, slice.count, padded(slice.count), a.block(rows.first, slice.first),
+                                       packed_a,
+                                       [factor = alpha](cplx x) { return cmul<real_part::subtract>(x, factor); });
+  }
+  void pack_b(range columns, range slice) const {
+    pack_block<of_b.wide, of_b.narrow>(columns.count, slice.count, padded(slice.count),
+                                       b.block(slice.first, columns.first).transposed(), packed_b,
+                                       [](cplx x) { return x; });
+  }
+
+  // c := s + beta c, and c := s without reading c if beta is 0.
+  RUV_INLINE static void merge(complex_row s, cplx beta, cplx* c) {
+    if constexpr (T == terms::b_first) {
+      if (beta == cplx(0)) return store(c, 0, s);
+      if (!(beta == cplx(1))) {
+        const complex_row factor(beta);
+        s = s.v + complex_row(cplx(c->re, c->re)).v * factor.v;
+        return store(c, 0, complex_row(s.v + complex_row(cplx(c->im, c->im)).v * times_i(factor).v));
+      }
+    }
+    store(c, 0, s + load<complex_row>(c, 0));
+  }
+
+  // C := A B + beta C for the packed rows and columns; those in lanes fill whole vectors.
+  void multiply(range rows, range columns, range slice, cplx beta) const {
+    const index depth = padded(slice.count);
+    for (index j = 0, width_b; j < columns.count; j += width_b) {
+      width_b = of_b.at(j, columns.count);
+      for (index i = 0, width_a; i < rows.count; i += width_a) {
+        width_a = of_a.at(i, rows.count);
+        const cplx *const x = packed_a + i * depth, *const y = packed_b + j * depth;
+        const matrix<cplx> to = c.block(rows.first + i, columns.first + j);
+        const bool wide = (rows_in_lanes ? width_a : width_b) == in_lanes.wide;
+        const index left = smaller(factors, rows_in_lanes ? columns.count - j : rows.count - i);
+        if (wide)
+          tile<vectors>(slice.count, rows_in_lanes ? x : y, rows_in_lanes ? y : x, beta, to, left);
+        else
+          tile<1>(slice.count, rows_in_lanes ? x : y, rows_in_lanes ? y : x, beta, to, left);
+      }
+    }
+  }
+
+ private:
+  template <int V>
+  RUV_INLINE static void tile(index depth, const cplx* x, const cplx* y, cplx beta, matrix<cplx> c, index left) {
+    alignas(32) cplx product[V * width<cplx> * factors];
+    complex_tile<T, V>(depth, x, y, product);
+    for (index f = 0; f < left; ++f)
+      for (index v = 0; v < V * width<cplx>; v += width<cplx>)
+        merge(load<complex_row>(product, f * V * width<cplx> + v), beta, rows_in_lanes ? &c(v, f) : &c(f, v));
+  }
+};
+
+}  // namespace ruv::RUV_LEVEL
