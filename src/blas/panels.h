@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/kernels.h"
+#include "core/vec.h"
 #include "core/view.h"
 #include "core/workspace.h"
 
@@ -62,21 +63,58 @@ struct slicing {
   }
 };
 
+// x(q) := the lanes q of all x.
+template <int W>
+RUV_INLINE void transpose(vec<double, W> (&x)[W]) {
+  if constexpr (W == 2) {
+    const auto a = x[0].v, b = x[1].v;
+    x[0] = __builtin_shufflevector(a, b, 0, 2), x[1] = __builtin_shufflevector(a, b, 1, 3);
+  } else {
+    const auto even = [](auto a, auto b) { return __builtin_shufflevector(a.v, b.v, 0, 4, 2, 6); };
+    const auto odd = [](auto a, auto b) { return __builtin_shufflevector(a.v, b.v, 1, 5, 3, 7); };
+    const auto a = even(x[0], x[1]), b = odd(x[0], x[1]), c = even(x[2], x[3]), d = odd(x[2], x[3]);
+    x[0] = __builtin_shufflevector(a, c, 0, 1, 4, 5), x[1] = __builtin_shufflevector(b, d, 0, 1, 4, 5);
+    x[2] = __builtin_shufflevector(a, c, 2, 3, 6, 7), x[3] = __builtin_shufflevector(b, d, 2, 3, 6, 7);
+  }
+}
+
+// Packs Width rows whose elements lie side by side, a vector from each at a time. Returns the first step that is left.
+template <int Width, class Value>
+RUV_INLINE index pack_rows(index depth, const double* a, index ld, double* to, Value value) {
+  using V = vec<double, lanes>;
+  index l = 0;
+  for (; l + lanes <= depth; l += lanes) {
+    int r = 0;
+    for (; r + lanes <= Width; r += lanes) {
+      V x[lanes];
+      for (int q = 0; q < lanes; ++q) x[q] = load<V>(a + (r + q) * ld, l);
+      transpose(x);
+      for (int q = 0; q < lanes; ++q) store(to + r, (l + q) * Width, value(x[q]));
+    }
+    for (; r < Width; ++r)
+      for (int q = 0; q < lanes; ++q) to[(l + q) * Width + r] = value(a[r * ld + l + q]);
+  }
+  return l;
+}
+
 // A panel holds Width rows of a, step by step along the depth: row r of step l at l Width + r. What is missing up to
-// Width rows and up to the padded depth is +0. value(x) is what is stored for x.
+// Width rows and up to the padded depth is +0. value(x) is what is stored for x, a number or a vector.
 template <int Width, class T, class Value>
 void pack_panel(index rows, index depth, index padded, op_matrix<const T> a, T* to, Value value) {
-  const auto steps = [&](index rows, index row_step, index column_step) {
+  const auto steps_from = [&](index l, index rows, index row_step, index column_step) {
     a.row_step = row_step, a.column_step = column_step;
-    for (index l = 0; l < depth; ++l)
+    for (; l < depth; ++l)
       for (index r = 0; r < Width; ++r) to[l * Width + r] = r < rows ? value(a(r, l)) : T(0);
   };
-  if (rows < Width)
-    steps(rows, a.row_step, a.column_step);
-  else if (a.row_step == 1)  // the constants let whole vectors be moved
-    steps(Width, 1, a.column_step);
-  else
-    steps(Width, a.row_step, 1);
+  if (rows < Width) {
+    steps_from(0, rows, a.row_step, a.column_step);
+  } else if (a.row_step == 1) {  // the constants let whole vectors be moved
+    steps_from(0, Width, 1, a.column_step);
+  } else {
+    index l = 0;
+    if constexpr (!is_complex<T>) l = pack_rows<Width>(depth, a.data, a.row_step, to, value);
+    steps_from(l, Width, a.row_step, 1);
+  }
   for (index i = depth * Width; i < padded * Width; ++i) to[i] = T(0);
 }
 

@@ -1,6 +1,6 @@
 // The processor level that a file is compiled for. Kernel sources are compiled once per level with RUV_LEVEL set to its
 // name, and live in the namespace of that name; all other files are compiled once, for plain SSE2, and see the shared
-// blocks through an inline namespace.
+// blocks without naming their namespace.
 #pragma once
 
 #include "core/types.h"
@@ -8,7 +8,8 @@
 #ifndef RUV_LEVEL
 #define RUV_LEVEL common
 namespace ruv {
-inline namespace common {}
+namespace common {}
+using namespace common;
 }  // namespace ruv
 #endif
 

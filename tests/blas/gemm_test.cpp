@@ -1,5 +1,3 @@
-#include <malloc.h>
-
 #include "core/blas.h"
 #include "ruvalis.h"
 #include "support/judge.h"
@@ -89,41 +87,42 @@ TEST(gemm, reads_only_what_counts) {
   for (const double x : c) EXPECT_TRUE(same_bits(x, 0.0)) << x;
 }
 
+// What the library prints while it gets no block of `size` bytes or more.
+template <class Call>
+std::string report_without_memory(std::size_t size, Call call) {
+  testing::internal::CaptureStdout();
+  {
+    const memory_refused refused(size);
+    call();
+  }
+  return testing::internal::GetCapturedStdout();
+}
+
 TEST(gemm, without_memory_reports_once_and_is_right) {
   random_numbers numbers;
   for (const op transa : {op::none, op::trans})
     for (const op transb : {op::none, op::trans}) {
       RUV_Free_Buffers();
-      const stored_matrix a(60, 60, 0, numbers), b(60, 60, 0, numbers), c(60, 60, 0, numbers), d(60, 60, 0, numbers);
-      for (index i = 0; i < 3600; ++i) d.data[i] = c.data[i];
-      testing::internal::CaptureStdout();
-      {
-        const memory_refused refused(20000);
-        gemm(transa, transb, 60, 60, 60, 0.7, a, b, 0.5, c);
-      }
-      const std::string report = testing::internal::GetCapturedStdout();
-      EXPECT_NE(report.find("Not enough work memory"), std::string::npos) << report;
-      EXPECT_EQ(report.find("Not enough", report.find("Not enough") + 1), std::string::npos) << report;
-      gemm(transa, transb, 60, 60, 60, 0.7, a, b, 0.5, d);
-      for (index i = 0; i < 3600; ++i) ASSERT_NEAR(c.data[i], d.data[i], 1e-13);
+      const std::string report = report_without_memory(20000, [&] {
+        check({transa, transb, 60, 60, 60, 0.7, 0.5}, 0, numbers);
+      });
+      const std::size_t found = report.find("Not enough work memory");
+      EXPECT_NE(found, std::string::npos) << report;
+      EXPECT_EQ(report.find("Not enough", found + 1), std::string::npos) << report;
     }
 }
 
-// A slice of the depth has at most 256 steps; a block of A and one of B then need 4 MiB together.
+// A block of A and one of B, 256 steps deep, need less than 2 MiB together. They are there for the next call, until the
+// buffers are freed.
 TEST(gemm, work_space_is_bounded_and_given_back) {
   random_numbers numbers;
-  const stored_matrix a(600, 1500, 0, numbers), b(1500, 9, 0, numbers), c(600, 9, 0, numbers);
+  const stored_matrix a(300, 600, 0, numbers), b(600, 900, 0, numbers), c(300, 900, 0, numbers);
+  const auto multiply = [&] { gemm(op::none, op::none, 300, 900, 600, 1.0, a, b, 1.0, c); };
   RUV_Free_Buffers();
-  const auto in_use = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
-  const std::size_t before = in_use();
-  testing::internal::CaptureStdout();
-  {
-    const memory_refused refused(4 << 20);
-    gemm(op::none, op::none, 600, 9, 1500, 1.0, a, b, 1.0, c);
-  }
-  EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
+  EXPECT_EQ(report_without_memory(2 << 20, multiply), "");
+  EXPECT_EQ(report_without_memory(20000, multiply), "");
   RUV_Free_Buffers();
-  EXPECT_LE(in_use(), before + 4096);
+  EXPECT_NE(report_without_memory(20000, multiply), "");
 }
 
 }  // namespace ruv::test

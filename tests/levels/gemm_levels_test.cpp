@@ -15,7 +15,9 @@ class square {
 
  public:
   explicit square(index n, double x = 0) : ld(n + n % 2), data(ld * n + 1, x) {}
-  square(const square& other) : square(other.ld) { std::copy_n(other.first(), ld * ld, first()); }
+  square(const square& other) : ld(other.ld), data(other.data.size()) {
+    std::copy_n(other.first(), data.size() - 1, first());
+  }
   operator matrix<double>() { return {first(), ld}; }
   operator matrix<const double>() const { return {first(), ld}; }
   double& operator()(index i, index j) { return first()[i + j * ld]; }

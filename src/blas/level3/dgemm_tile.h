@@ -73,12 +73,12 @@ struct packed_blocks {
 
   void pack_a(range rows, range slice) const {
     pack_block<height, lanes>(rows.count, slice.count, padded(slice.count), a.block(rows.first, slice.first), packed_a,
-                              [factor = alpha](double x) { return factor * x; });
+                              [factor = alpha](auto x) { return decltype(x)(factor) * x; });
   }
   void pack_b(range columns, range slice) const {
     pack_block<tile_columns, tile_columns>(columns.count, slice.count, padded(slice.count),
                                            b.block(slice.first, columns.first).transposed(), packed_b,
-                                           [](double x) { return x; });
+                                           [](auto x) { return x; });
   }
   // Row i of packed A, behind the whole panels, and column j of packed B.
   strided<const double> row(index i, index depth) const {
