@@ -60,16 +60,17 @@ inline constexpr column_block four_columns =
 inline constexpr column_block one_column{1, row_order::in_turn, row_order::in_turn, row_order::in_turn};
 
 // Rows i .. end-1 take the terms of the columns C, as many rows at a time as V has lanes. Returns the first row left.
-template <row_order O, class V, class A, class T, class Y, std::size_t... C>
-RUV_INLINE index add_rows(index i, index end, A a, const T* t, Y y, std::index_sequence<C...>) {
-  const V factors[] = {V(t[C])...};
+template <row_order O, class V, class A, class T, class X, class Y, std::size_t... C>
+RUV_INLINE index add_rows(index i, index end, A a, T alpha, X x, index j, Y y, std::index_sequence<C...>) {
+  if (end - i < lanes_of<V>) return i;
+  const V factors[] = {mul(V(x[j + C]), V(alpha))...};
   // Products that are not fused are the same in either order, but for the signs of NaN. Then it is the factor that is
   // taken apart, or has its sign changed, once for all rows.
   constexpr bool element_first = fused || level_real_part == real_part::add_negated;
   const auto pair = [](V a, V t) { return element_first ? term<V, V>{a, t} : term<V, V>{t, a}; };
   for (; end - i >= lanes_of<V>; i += lanes_of<V>) {
     store(y, i, take_terms<O>(load<V>(y, i), pair(load<V>(a.column(C), i), factors[C])...));
-    if constexpr (std::is_same_v<V, T>) single(i);
+    if constexpr (lanes_of<V> == 1) single(i);
   }
   return i;
 }
@@ -77,19 +78,19 @@ RUV_INLINE index add_rows(index i, index end, A a, const T* t, Y y, std::index_s
 template <column_block B, class A, class T, class X, class Y, std::size_t... C>
 RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index lead, std::index_sequence<C...> columns) {
   using V = vec<T, width<T>>;
-  const T t[] = {mul(x[j + C], alpha)...};
+  using one = std::conditional_t<is_complex<T>, vec<T, 1>, T>;
   a = a.block(0, j);
   range body{0, m};
   if constexpr (!B.uniform()) {
     const index ahead = m < B.tested_from ? 0 : lead;
     body = ahead > m - B.step ? range{0, 0} : range{ahead, (m - ahead) / B.step * B.step};
-    add_rows<B.head, T>(0, body.first, a, t, y, columns);
+    add_rows<B.head, one>(0, body.first, a, alpha, x, j, y, columns);
   }
-  const index done = add_rows<B.body, V>(body.first, body.end(), a, t, y, columns);
-  add_rows<B.body, T>(done, body.end(), a, t, y, columns);
+  const index done = add_rows<B.body, V>(body.first, body.end(), a, alpha, x, j, y, columns);
+  add_rows<B.body, one>(done, body.end(), a, alpha, x, j, y, columns);
   if constexpr (!B.uniform()) {
-    const index left = add_rows<B.tail, V>(body.end(), m, a, t, y, columns);
-    add_rows<B.tail, T>(left, m, a, t, y, columns);
+    const index left = add_rows<B.tail, V>(body.end(), m, a, alpha, x, j, y, columns);
+    add_rows<B.tail, one>(left, m, a, alpha, x, j, y, columns);
   }
 }
 

@@ -121,9 +121,17 @@ void pack_panel(index rows, index depth, index padded, op_matrix<const T> a, T* 
 // A block of rows as panels of Width, the last ones of Narrow rows. Row i of the block starts a panel at i padded.
 template <int Width, int Narrow, class T, class Value>
 void pack_block(index rows, index depth, index padded, op_matrix<const T> a, T* to, Value value) {
-  index i = 0;
-  for (; i + Width <= rows; i += Width) pack_panel<Width>(Width, depth, padded, a.block(i, 0), to + i * padded, value);
-  for (; i < rows; i += Narrow) pack_panel<Narrow>(rows - i, depth, padded, a.block(i, 0), to + i * padded, value);
+  // Where rows are neighbours, a few steps at a time for all panels: that reads whole lines, and few pages at once.
+  const index most = a.row_step == 1 ? 16 : depth;
+  for (index l = 0, steps; l < depth; l += steps) {
+    steps = smaller(most, depth - l);
+    const index end = l + steps == depth ? padded - l : steps;
+    index i = 0;
+    for (; i + Width <= rows; i += Width)
+      pack_panel<Width>(Width, steps, end, a.block(i, l), to + i * padded + l * Width, value);
+    for (; i < rows; i += Narrow)
+      pack_panel<Narrow>(rows - i, steps, end, a.block(i, l), to + i * padded + l * Narrow, value);
+  }
 }
 
 // How much of A and B is packed at a time: 256 KiB of A for the second-level cache, six times as much of B for the

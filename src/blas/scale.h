@@ -14,7 +14,7 @@ void scale_always(part which, index m, index n, matrix<T> c, T beta) {
     if (beta == T(0))
       for (index i = rows.first; i < rows.end(); ++i) column[i] = T(0);
     else
-      for (index i = rows.first; i < rows.end(); ++i) column[i] = mul(column[i], beta);
+      each_row<T>(column, rows, [=]<class V>(V x, index) { return mul(x, V(beta)); });
   }
 }
 

@@ -153,7 +153,12 @@ RUV_INLINE vec<cplx, W> cmul(vec<cplx, W> u, vec<cplx, W> v) {
 #if defined(__SSE3__)
   if constexpr (W == 1) return native(_mm_addsub_pd((__m128d)straight, (__m128d)cross));
 #endif
-  if constexpr (form == real_part::add_negated)
+  if constexpr (form == real_part::add_negated && W == 1) {
+    // Where two NaN meet the first one stays, so the compiler must not exchange them.
+    native sum = im * exchanged(conj(v)).v;
+    __asm__("addpd %1, %0" : "+x"(sum) : "x"(straight));
+    return sum;
+  } else if constexpr (form == real_part::add_negated)
     return im * exchanged(conj(v)).v + straight;
   else if constexpr (W == 1)
     return __builtin_shufflevector(straight - cross, straight + cross, 0, 3);

@@ -47,6 +47,8 @@ T number(double re, double im) {
 }
 inline double real(double x) { return x; }
 inline double real(cplx x) { return x.re; }
+inline double conjugate(double x) { return x; }
+inline cplx conjugate(cplx x) { return {x.re, -x.im}; }
 template <class T>
 inline const T nan_of = number<T>(nan_value, nan_value);
 

@@ -29,9 +29,6 @@ class dense {
 template <class Element>
 dense(index, index, Element) -> dense<std::remove_cvref_t<std::invoke_result_t<Element, index, index>>>;
 
-inline double conjugate(double x) { return x; }
-inline cplx conjugate(cplx x) { return {x.re, -x.im}; }
-
 template <class T>
 dense<T> applied(CBLAS_TRANSPOSE op, const dense<T>& a) {
   if (op == CblasNoTrans) return a;

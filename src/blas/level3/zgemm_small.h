@@ -24,22 +24,25 @@ struct complex_updates : gemm_arguments<cplx> {
   };
 
   template <column_block B, class A>
-  index sweep(A columns, index l) const {
+  index sweep(A columns, range some, index l) const {
     for (; k - l >= B.columns; l += B.columns)
-      for (index j = 0; j < n; ++j)
+      for (index j = some.first; j < some.end(); ++j)
         add_block<B>(m, alpha, columns, column_of_b{{b, transb}, j}, l, c.column(j), 0,
                      std::make_index_sequence<B.columns>());
     return l;
   }
+  template <column_block Eight, class A>
+  void add(A columns) const {
+    for (const range some : blocks(n, 16))
+      sweep<one_column>(columns, some, sweep<four_columns<cplx>>(columns, some, sweep<Eight>(columns, some, 0)));
+  }
   void add() const {
     using enum row_order;
-    constexpr row_order paired = lanes == 2 ? halves : fused ? twos : in_turn;
-    constexpr column_block eight_in_turn{8, in_turn, in_turn, in_turn},
-        eight = lanes == 2 ? column_block{8, paired, paired, paired} : column_block{8, in_turn, paired, in_turn, 2};
+    constexpr row_order paired = lanes == 2 ? halves : fused ? twos : in_turn, last = lanes == 2 ? halves : in_turn;
     if (transa == op::none)
-      sweep<one_column>(a, sweep<eight>(a, 0));
+      add<column_block{8, last, paired, last, 2}>(a);
     else
-      sweep<one_column>(transposed_a{a}, sweep<eight_in_turn>(transposed_a{a}, 0));
+      add<column_block{8, in_turn, in_turn, in_turn}>(transposed_a{a});
   }
 };
 
