@@ -1,28 +1,75 @@
-/* A first look at Ruvalis: vectors in, results out.
+/* A guided tour of Ruvalis: vectors, matrices, and a system of equations.
  *
  * Build it against an installed library with
  *   cc demo.c $(pkg-config --cflags --libs ruvalis) -lm */
 #include <math.h>
 #include <ruvalis.h>
 #include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <time.h>
+
+static double seconds(void) {
+  struct timespec now;
+  timespec_get(&now, TIME_UTC);
+  return now.tv_sec + 1e-9 * now.tv_nsec;
+}
+
+/* An n by n matrix of numbers between -1 and 1. */
+static double* random_matrix(int n) {
+  double* a = malloc(sizeof(double) * n * n);
+  if (!a) exit(1);
+  for (int i = 0; i < n * n; ++i) a[i] = 2.0 * rand() / RAND_MAX - 1;
+  return a;
+}
 
 int main(void) {
   /* Vectors live in your own arrays. An increment says how far apart their elements are. */
-  double x[] = {3, 0, 4, 0};
-  double y[] = {1, 1, 1, 1};
-
-  printf("length of (3, 4):        %g\n", cblas_dnrm2(2, x, 2));
-  printf("x . y:                   %g\n", cblas_ddot(4, x, 1, y, 1));
-
+  double x[] = {3, 0, 4, 0}, y[] = {1, 1, 1, 1};
+  printf("The length of (3, 4) is %g.\n", cblas_dnrm2(2, x, 2));
   cblas_daxpy(4, 2.0, x, 1, y, 1); /* y := 2 x + y */
-  printf("2 x + y:                 %g %g %g %g\n", y[0], y[1], y[2], y[3]);
+  printf("2 x + y is (%g, %g, %g, %g).\n\n", y[0], y[1], y[2], y[3]);
 
-  /* Complex numbers are pairs of doubles. */
-  double z[] = {1, 2, 3, -1}, dot[2];
-  cblas_zdotc_sub(2, z, 1, z, 1, dot);
-  printf("z^H z:                   %g%+gi\n", dot[0], dot[1]);
+  /* So do matrices, by columns or by rows. The leading dimension says how far apart columns (or rows) start. */
+  int n = 1000;
+  double *a = random_matrix(n), *b = random_matrix(n), *c = random_matrix(n);
+  double start = seconds();
+  cblas_dgemm(CblasColMajor, CblasNoTrans, CblasNoTrans, n, n, n, 1.0, a, n, b, n, 0.0, c, n); /* C := A B */
+  double time = seconds() - start;
+  printf("Two matrices of order %d multiplied in %.3f s: %.1f billion operations per second.\n", n, time,
+         2e-9 * n * n * n / time);
+  free(a), free(b), free(c);
 
-  /* Work buffers are kept for the next call; this gives them back. */
-  RUV_Free_Buffers();
+  /* A system of equations, A x = b. dgesv replaces A by its factors and b by the solution, so keep copies to check
+   * with. LAPACK functions take all arguments by reference and answer through the last one. */
+  n = 2000;
+  a = random_matrix(n), b = random_matrix(n);
+  double *factors = malloc(sizeof(double) * n * n), *solution = malloc(sizeof(double) * n);
+  int *pivots = malloc(sizeof(int) * n), one = 1, info;
+  if (!factors || !solution || !pivots) return 1;
+  memcpy(factors, a, sizeof(double) * n * n);
+  memcpy(solution, b, sizeof(double) * n);
+  start = seconds();
+  dgesv(&n, &one, factors, &n, pivots, solution, &n, &info);
+  time = seconds() - start;
+  printf("%d equations solved in %.3f s: %.1f billion operations per second.\n", n, time, 2e-9 / 3 * n * n * n / time);
+
+  /* What is left of A x - b. */
+  cblas_dgemv(CblasColMajor, CblasNoTrans, n, n, 1.0, a, n, solution, 1, -1.0, b, 1);
+  printf("The largest element of A x - b is %.1e.\n\n", fabs(b[cblas_idamax(n, b, 1)]));
+
+  /* A matrix without an inverse is an answer, not a crash: info names the column where no pivot was left. */
+  double singular[] = {1, 2, 2, 4}, right[] = {1, 1};
+  int two = 2;
+  dgesv(&two, &one, singular, &two, pivots, right, &two, &info);
+  printf("With a singular matrix info is %d.\n", info);
+
+  /* A wrong argument is reported on the standard output, and nothing is touched. Here the matrix cannot have 2 rows. */
+  printf("With a wrong argument the library says:\n");
+  dgesv(&two, &one, singular, &one, pivots, right, &two, &info);
+  printf("and info is %d.\n", info);
+
+  free(a), free(b), free(factors), free(solution), free(pivots);
+  RUV_Free_Buffers(); /* gives back the work buffers that the library keeps for the next call */
   return 0;
 }
