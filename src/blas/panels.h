@@ -123,6 +123,23 @@ void pack_panel(index rows, index depth, index padded, op_matrix<const T> a, T* 
   for (index i = depth * Width; i < padded * Width; ++i) to[i] = T(0);
 }
 
+// Puts the rows of a panel back, whose elements lie side by side in a.
+template <int Width>
+void unpack_panel(index rows, index depth, const double* panel, matrix<double> a) {
+  using V = vec<double, lanes>;
+  index l = 0;
+  if (rows == Width)
+    for (; l + lanes <= depth; l += lanes)
+      for (int r = 0; r < Width; r += lanes) {
+        V x[lanes];
+        for (int q = 0; q < lanes; ++q) x[q] = load<V>(panel + r, (l + q) * Width);
+        transpose(x);
+        for (int q = 0; q < lanes; ++q) store(a.column(r + q), l, x[q]);
+      }
+  for (; l < depth; ++l)
+    for (index r = 0; r < rows; ++r) a(l, r) = panel[l * Width + r];
+}
+
 // A block of rows as panels of Width, the last ones of Narrow rows. Row i of the block starts a panel at i padded.
 template <int Width, int Narrow, class T, class Value>
 void pack_block(index rows, index depth, index padded, op_matrix<const T> a, T* to, Value value) {

@@ -51,6 +51,7 @@ void dcopy(index n, const double* x, index incx, double* y, index incy) {
   copy_each<quiet_copy, double>(n - moved, {x + moved, 0, 1}, {y + moved, 0, 1});
 }
 void zcopy(index n, const cplx* x, index incx, cplx* y, index incy) {
+  if (n <= 0) return;
   if (incx == 1 && incy == 1) return dcopy(2 * n, &x->re, 1, &y->re, 1);
   copy_each<false, cplx>(n, {x, n, incx}, {y, n, incy});
 }

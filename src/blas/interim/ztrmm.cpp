@@ -1,20 +1,5 @@
 #include "blas/interim/plain.h"
-
 namespace ruv::RUV_LEVEL {
-
-void dtrmm(side at, uplo half, op trans, diag unit, index m, index n, double alpha, matrix<const double> a,
-           matrix<double> b) {
-  if (m <= 0 || n <= 0) return;
-  for (index j = 0; j < n; ++j)
-    for (index i = 0; i < m; ++i) b(i, j) = alpha == double(0) ? double(0) : mul(alpha, b(i, j));
-  if (alpha == double(0)) return;
-  const plain_triangle<double> t{triangle<const double>::full(a), half, trans, unit};
-  if (at == side::left)
-    for (index j = 0; j < n; ++j) plain_multiply(t, m, all, strided<double>(b.column(j), m, 1));
-  else
-    for (index i = 0; i < m; ++i) plain_multiply_right(t, n, strided<double>(&b(i, 0), n, b.ld));
-}
-
 void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha, matrix<const cplx> a,
            matrix<cplx> b) {
   if (m <= 0 || n <= 0) return;

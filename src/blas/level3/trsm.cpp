@@ -1,0 +1,137 @@
+// Solves op(A) X = alpha B or X op(A) = alpha B for a triangular A; X replaces B.
+#include "blas/panels.h"
+#include "blas/scale.h"
+#include "blas/triangle_beside.h"
+#include "blas/trsm_plain.h"
+
+namespace ruv::RUV_LEVEL {
+namespace {
+
+using real_row = vec<double, lanes>;
+
+// The cuts of A and B, from the outermost.
+constexpr cut real_cuts[][3] = {
+    {{64}, {32}},                            // A on the left, upper
+    {{512}, {256}},                          // lower
+    {{256}, {128}},                          // upper, transposed
+    {{512}, {128}},                          // lower, transposed
+    {{256, 1024}, {128, 1024}, {64, 256}},   // on the right
+};
+
+// Some unknowns of V vectors of right-hand sides, which lie side by side: unknown i starts at x + i V lanes.
+template <int V>
+struct unknowns {
+  static constexpr int width = V * lanes;
+  op_matrix<const double> a;
+  bool forward, unit;
+  double* x;
+
+  RUV_INLINE real_row at(index i, int v) const { return load<real_row>(x + i * width, v * lanes); }
+
+  // Up to four unknowns, each freed from those solved before it.
+  RUV_INLINE void substitute(range w) const {
+    const bool turned = fused && unit && forward && w.count == 4;  // the third takes the second before the first
+    for (index s = 0; s < w.count; ++s) {
+      const auto solved = [&](index s) { return forward ? w.first + s : w.end() - 1 - s; };
+      const index i = solved(s);
+      for (int v = 0; v < V; ++v) {
+        real_row t = at(i, v);
+        for (index u = 0; u < s; ++u) {
+          const index k = solved(turned && s == 2 ? 1 - u : u);
+          t = msub(real_row(a(i, k)), at(k, v), t);
+        }
+        if (!unit) t = t.v / real_row(a(i, i)).v;
+        store(x + i * width, v * lanes, t);
+      }
+    }
+  }
+
+  // Frees `to` from the unknowns `from`: those with even and those with odd numbers have sums of their own.
+  RUV_INLINE void subtract(range to, range from) const {
+    constexpr int rows = 4;
+    for (index i = to.first; i < to.end(); i += rows) {
+      many<real_row, rows * V> s{};
+      take_periods<2>(s, 0, from.count, [&](many<real_row, rows * V> s, index k) {
+        k += from.first;
+        for (int r = 0; r < rows; ++r) {
+          const real_row c = spread<real_row>(a.at(i + r, k));
+          for (int v = 0; v < V; ++v) s[r * V + v] = s[r * V + v] + c * at(k, v);
+        }
+        return s;
+      });
+      for (int r = 0; r < rows; ++r)
+        for (int v = 0; v < V; ++v) store(x + (i + r) * width, v * lanes, at(i + r, v) - s[r * V + v]);
+    }
+  }
+
+  // A number of unknowns that is a multiple of four, or less than four.
+  void solve(range w) const {
+    while (w.count > 4) {
+      index k = 4;
+      while (k < 32 && 2 * k < w.count) k *= 2;
+      const range head = w.cut(k, forward);
+      solve(head);
+      subtract(w, head);
+    }
+    substitute(w);
+  }
+};
+
+template <int V>
+void solve_columns(const beside<double>& p, range columns) {
+  constexpr int width = V * lanes;
+  alignas(32) double x[256 * width];
+  const matrix<double> b = p.b.block(0, columns.first);
+  pack_panel<width>(columns.count, p.lines, p.lines, op_matrix<const double>(b, op::trans), x, [](auto e) { return e; });
+  unknowns<V>{p.factors(), p.takes_from_before(), p.unit == diag::unit, x}.solve({0, p.lines});
+  unpack_panel<width>(columns.count, p.lines, x, b);
+}
+
+void solve_rows(const beside<double>& p) {
+  range columns{0, p.length};
+  while (columns.count > lanes) solve_columns<2>(p, columns.cut(smaller(columns.count, 2 * lanes), true));
+  if (columns.count > 0) solve_columns<1>(p, columns);
+}
+
+// The last rows beyond a multiple of four are solved apart, in whichever direction.
+void solve_on_left(const beside<double>& p) {
+  const index whole = p.lines / 4 * 4;
+  range open{0, p.lines};
+  const bool forward = p.takes_from_before();
+  const range first = open.cut(forward ? whole : p.lines - whole, forward);
+  const range all_columns{0, p.length};
+  if (first.count > 0) solve_rows(p.part(first, all_columns));
+  if (first.count > 0 && open.count > 0) p.add(open, first, -1);
+  if (open.count > 0) solve_rows(p.part(open, all_columns));
+}
+
+// Column by column. Rows do not depend on each other: as many are taken at a time as the first cache holds.
+void solve_on_right(const beside<double>& p) {
+  const bool forward = p.takes_from_before();
+  for (const range rows : blocks(p.length, 32)) {
+    const beside<double> part = p.part({0, p.lines}, rows);
+    for (range open{0, p.lines}; open.count > 0;) {
+      const index j = open.cut(1, forward).first;
+      add_columns_to(j, forward ? range{0, j} : range{j + 1, p.lines - j - 1}, forward, part, -1);
+      if (p.unit == diag::unit) continue;
+      const double reciprocal = 1 / p.a(j, j);
+      each_row<double>(part.b.column(j), {0, rows.count}, [=]<class V>(V x, index) { return x * V(reciprocal); });
+    }
+  }
+}
+
+}  // namespace
+
+void dtrsm(side at, uplo half, op trans, diag unit, index m, index n, double alpha, matrix<const double> a,
+           matrix<double> b) {
+  if (m <= 0 || n <= 0) return;
+  if (alpha == 0) return scale(part::full, m, n, b, alpha);
+  const beside<double> whole(at, half, trans, unit, m, n, a, b);
+  if (unit == diag::non_unit && has_subnormal_diagonal(whole)) return trsm_plain(whole, alpha);
+  scale(part::full, m, n, b, alpha);
+  const bool left = at == side::left;
+  by_blocks<task::solve>(whole, real_cuts[left ? 2 * (trans != op::none) + (half == uplo::lower) : 4], left ? 2 : 3,
+                         -1.0, left ? solve_on_left : solve_on_right);
+}
+
+}  // namespace ruv::RUV_LEVEL

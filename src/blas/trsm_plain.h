@@ -1,0 +1,62 @@
+// The solve with a triangle beside B when its diagonal holds a subnormal number: without blocks, and every element is
+// divided by the diagonal, whose reciprocals would overflow.
+#pragma once
+
+#include "blas/triangle_beside.h"
+
+namespace ruv::RUV_LEVEL {
+
+// Told by the bits: the caller may have subnormal numbers read as zero.
+RUV_INLINE bool is_subnormal(double x) {
+  std::uint64_t bits;
+  __builtin_memcpy(&bits, &x, sizeof bits);
+  bits &= INT64_MAX;
+  return bits != 0 && bits < std::uint64_t(1) << 52;
+}
+RUV_INLINE bool is_subnormal(cplx x) { return is_subnormal(x.re) || is_subnormal(x.im); }
+
+template <class T>
+bool has_subnormal_diagonal(const beside<T>& p) {
+  for (index i = 0; i < p.lines; ++i)
+    if (is_subnormal(p.a(i, i))) return true;
+  return false;
+}
+
+// t minus n terms, where a transposed triangle stands on the left.
+RUV_INLINE double subtract_dot(double t, index n, strided<const double> a, strided<const double> x, op) {
+  constexpr bool by_address = per_level(false, true, true, true, false, false, false);
+  const auto step = [=]<class V>(V s, index k) { return s - load<V>(a, k) * load<V>(x, k); };
+  return lane_sum<deal<lanes, 0, 1, 2, 3>>(t, n, step, by_address ? lead<16>(x.first) : 0);
+}
+
+template <class T>
+void trsm_plain(const beside<T>& p, T alpha) {
+  const bool left = p.at == side::left, plain = p.trans == op::none, forward = p.takes_from_before();
+  const bool scale_last = !left && !plain;
+  const op_matrix<const T> a = p.factors();
+  for (index s = 0; s < p.length; ++s) {
+    const strided<T> x(p.part_of_b(0, s).data, 1, left ? 1 : p.b.ld);
+    const auto scale = [&] {
+      for (index i = 0; i < p.lines; ++i) x[i] = mul(x[i], alpha);
+    };
+    if (!scale_last && (!plain || !(alpha == T(1)))) scale();
+    for (range open{0, p.lines}; open.count > 0;) {
+      const index i = open.cut(1, forward).first, n = forward ? i : p.lines - 1 - i;
+      // The terms go by ascending number, or in the order in which their unknowns were solved.
+      const index step = left == plain && !forward ? -1 : 1, first = forward ? 0 : step > 0 ? i + 1 : p.lines - 1;
+      const strided<const T> c(a.at(i, first), 1, step * a.column_step), y(&x[first], 1, step * x.inc);
+      T t = x[i];
+      if (left && !plain)
+        t = subtract_dot(t, n, c, y, p.trans);
+      else
+        for (index k = 0; k < n; ++k) {
+          const T factor = a.conjugated ? conj(c[k]) : c[k];
+          t = left ? msub(factor, y[k], t) : msub(y[k], factor, t);
+        }
+      x[i] = divide(t, a(i, i));
+    }
+    if (scale_last && !(alpha == T(1))) scale();
+  }
+}
+
+}  // namespace ruv::RUV_LEVEL
