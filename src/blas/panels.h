@@ -50,6 +50,11 @@ RUV_INLINE void unrolled(F f) {
 RUV_INLINE index smaller(index a, index b) { return a < b ? a : b; }
 RUV_INLINE index round_up(index n, index granule) { return (n + granule - 1) / granule * granule; }
 
+// How deep slices are that may have so many steps: less than two of them are halved.
+RUV_INLINE index slice_depth(index depth, index most, index granule) {
+  return depth <= most ? depth : depth < 2 * most ? round_up(depth / 2, granule) : most;
+}
+
 // The depth in slices, in the order in which C takes them: every element gets one sum for each. They go upwards, the
 // short one last; or what is above the whole slices (if nothing is, one of these) comes first.
 struct slicing {

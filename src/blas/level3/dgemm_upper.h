@@ -78,7 +78,7 @@ void multiply_last_row(const Packed& packed, index i, range rows, range columns,
 
 template <packing P>
 void multiply_by_lanes(gemm_arguments<double> g) {
-  const index kb = g.k <= 256 ? g.k : g.k < 512 ? round_up(g.k / 2, P.granule) : 256;
+  const index kb = slice_depth(g.k, 256, P.granule);
   const bool in_place = 8 * smaller(g.k, kb) * smaller(g.n, 5000) <= P.in_place;
   const index more = in_place ? 0 : 1;
   if (g.m >= P.m + more && g.n >= P.n + more && g.k >= P.k + more) {

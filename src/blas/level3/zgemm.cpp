@@ -37,10 +37,9 @@ struct packing {
   terms order;
   index m, n, k, slice, granule;
 };
-constexpr packing usual = per_level<packing>({terms::b_first, 4, 4, 8, 80, 4}, {terms::b_first, 4, 4, 8, 80, 4},
-                                             {terms::b_first, 4, 4, 8, 80, 4}, {terms::a_first, 2, 8, 2, 128, 2},
-                                             {terms::a_first, 2, 8, 2, 128, 2}, {terms::apart, 3, 3, 5, 256, 4},
-                                             {terms::apart, 3, 3, 5, 256, 4});
+constexpr packing with_sse2{terms::b_first, 4, 4, 8, 80, 4}, with_sse41{terms::a_first, 2, 8, 2, 128, 2},
+    with_avx{terms::apart, 3, 3, 5, 256, 4},
+    usual = per_level(with_sse2, with_sse2, with_sse2, with_sse41, with_sse41, with_avx, with_avx);
 constexpr packing without_sse41{terms::mixed, 2, 8, 2, 80, 2};
 constexpr bool asks_for_sse41 = per_level(false, false, false, true, false, false, false);
 
@@ -67,7 +66,7 @@ template <packing P>
 void multiply_by_pairs(gemm_arguments<cplx> g) {
   scale(part::full, g.m, g.n, g.c, g.beta);
   g.beta = cplx(1);
-  const index slice = g.k <= P.slice ? g.k : g.k < 2 * P.slice ? round_up(g.k / 2, P.granule) : P.slice;
+  const index slice = slice_depth(g.k, P.slice, P.granule);
   // Large blocks of B count as packed: their depth is padded, and two rows are too few.
   const bool padded =
       P.order == terms::apart || (P.order == terms::mixed && smaller(g.k, slice) * smaller(g.n, 5000) > 262144);

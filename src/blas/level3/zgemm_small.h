@@ -19,30 +19,31 @@ struct complex_updates : gemm_arguments<cplx> {
   struct transposed_a {
     matrix<const cplx> a;
     RUV_INLINE transposed_a block(index i, index j) const { return {a.block(j, i)}; }
-    RUV_INLINE strided<const cplx> column(index j) const { return {&a(j, 0), m_unknown, a.ld}; }
-    static constexpr index m_unknown = 0;  // counts only for negative increments
+    RUV_INLINE strided<const cplx> column(index j) const { return {&a(j, 0), 1, a.ld}; }
   };
 
+  // Returns the first column of op(A) that is left.
   template <column_block B, class A>
-  index sweep(A columns, range some, index l) const {
+  index sweep(A columns, range of_c, index l) const {
     for (; k - l >= B.columns; l += B.columns)
-      for (index j = some.first; j < some.end(); ++j)
+      for (index j = of_c.first; j < of_c.end(); ++j)
         add_block<B>(m, alpha, columns, column_of_b{{b, transb}, j}, l, c.column(j), 0,
                      std::make_index_sequence<B.columns>());
     return l;
   }
   template <column_block Eight, class A>
   void add(A columns) const {
-    for (const range some : blocks(n, 16))
-      sweep<one_column>(columns, some, sweep<four_columns<cplx>>(columns, some, sweep<Eight>(columns, some, 0)));
+    for (const range of_c : blocks(n, 16))
+      sweep<one_column>(columns, of_c, sweep<four_columns<cplx>>(columns, of_c, sweep<Eight>(columns, of_c, 0)));
   }
   void add() const {
     using enum row_order;
-    constexpr row_order paired = lanes == 2 ? halves : fused ? twos : in_turn, last = lanes == 2 ? halves : in_turn;
+    // The last row of an odd number may have an order of its own.
+    constexpr row_order pairs = lanes == 2 ? halves : fused ? twos : in_turn, last = lanes == 2 ? halves : in_turn;
     if (transa == op::none)
-      add<column_block{8, last, paired, last, 2}>(a);
+      add<column_block{8, last, pairs, last, 2}>(a);
     else
-      add<column_block{8, in_turn, in_turn, in_turn}>(transposed_a{a});
+      add<eight_in_turn>(transposed_a{a});
   }
 };
 
@@ -59,7 +60,7 @@ struct complex_dot_products : gemm_arguments<cplx> {
       for (int r = 0; r < R; ++r) {
         V x = load<V>(a.column(i + r), l);
         if constexpr (A == op::conj_trans) x = conj(x);
-        constexpr bool a_first = A == op::trans && B == op::trans && lanes_of < V >> 1;
+        constexpr bool a_first = A == op::trans && B == op::trans && !std::is_same_v<V, cplx>;
         s[r] = s[r] + (a_first ? mul(x, y) : mul(y, x));
       }
       return s;

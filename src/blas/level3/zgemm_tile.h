@@ -21,13 +21,13 @@ RUV_INLINE vec<cplx, W> times_i(vec<cplx, W> x) {
   return exchanged(conj(x));
 }
 
-// One side of a tile lies in the lanes of so many vectors; of the other, so many elements are taken apart. 64-bit
-// programs have registers for twelve sums, others for six.
-inline constexpr bool many_registers = sizeof(void*) == 8;
+// One side of a tile lies in the lanes of so many vectors; of the other, so many elements are taken apart into their
+// two parts. 64-bit programs have registers for twelve sums, others for six.
+inline constexpr int most_sums = sizeof(void*) == 8 ? 12 : 6;
 template <terms T>
-inline constexpr int tile_vectors = many_registers || T != terms::apart ? 2 : 1;
+inline constexpr int tile_vectors = most_sums < 12 && T == terms::apart ? 1 : 2;
 template <terms T>
-inline constexpr int tile_factors = many_registers&& T != terms::apart ? 6 : 3;
+inline constexpr int tile_factors = most_sums / tile_vectors<T> / (T == terms::apart ? 2 : 1);
 
 // The product of V vectors of x with a panel of y. Nothing else lives in this function: the sums need every register.
 template <terms T, int V>
@@ -101,31 +101,34 @@ struct complex_blocks {
 
   // C := A B + beta C for the packed rows and columns; those in lanes fill whole vectors.
   void multiply(range rows, range columns, range slice, cplx beta) const {
-    const index depth = padded(slice.count);
-    for (index j = 0, width_b; j < columns.count; j += width_b) {
-      width_b = of_b.at(j, columns.count);
-      for (index i = 0, width_a; i < rows.count; i += width_a) {
-        width_a = of_a.at(i, rows.count);
-        const cplx *const x = packed_a + i * depth, *const y = packed_b + j * depth;
+    const index stride = padded(slice.count);
+    for (index j = 0, across; j < columns.count; j += across) {
+      across = of_b.at(j, columns.count);
+      for (index i = 0, down; i < rows.count; i += down) {
+        down = of_a.at(i, rows.count);
+        const cplx *const x = packed_a + i * stride, *const y = packed_b + j * stride;
         const matrix<cplx> to = c.block(rows.first + i, columns.first + j);
-        const bool wide = (rows_in_lanes ? width_a : width_b) == in_lanes.wide;
-        const index left = smaller(factors, rows_in_lanes ? columns.count - j : rows.count - i);
-        if (wide)
-          tile<vectors>(slice.count, rows_in_lanes ? x : y, rows_in_lanes ? y : x, beta, to, left);
+        if constexpr (rows_in_lanes)
+          tile(down, smaller(across, columns.count - j), slice.count, x, y, beta, to);
         else
-          tile<1>(slice.count, rows_in_lanes ? x : y, rows_in_lanes ? y : x, beta, to, left);
+          tile(across, smaller(down, rows.count - i), slice.count, y, x, beta, to);
       }
     }
   }
 
  private:
-  template <int V>
-  RUV_INLINE static void tile(index depth, const cplx* x, const cplx* y, cplx beta, matrix<cplx> c, index left) {
-    alignas(32) cplx product[V * width<cplx> * factors];
-    complex_tile<T, V>(depth, x, y, product);
-    for (index f = 0; f < left; ++f)
-      for (index v = 0; v < V * width<cplx>; v += width<cplx>)
-        merge(load<complex_row>(product, f * V * width<cplx> + v), beta, rows_in_lanes ? &c(v, f) : &c(f, v));
+  // So many elements of the one side, in the lanes of x, by so many of the other.
+  RUV_INLINE static void tile(index lanes_of_x, index others, index depth, const cplx* x, const cplx* y, cplx beta,
+                              matrix<cplx> c) {
+    alignas(32) cplx product[in_lanes.wide * factors];
+    if (lanes_of_x == in_lanes.wide)
+      complex_tile<T, vectors>(depth, x, y, product);
+    else
+      complex_tile<T, 1>(depth, x, y, product);
+    const cplx* from = product;
+    for (index f = 0; f < others; ++f)
+      for (index v = 0; v < lanes_of_x; v += width<cplx>, from += width<cplx>)
+        merge(load<complex_row>(from, 0), beta, rows_in_lanes ? &c(v, f) : &c(f, v));
   }
 };
 
