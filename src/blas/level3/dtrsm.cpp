@@ -120,6 +120,13 @@ void solve_on_right(const beside<double>& p) {
   }
 }
 
+// t minus n terms, never fused.
+double subtract_dot(double t, index n, strided<const double> a, strided<const double> x) {
+  constexpr bool by_address = per_level(false, true, true, true, false, false, false);
+  const auto step = [=]<class V>(V s, index k) { return s - load<V>(a, k) * load<V>(x, k); };
+  return lane_sum<deal<lanes, 0, 1, 2, 3>>(t, n, step, by_address ? lead<16>(x.first) : 0);
+}
+
 }  // namespace
 
 void dtrsm(side at, uplo half, op trans, diag unit, index m, index n, double alpha, matrix<const double> a,
@@ -127,7 +134,7 @@ void dtrsm(side at, uplo half, op trans, diag unit, index m, index n, double alp
   if (m <= 0 || n <= 0) return;
   if (alpha == 0) return scale(part::full, m, n, b, alpha);
   const beside<double> whole(at, half, trans, unit, m, n, a, b);
-  if (unit == diag::non_unit && has_subnormal_diagonal(whole)) return trsm_plain(whole, alpha);
+  if (unit == diag::non_unit && has_subnormal_diagonal(whole)) return trsm_plain(whole, alpha, subtract_dot);
   scale(part::full, m, n, b, alpha);
   const bool left = at == side::left;
   by_blocks<task::solve>(whole, real_cuts[left ? 2 * (trans != op::none) + (half == uplo::lower) : 4], left ? 2 : 3,
