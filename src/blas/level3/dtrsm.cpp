@@ -11,11 +11,11 @@ using real_row = vec<double, lanes>;
 
 // The cuts of A and B, from the outermost.
 constexpr cut real_cuts[][3] = {
-    {{64}, {32}},                            // A on the left, upper
-    {{512}, {256}},                          // lower
-    {{256}, {128}},                          // upper, transposed
-    {{512}, {128}},                          // lower, transposed
-    {{256, 1024}, {128, 1024}, {64, 256}},   // on the right
+    {{64}, {32}},                           // A on the left, upper
+    {{512}, {256}},                         // lower
+    {{256}, {128}},                         // upper, transposed
+    {{512}, {128}},                         // lower, transposed
+    {{256, 1024}, {128, 1024}, {64, 256}},  // on the right
 };
 
 // Some unknowns of V vectors of right-hand sides, which lie side by side: unknown i starts at x + i V lanes.
@@ -82,7 +82,8 @@ void solve_columns(const beside<double>& p, range columns) {
   constexpr int width = V * lanes;
   alignas(32) double x[256 * width];
   const matrix<double> b = p.b.block(0, columns.first);
-  pack_panel<width>(columns.count, p.lines, p.lines, op_matrix<const double>(b, op::trans), x, [](auto e) { return e; });
+  pack_panel<width>(columns.count, p.lines, p.lines, op_matrix<const double>(b, op::trans), x,
+                    [](auto e) { return e; });
   unknowns<V>{p.factors(), p.takes_from_before(), p.unit == diag::unit, x}.solve({0, p.lines});
   unpack_panel<width>(columns.count, p.lines, x, b);
 }

@@ -61,8 +61,7 @@ struct block {
     const index group = i / 4 * 4, end = smaller(group + 4, p.lines);
     const cplx* const row = factors + i * p.lines;
     const auto inside = [&](sides s) {
-      for (index k = i + 1; k < end; ++k)
-        s = s + times(row + k, x[k], k == group + 3 ? by.fourth : lead_by::element);
+      for (index k = i + 1; k < end; ++k) s = s + times(row + k, x[k], k == group + 3 ? by.fourth : lead_by::element);
       return s;
     };
     if (group + 4 > p.lines && forward()) return inside(own);

@@ -18,8 +18,8 @@ struct summing {
 };
 constexpr lead_by factor = lead_by::factor, element = lead_by::element;
 constexpr dealt usual_deal = lanes == 4 ? dealt::twos : dealt::singly;
-constexpr dealt last_deal = per_level(dealt::runs, dealt::runs, dealt::runs, dealt::runs, dealt::runs, dealt::eights,
-                                      dealt::eights_twos);
+constexpr dealt last_deal =
+    per_level(dealt::runs, dealt::runs, dealt::runs, dealt::runs, dealt::runs, dealt::eights, dealt::eights_twos);
 
 // A triangle on the left: the last unknown of an odd number is summed on its own.
 summing left_sum(op trans, bool last) {
@@ -72,8 +72,8 @@ struct block {
       };
       const bool apart = !unit && v > 0 && (!forward || v == group.count - 1);
       const double start = sum.bare ? -0.0 : 0.0;
-      sides s = sum_of_products(sum.how, sides(start, start), solved.count, &factors[i][solved.first],
-                                x + solved.first, sum.by);
+      sides s = sum_of_products(sum.how, sides(start, start), solved.count, &factors[i][solved.first], x + solved.first,
+                                sum.by);
       for (index u = 0; u < v - apart; ++u) s = s + term(u);
       const sides t = (apart ? x[i] - term(v - 1) : x[i]) - s;
       x[i] = unit ? t : times(&reciprocals[i], t, sum.quotient);
