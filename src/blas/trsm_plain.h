@@ -22,15 +22,9 @@ bool has_subnormal_diagonal(const beside<T>& p) {
   return false;
 }
 
-// t minus n terms, where a transposed triangle stands on the left.
-RUV_INLINE double subtract_dot(double t, index n, strided<const double> a, strided<const double> x, op) {
-  constexpr bool by_address = per_level(false, true, true, true, false, false, false);
-  const auto step = [=]<class V>(V s, index k) { return s - load<V>(a, k) * load<V>(x, k); };
-  return lane_sum<deal<lanes, 0, 1, 2, 3>>(t, n, step, by_address ? lead<16>(x.first) : 0);
-}
-
-template <class T>
-void trsm_plain(const beside<T>& p, T alpha) {
+// Transposed triangles on the left subtract their terms as the scalar type wants it: dot(t, n, factors, x).
+template <class T, class Dot>
+void trsm_plain(const beside<T>& p, T alpha, Dot dot) {
   const bool left = p.at == side::left, plain = p.trans == op::none, forward = p.takes_from_before();
   const bool scale_last = !left && !plain;
   const op_matrix<const T> a = p.factors();
@@ -47,7 +41,7 @@ void trsm_plain(const beside<T>& p, T alpha) {
       const strided<const T> c(a.at(i, first), 1, step * a.column_step), y(&x[first], 1, step * x.inc);
       T t = x[i];
       if (left && !plain)
-        t = subtract_dot(t, n, c, y, p.trans);
+        t = dot(t, n, c, strided<const T>(y));
       else
         for (index k = 0; k < n; ++k) {
           const T factor = a.conjugated ? conj(c[k]) : c[k];

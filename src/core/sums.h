@@ -28,13 +28,16 @@ struct accumulator {
   RUV_INLINE static type first(T s) { return type::first(s); }
   RUV_INLINE static T join(type a) { return RUV_LEVEL::join(a); }
 };
-template <>
-struct accumulator<long double, 1> {  // extended precision has no vectors
-  using type = long double;
-  RUV_INLINE static type zero() { return 0; }
-  RUV_INLINE static type first(type s) { return s; }
-  RUV_INLINE static type join(type a) { return a; }
+// Types that have no vectors of their own.
+template <class T>
+struct lone_accumulator {
+  using type = T;
+  RUV_INLINE static T zero() { return T{}; }
+  RUV_INLINE static T first(T s) { return s; }
+  RUV_INLINE static T join(T a) { return a; }
 };
+template <>
+struct accumulator<long double, 1> : lone_accumulator<long double> {};
 template <class T, int K, int W>
 struct accumulator<many<T, K>, W> {
   using one = accumulator<T, W>;

@@ -11,11 +11,11 @@ using real_row = vec<double, lanes>;
 
 // The cuts of A and B, from the outermost.
 constexpr cut real_cuts[][3] = {
-    {{256, 2048}, {128, 512}, {128, 128}},             // A on the left
-    {{256, 1024}, {128, 512}, {64, 128}},              // upper, transposed
-    {{512, 1024, true}, {64, 512, true}, {64, 32}},    // lower, transposed
-    {{128, 1024}, {64, 128}, {8, 32}},                 // on the right
-    {{128, 1024}, {64, 128}, {16, 32}},                // transposed
+    {{256, 2048}, {128, 512}, {128, 128}},           // A on the left
+    {{256, 1024}, {128, 512}, {64, 128}},            // upper, transposed
+    {{512, 1024, true}, {64, 512, true}, {64, 32}},  // lower, transposed
+    {{128, 1024}, {64, 128}, {8, 32}},               // on the right
+    {{128, 1024}, {64, 128}, {16, 32}},              // transposed
 };
 RUV_INLINE const cut* cuts_of(const beside<double>& p) {
   const bool plain = p.trans == op::none;
@@ -31,7 +31,7 @@ struct rows_of_columns {
   const beside<double>& p;
   op_matrix<const double> a;
   double* x;
-  bool lone;    // an odd last column
+  bool lone;  // an odd last column
   index lead;
 
   RUV_INLINE row at(index i) const {
@@ -44,7 +44,8 @@ struct rows_of_columns {
   RUV_INLINE void pair(index i, range rest) const {
     const bool upper = !p.takes_from_before(), unit = p.unit == diag::unit;
     const index first = upper ? i : i + 1, second = upper ? i + 1 : i;  // the first takes the second
-    const real_row other = a(first, second), own = unit ? 1 : a(first, first), own_second = unit ? 1 : a(second, second);
+    const real_row other = a(first, second), own = unit ? 1 : a(first, first),
+                   own_second = unit ? 1 : a(second, second);
     many<real_row, 2 * V> s;
     for (int v = 0; v < V; ++v) {
       const real_row f = at(first)[v], g = at(second)[v];
@@ -53,7 +54,8 @@ struct rows_of_columns {
     }
     const auto step = [&](many<real_row, 2 * V> s, index k) {
       const row r = at(rest.first + k);
-      const real_row c = spread<real_row>(a.at(first, rest.first + k)), d = spread<real_row>(a.at(second, rest.first + k));
+      const real_row c = spread<real_row>(a.at(first, rest.first + k)),
+                     d = spread<real_row>(a.at(second, rest.first + k));
       for (int v = 0; v < V; ++v) s[v] = s[v] + c * r[v], s[V + v] = s[V + v] + d * r[v];
       return s;
     };

@@ -11,11 +11,11 @@ using real_row = vec<double, lanes>;
 
 // The cuts of A and B, from the outermost.
 constexpr cut real_cuts[][3] = {
-    {{64}, {32}},                            // A on the left, upper
-    {{512}, {256}},                          // lower
-    {{256}, {128}},                          // upper, transposed
-    {{512}, {128}},                          // lower, transposed
-    {{256, 1024}, {128, 1024}, {64, 256}},   // on the right
+    {{64}, {32}},                           // A on the left, upper
+    {{512}, {256}},                         // lower
+    {{256}, {128}},                         // upper, transposed
+    {{512}, {128}},                         // lower, transposed
+    {{256, 1024}, {128, 1024}, {64, 256}},  // on the right
 };
 
 // Some unknowns of V vectors of right-hand sides, which lie side by side: unknown i starts at x + i V lanes.
@@ -82,7 +82,8 @@ void solve_columns(const beside<double>& p, range columns) {
   constexpr int width = V * lanes;
   alignas(32) double x[256 * width];
   const matrix<double> b = p.b.block(0, columns.first);
-  pack_panel<width>(columns.count, p.lines, p.lines, op_matrix<const double>(b, op::trans), x, [](auto e) { return e; });
+  pack_panel<width>(columns.count, p.lines, p.lines, op_matrix<const double>(b, op::trans), x,
+                    [](auto e) { return e; });
   unknowns<V>{p.factors(), p.takes_from_before(), p.unit == diag::unit, x}.solve({0, p.lines});
   unpack_panel<width>(columns.count, p.lines, x, b);
 }
@@ -120,6 +121,13 @@ void solve_on_right(const beside<double>& p) {
   }
 }
 
+// t minus n terms, never fused.
+double subtract_dot(double t, index n, strided<const double> a, strided<const double> x) {
+  constexpr bool by_address = per_level(false, true, true, true, false, false, false);
+  const auto step = [=]<class V>(V s, index k) { return s - load<V>(a, k) * load<V>(x, k); };
+  return lane_sum<deal<lanes, 0, 1, 2, 3>>(t, n, step, by_address ? lead<16>(x.first) : 0);
+}
+
 }  // namespace
 
 void dtrsm(side at, uplo half, op trans, diag unit, index m, index n, double alpha, matrix<const double> a,
@@ -127,7 +135,7 @@ void dtrsm(side at, uplo half, op trans, diag unit, index m, index n, double alp
   if (m <= 0 || n <= 0) return;
   if (alpha == 0) return scale(part::full, m, n, b, alpha);
   const beside<double> whole(at, half, trans, unit, m, n, a, b);
-  if (unit == diag::non_unit && has_subnormal_diagonal(whole)) return trsm_plain(whole, alpha);
+  if (unit == diag::non_unit && has_subnormal_diagonal(whole)) return trsm_plain(whole, alpha, subtract_dot);
   scale(part::full, m, n, b, alpha);
   const bool left = at == side::left;
   by_blocks<task::solve>(whole, real_cuts[left ? 2 * (trans != op::none) + (half == uplo::lower) : 4], left ? 2 : 3,
