@@ -78,19 +78,18 @@ RUV_INLINE index add_rows(index i, index end, A a, T alpha, X x, index j, Y y, s
 template <column_block B, class A, class T, class X, class Y, std::size_t... C>
 RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index lead, std::index_sequence<C...> columns) {
   using V = vec<T, width<T>>;
-  using one = std::conditional_t<is_complex<T>, vec<T, 1>, T>;
   a = a.block(0, j);
   range body{0, m};
   if constexpr (!B.uniform()) {
     const index ahead = m < B.tested_from ? 0 : lead;
     body = ahead > m - B.step ? range{0, 0} : range{ahead, (m - ahead) / B.step * B.step};
-    add_rows<B.head, one>(0, body.first, a, alpha, x, j, y, columns);
+    add_rows<B.head, lone<T>>(0, body.first, a, alpha, x, j, y, columns);
   }
   const index done = add_rows<B.body, V>(body.first, body.end(), a, alpha, x, j, y, columns);
-  add_rows<B.body, one>(done, body.end(), a, alpha, x, j, y, columns);
+  add_rows<B.body, lone<T>>(done, body.end(), a, alpha, x, j, y, columns);
   if constexpr (!B.uniform()) {
     const index left = add_rows<B.tail, V>(body.end(), m, a, alpha, x, j, y, columns);
-    add_rows<B.tail, one>(left, m, a, alpha, x, j, y, columns);
+    add_rows<B.tail, lone<T>>(left, m, a, alpha, x, j, y, columns);
   }
 }
 

@@ -8,7 +8,7 @@ namespace ruv::RUV_LEVEL {
 
 // The same element of each side, real and imaginary parts apart: products need no shuffles.
 struct sides {
-  using part = vec<double, lanes>;
+  using part = real_row;
   part re, im;
   sides() = default;
   RUV_INLINE sides(part re, part im) : re(re), im(im) {}

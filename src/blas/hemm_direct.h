@@ -46,8 +46,7 @@ struct hemm_direct {
     T* const to = &c(rows.first, j);
     const T none = Small ? -T(0) : T(0);  // -0 makes a sum that of its terms, whatever the signs of zeros
     if constexpr (!is_complex<T>) {
-      constexpr bool by_address = per_level(false, true, true, true, false, false, false);
-      return column_pass(none, rows.count, x, t, y, to, by_address ? lead<16>(to) : 0);
+      return column_pass(none, rows.count, x, t, y, to, lead<real_boundary>(to));
     } else {
       for (index k = 0; k < rows.count; ++k) to[k] = Small ? madd(t, x[k], to[k]) : madd(x[k], t, to[k]);
       const auto step = [&]<class V>(V s, index k) {
@@ -65,7 +64,7 @@ struct hemm_direct {
   // the order of factors, and add no product to a row that has none.
   template <bool Small>
   void left_row(index i, index j) const {
-    const range done = half == uplo::upper ? range{0, i} : range{i + 1, m - 1 - i};
+    const range done = outside({i, 1}, half == uplo::upper, m);
     const T t = mul(b(i, j), alpha);
     const T sum = pass<Small>(done, i, j, t);
     const T own = Small && !Hermitian ? mul(t, a(i, i)) : diagonal_times(i, t);

@@ -47,7 +47,6 @@ RUV_INLINE void unrolled(F f) {
   (std::make_integer_sequence<int, N>());
 }
 
-RUV_INLINE index smaller(index a, index b) { return a < b ? a : b; }
 RUV_INLINE index round_up(index n, index granule) { return (n + granule - 1) / granule * granule; }
 
 // How deep slices are that may have so many steps: less than two of them are halved.

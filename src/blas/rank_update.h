@@ -19,7 +19,7 @@ RUV_INLINE bool no_update(index n, index k, T alpha, Beta beta) {
 template <class Products>
 void scale_hermitian(uplo half, index n, matrix<cplx> c, double beta, Products products) {
   for (index j = 0; j < n; ++j) {
-    const range rows = half == uplo::upper ? range{0, j} : range{j + 1, n - 1 - j};
+    const range rows = outside({j, 1}, half == uplo::upper, n);
     const index by_parts = rows.end() - products(rows.count);
     cplx* const column = c.column(j);
     if (beta == 0) {

@@ -1,7 +1,7 @@
 // C := beta C over a block or a triangle.
 #pragma once
 
-#include "core/view.h"
+#include "core/sweep.h"
 
 namespace ruv::RUV_LEVEL {
 

@@ -5,7 +5,7 @@
 
 #include "core/rows.h"
 #include "core/sums.h"
-#include "core/view.h"
+#include "core/sweep.h"
 
 namespace ruv::RUV_LEVEL {
 

@@ -10,7 +10,6 @@ namespace ruv::RUV_LEVEL {
 template <bool Plain>
 class syrk_block {
   static constexpr int W = lanes;
-  using rows_vector = vec<double, W>;
   // Whether the address of a column decides how many terms come before the first whole group.
   static constexpr bool by_address = !Plain && per_level(false, false, false, true, false, false, false);
 
@@ -36,13 +35,13 @@ class syrk_block {
   // V vectors of rows from i on of four columns from j on, op(A) = A: the sums of the rows stand side by side.
   template <int V>
   void rows_of_plain(index i, index first, index j) const {
-    using sums = many<rows_vector, 4 * V>;
+    using sums = many<real_row, 4 * V>;
     const double *const x = &a(i, 0), *const y = &a(j, 0);
     const index ld = a.ld;
     const auto step = [=](sums s, index l) {
       for (int v = 0; v < V; ++v) {
-        const rows_vector rows = load<rows_vector>(x, l * ld + v * W);
-        for (int q = 0; q < 4; ++q) s[q * V + v] = s[q * V + v] + rows * spread<rows_vector>(y + l * ld + q);
+        const real_row rows = load<real_row>(x, l * ld + v * W);
+        for (int q = 0; q < 4; ++q) s[q * V + v] = s[q * V + v] + rows * spread<real_row>(y + l * ld + q);
       }
       return s;
     };
@@ -50,13 +49,13 @@ class syrk_block {
     for (index l = take_periods<W>(s, 0, k, step); l < k; ++l) s = step(s, l);
     for (int q = 0; q < 4; ++q) {
       double* const to = c.column(j + q);
-      range rows = stored(part_of(half), j + q, n, n);
+      range rows = stored(half, j + q, n);
       if (rows.first < first) rows = {first, rows.end() - first};
       for (int v = 0; v < V; ++v) {
-        const rows_vector sum = s[q * V + v];
+        const real_row sum = s[q * V + v];
         const index top = i + v * W;
         if (rows.first <= top && top + W <= rows.end()) {
-          store(to, top, madd(rows_vector(alpha), sum, load<rows_vector>(to, top)));
+          store(to, top, madd(real_row(alpha), sum, load<real_row>(to, top)));
         } else {
           for (int r = 0; r < W; ++r)
             if (rows.first <= top + r && top + r < rows.end()) to[top + r] = madd(alpha, sum[r], to[top + r]);
@@ -124,7 +123,7 @@ class syrk_block {
   void single(index j) const {
     const auto y = row(j);
     const index lead = lead_of(j);
-    const range rows = stored(part_of(half), j, n, n);
+    const range rows = stored(half, j, n);
     index i = rows.first;
     for (; rows.end() - i >= 2; i += 2) {
       add(i, j, pair_first<W>(0, k, row(i), y, lead));

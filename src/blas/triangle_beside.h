@@ -76,7 +76,7 @@ void by_blocks(const beside<T>& whole, const cut* sizes, int depth, T alpha, Dia
     const beside<T> part = whole.part({0, whole.lines}, along);
     for (const range block : blocks(whole.lines, sizes->lines, forward)) {
       by_blocks<What>(part.part(block, {0, along.count}), sizes + 1, depth - 1, alpha, diagonal);
-      const range rest = forward ? range{block.end(), whole.lines - block.end()} : range{0, block.first};
+      const range rest = outside(block, !forward, whole.lines);
       if (What == task::multiply && (rest.count > 0 || sizes->adds_nothing))
         part.add(block, rest.count > 0 ? rest : range{0, 0}, alpha);
       if (What == task::solve && rest.count > 0) part.add(rest, block, alpha);

@@ -5,7 +5,7 @@
 #include "core/kernels.h"
 #include "core/rows.h"
 #include "core/sums.h"
-#include "core/view.h"
+#include "core/sweep.h"
 #include "service/service.h"
 
 namespace ruv::RUV_LEVEL {
@@ -48,14 +48,6 @@ RUV_INLINE void with_vector(T* x, index n, index incx, F f) {
     f(strided<T>(x, n, incx));
 }
 
-// The deal of a sum that takes all its terms one at a time.
-struct singly {
-  template <class T, class Step>
-  RUV_INLINE static index sum(T&, index i, index, Step) {
-    return i;
-  }
-};
-
 // Terms that are taken singly, so that the vectors of a sum start on a boundary. Levels that align do so only while
 // results may depend on addresses.
 template <int Bytes, class T>
@@ -94,11 +86,6 @@ struct products {
     return s;
   }
 };
-
-// The rows that the columns of a group reach outside the group itself.
-RUV_INLINE range outside(range group, bool upper, index n) {
-  return upper ? range{0, group.first} : range{group.end(), n - group.end()};
-}
 
 enum class task { multiply, solve };
 

@@ -57,6 +57,24 @@ RUV_INLINE void solve_row(const Column& column, X x, index j, range rows, index 
   x[j] = over_diagonal(lane_sum<Deal>(x[j], rows.count, step, lead), column, j, unit);
 }
 
+// One step of a solve by columns: x(j) /= a(j,j), then column j is subtracted from the rows still open.
+template <class T, class X>
+RUV_INLINE void solve_column(const T* column, index j, bool unit, X x, range open) {
+  if (!unit) x[j] = divide(x[j], column[j]);
+  const T solved = x[j];
+  each_row<T>(x, open, [=]<class V>(V y, index i) { return msub(load<V>(column, i), V(solved), y); });
+}
+
+// Solves A x = b by columns, a band of them reaching only `band` rows. No zero is skipped.
+template <class T, class X>
+void column_solve(triangle<const T> a, index n, bool forward, bool unit, X x, index band = all) {
+  for (range open{0, n}; open.count > 0;) {
+    const index j = open.cut(1, forward).first;
+    range reached = open;
+    solve_column(a.column(j), j, unit, x, reached.cut(smaller(open.count, band), forward));
+  }
+}
+
 // Not transposed: groups of four, whose terms are then subtracted from all open rows, in the order in which the members
 // were solved or by ascending column. Inside a group a row takes the members before it in the order given; x leads the
 // products with the first member if asked to.
@@ -186,7 +204,7 @@ void solve_band(triangle<const T> a, bool upper, op trans, bool unit, index n, i
     using complex_deal = std::conditional_t<conjugates, singly, deal<1, 0, 1, 2, 1>>;
     using single_deal = std::conditional_t<is_complex<T>, complex_deal, deal<lanes, 0, 1, 2, 3>>;
     using last_deal = std::conditional_t<is_complex<T> && !conjugates, deal_left<1, 0, 1, 2, 3>, single_deal>;
-    const auto reach = [=](index s) { return s < k ? s : k; };
+    const auto reach = [=](index s) { return smaller(s, k); };
     const auto lead = [=](index s, index first) { return upper ? aligning<Boundary>(a.column(s) + first) : 0; };
     if (incx != 1)
       return in_order(a, upper, n, strided<T>(array, n, incx), view, [&](auto x, auto columns) {

@@ -13,6 +13,8 @@ namespace ruv {
 
 using index = std::ptrdiff_t;  // sizes, strides and offsets; no product of sizes is formed in 32 bits
 inline constexpr index all = PTRDIFF_MAX;
+RUV_INLINE constexpr index smaller(index a, index b) { return a < b ? a : b; }
+RUV_INLINE constexpr index larger(index a, index b) { return a > b ? a : b; }
 
 enum class op { none, trans, conj_trans };
 enum class uplo { upper, lower };

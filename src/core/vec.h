@@ -71,9 +71,14 @@ struct vec {
   }
 };
 
-// How many numbers of this type a vector of the level holds.
+// How many numbers of this type a vector of the level holds, such a vector, and the type in which kernels compute with
+// a number on its own: a complex one is a vector by itself.
 template <class T>
 inline constexpr int width = is_complex<T> ? lanes / 2 : lanes;
+using real_row = vec<double, width<double>>;
+using complex_row = vec<cplx, width<cplx>>;
+template <class T>
+using lone = std::conditional_t<is_complex<T>, vec<T, 1>, T>;
 
 // One fused rounding, on native vectors; only levels that fuse may call it.
 template <class N>

@@ -2,7 +2,7 @@
 // backward are one loop.
 #pragma once
 
-#include "core/sweep.h"
+#include "core/scalar.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -35,7 +35,7 @@ class blocks {
     RUV_INLINE range operator*() const { return block; }
     RUV_INLINE iterator& operator++() {
       done = rest.count == 0;
-      if (!done) block = rest.cut(rest.count < size ? rest.count : size, forward);
+      if (!done) block = rest.cut(smaller(rest.count, size), forward);
       return *this;
     }
     RUV_INLINE bool operator!=(end_mark) const { return !done; }
@@ -49,10 +49,16 @@ enum class part { full, upper, lower, hessenberg };
 RUV_INLINE range stored(part p, index j, index m, index n) {
   if (j >= n) return {0, 0};
   const index below = p == part::upper ? j + 1 : p == part::hessenberg ? j + 2 : m;  // rows up to here
-  const index first = p == part::lower ? (j < m ? j : m) : 0;
-  return {first, (below < m ? below : m) - first};
+  const index first = p == part::lower ? smaller(j, m) : 0;
+  return {first, smaller(below, m) - first};
 }
-RUV_INLINE part part_of(uplo u) { return u == uplo::upper ? part::upper : part::lower; }
+RUV_INLINE part part_of(uplo half) { return half == uplo::upper ? part::upper : part::lower; }
+RUV_INLINE range stored(uplo half, index j, index n) { return stored(part_of(half), j, n, n); }
+
+// The rows of a triangle that the columns of a group reach outside the group itself.
+RUV_INLINE range outside(range group, bool upper, index n) {
+  return upper ? range{0, group.first} : range{group.end(), n - group.end()};
+}
 
 // op(A): transposition exchanges two strides, conjugation is a flag.
 template <class T>
@@ -109,35 +115,5 @@ struct strided {
   // The array to pass, with the same increment, for the elements of r.
   RUV_INLINE T* lowest(range r) const { return first + (inc < 0 ? r.end() - 1 : r.first) * inc; }
 };
-
-// x(i) := step(x(i), i) for a range of rows, by whole vectors where they are neighbours.
-template <class T, class X, class Step>
-RUV_INLINE void each_row(X x, range rows, Step step) {
-  if constexpr (std::is_pointer_v<X>)
-    sweep<T>(rows.count, [&]<class V>(V, index i) {
-      i += rows.first;
-      store(x, i, step(load<V>(x, i), i));
-    });
-  else
-    for (index i = rows.first; i < rows.end(); ++i) x[i] = step(x[i], i);
-}
-
-// One step of a solve by columns: x(j) /= a(j,j), then column j is subtracted from the rows still open.
-template <class T, class X>
-RUV_INLINE void solve_column(const T* column, index j, bool unit, X x, range open) {
-  if (!unit) x[j] = divide(x[j], column[j]);
-  const T solved = x[j];
-  each_row<T>(x, open, [=]<class V>(V y, index i) { return msub(load<V>(column, i), V(solved), y); });
-}
-
-// Solves A x = b by columns, a band of them reaching only `band` rows. No zero is skipped.
-template <class T, class X>
-void column_solve(triangle<const T> a, index n, bool forward, bool unit, X x, index band = all) {
-  for (range open{0, n}; open.count > 0;) {
-    const index j = open.cut(1, forward).first;
-    range reached = open;
-    solve_column(a.column(j), j, unit, x, reached.cut(open.count < band ? open.count : band, forward));
-  }
-}
 
 }  // namespace ruv::RUV_LEVEL

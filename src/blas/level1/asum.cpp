@@ -9,8 +9,6 @@ namespace ruv::RUV_LEVEL {
 using enum order;
 static constexpr order adjacent = per_level(by_8, by_8, chunks_left, paired, paired, by_16, by_16);
 static constexpr order apart = per_level(by_8, by_8, two_lanes, by_8, by_8, by_16, by_16);
-// Where the sum depends on the address of x.
-static constexpr bool aligned = per_level(false, true, true, true, false, false, false);
 // Where a negative increment is as good as a positive one; elsewhere it starts at the far end.
 static constexpr bool forward = per_level(true, true, false, false, false, true, true);
 
@@ -25,7 +23,7 @@ double dasum(index n, const double* x, index incx) {
   if (n < 1) return 0;
   if (forward && incx < 0) incx = -incx;
   if (incx == 1 || (adjacent == chunks_left && incx == -1)) {
-    const index first = aligned ? lead<16>(x) : 0;
+    const index first = lead<real_boundary>(x);
     if (first != all || adjacent == by_8) return sum<adjacent>(n, x, first);
   }
   const strided terms(x, n, incx);

@@ -8,8 +8,6 @@ namespace ruv::RUV_LEVEL {
 using enum order;
 static constexpr order adjacent = per_level(chunks, chunks, chunks_left, paired, paired, paired, by_16);
 static constexpr order apart = per_level(in_turn, in_turn, in_turn, by_8, by_8, by_16, by_16);
-// Where the sum depends on the addresses of x and y.
-static constexpr bool aligned = per_level(false, true, true, true, false, false, false);
 // Where two increments of -1 are as good as two of 1: the same pairs, from the other end.
 static constexpr bool turned = per_level(true, true, true, false, false, false, false);
 
@@ -22,7 +20,7 @@ static double sum(index n, X x, Y y, index lead = 0, bool in_phase = true) {
 double ddot(index n, const double* x, index incx, const double* y, index incy) {
   if (n < 1) return 0;
   if (incx == incy && (incx == 1 || (turned && incx == -1))) {
-    const index of_x = aligned ? lead<16>(x) : 0, of_y = aligned ? lead<16>(y) : 0;
+    const index of_x = lead<real_boundary>(x), of_y = lead<real_boundary>(y);
     if (of_x != all && of_y != all && (of_x == of_y || adjacent == paired))
       return sum<adjacent>(n, x, y, of_y, of_x == of_y);
   }

@@ -22,13 +22,12 @@ RUV_INLINE index each(index i, index end, const X& x, const Y& y, Turn turn) {
 // an element is turned again and again.
 template <class T, class Turn>
 RUV_INLINE void each_pair(index n, T* x, index incx, T* y, index incy, range wide, Turn turn) {
-  using one = std::conditional_t<is_complex<T>, vec<T, 1>, T>;
   if (incx == 1 && incy == 1) {
-    index i = each<one>(0, wide.first, x, y, turn);
+    index i = each<lone<T>>(0, wide.first, x, y, turn);
     i = each<vec<T, width<T>>>(i, wide.end(), x, y, turn);
-    each<one>(i, n, x, y, turn);
+    each<lone<T>>(i, n, x, y, turn);
   } else {
-    each<one>(0, n, strided(x, n, incx), strided(y, n, incy), turn);
+    each<lone<T>>(0, n, strided(x, n, incx), strided(y, n, incy), turn);
   }
 }
 

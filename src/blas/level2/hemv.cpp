@@ -16,9 +16,6 @@ constexpr auto form = per_level(complex_form::apart, complex_form::apart, comple
 template <class T>
 constexpr bool parts_apart = is_complex<T> ? form == complex_form::apart : false;
 
-// Levels that start their sums at a 16-byte boundary of y do so in every column.
-constexpr bool aligns = per_level(false, true, true, true, false, false, false);
-
 double diagonal(double a) { return a; }
 double diagonal(cplx a) { return a.re; }
 
@@ -162,13 +159,13 @@ void product(bool upper, index n, T alpha, matrix<const T> a, X x, Y y, index le
       two_columns(upper, n, j, alpha, a, x, y);
     } else {
       const four_columns<Unit, T, X, Y> columns(a, j, upper, alpha, x, y);
-      const range rows = upper ? range{0, j} : range{j + 4, n - j - 4};
+      const range rows = outside({j, 4}, upper, n);
       columns.finish(columns.off_diagonal(columns.start(), rows, lead));
     }
   }
   for (; j < n; ++j) {
     const T t = mul(x[j], alpha);
-    const range rows = upper ? range{0, j} : range{j + 1, n - j - 1};
+    const range rows = outside({j, 1}, upper, n);
     const T s = single_column<Unit>(rows, a.column(j), t, x, y, lead);
     y[j] = chain(y[j], term{diagonal(a(j, j)), t}, term{alpha, s});
   }
@@ -185,7 +182,7 @@ void symmetric_product(uplo half, index n, T alpha, matrix<const T> a, const T* 
   if (alpha == T(0)) return;
   const bool upper = half == uplo::upper;
   if (incx == 1 && incy == 1)
-    product<true>(upper, n, alpha, a, x, y, aligns ? lead<16>(y) : 0);
+    product<true>(upper, n, alpha, a, x, y, lead<real_boundary>(y));
   else
     product<false>(upper, n, alpha, a, xs, ys);
 }

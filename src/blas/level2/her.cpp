@@ -27,7 +27,7 @@ void rank_one(uplo half, index n, double alpha, const T* x, index incx, triangle
     const T xj = xs[j];
     if (!(xj == T(0))) {
       const T t = mul(alpha, conj(xj));
-      const range rows = half == uplo::upper ? range{0, j} : range{j + 1, n - j - 1};
+      const range rows = outside({j, 1}, half == uplo::upper, n);
       if (incx == 1)
         add_multiple(rows, t, x, column, next);
       else

@@ -63,9 +63,8 @@ void solve_packed(uplo half, op trans, diag unit_diagonal, index n, const T* ap,
         if constexpr (is_complex<T>)
           solve_complex_rows<!std::is_same_v<decltype(view(ap)), const T*>>(n, unit, x, columns);
         else
-          solve_rows<deal<lanes, 0>>(n, unit, x, columns, [&](index s) {
-            return upper ? aligning<per_level(0, 16, 16, 16, 0, 0, 0)>(a.column(s)) : 0;
-          });
+          solve_rows<deal<lanes, 0>>(n, unit, x, columns,
+                                     [&](index s) { return upper ? aligning<real_boundary>(a.column(s)) : 0; });
       });
     });
   });

@@ -83,7 +83,7 @@ void sum_columns(triangle<const T> a, index n, bool upper, bool unit, X x, View 
 
 template <class T>
 void multiply_block(uplo half, op trans, diag unit_diagonal, index n, triangle<const T> a, T* array, index incx) {
-  constexpr int boundary = is_complex<T> ? per_level(0, 0, 0, 0, 0, 32, 0) : per_level(0, 16, 16, 16, 0, 0, 0);
+  constexpr int boundary = is_complex<T> ? per_level(0, 0, 0, 0, 0, 32, 0) : real_boundary;
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
   with_vector(array, n, incx, [&]<class X>(X x) {
     if (trans == op::none) return add_columns(a, n, upper, unit, x);
@@ -180,7 +180,7 @@ RUV_INLINE T packed_upper_inside(int m, T own, bool unit, Term p) {
 
 template <class T>
 void multiply_packed(uplo half, op trans, diag unit_diagonal, index n, const T* ap, T* array, index incx) {
-  constexpr int boundary = is_complex<T> ? 0 : per_level(0, 16, 16, 16, 0, 0, 0);
+  constexpr int boundary = is_complex<T> ? 0 : real_boundary;
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
   const auto a = triangle<const T>::packed(half, ap, n);
   with_vector(array, n, incx, [&]<class X>(X x) {

@@ -12,11 +12,6 @@ namespace ruv::RUV_LEVEL {
 // The three lowest levels have this product in a form of their own.
 inline constexpr bool upper_levels = per_level(false, false, false, true, true, true, true);
 
-// Where a column starts decides, at some levels, which of its terms are taken singly.
-RUV_INLINE index lead_of(const double* column) {
-  return per_level(false, true, true, true, false, false, false) ? lead<16>(column) : 0;
-}
-
 // Two rows or columns next to each other are summed in different orders, and so is one that stays alone.
 enum class place { first, second, alone };
 
@@ -56,7 +51,7 @@ struct column_updates : gemm_arguments<double> {
     for (; k - l >= B.columns; l += B.columns)
       for (index j = 0; j < n; ++j)
         if (j == n / 2 * 2 || !upper_levels)
-          take<B>({0, m}, l, j, lead_of(c.column(j)));
+          take<B>({0, m}, l, j, lead<real_boundary>(c.column(j)));
         else if constexpr (fused && B.columns > 1)
           take_paired<B.columns>(l, j);
         else
@@ -91,21 +86,21 @@ struct dot_products : gemm_arguments<double> {
 
   // B not transposed.
   void column_pair(index j) const {
-    for (index i = 0; i + 2 <= m; i += 2) block<2, 2>(i, j, lead_of(a.column(i + 1)));
+    for (index i = 0; i + 2 <= m; i += 2) block<2, 2>(i, j, lead<real_boundary>(a.column(i + 1)));
     if (m % 2 == 0) return;
-    edge(place::first, m - 1, j, lead_of(a.column(m - 1)));
-    edge(place::second, m - 1, j + 1, lead_of(a.column(m - 1)));
+    edge(place::first, m - 1, j, lead<real_boundary>(a.column(m - 1)));
+    edge(place::second, m - 1, j + 1, lead<real_boundary>(a.column(m - 1)));
   }
   void single_column(index j) const {
-    const index lead = lead_of(b.column(j));
+    const index ahead = lead<real_boundary>(b.column(j));
     index i = 0;
-    for (; i + 4 <= m; i += 4) block<4, 1>(i, j, lead);
+    for (; i + 4 <= m; i += 4) block<4, 1>(i, j, ahead);
     if (i + 2 <= m) {
-      edge(place::first, i, j, lead);
-      edge(place::second, i + 1, j, lead);
+      edge(place::first, i, j, ahead);
+      edge(place::second, i + 1, j, ahead);
       i += 2;
     }
-    if (i < m) edge(place::alone, i, j, lead);
+    if (i < m) edge(place::alone, i, j, ahead);
   }
   void columns() const {
     index j = 0;
@@ -141,7 +136,7 @@ struct dot_products : gemm_arguments<double> {
       const index guide = p == place::first ? i + 1 : i;
       finish(i, j,
              beta == 0 ? lane_sum(0.0, k, [&](double s, index l) { return s + a(l, i) * x[l]; })
-                       : edge_sum(p, k, a.column(i), x, lead_of(a.column(guide))));
+                       : edge_sum(p, k, a.column(i), x, lead<real_boundary>(a.column(guide))));
     }
   }
   void rows() const {

@@ -6,8 +6,6 @@
 
 namespace ruv::RUV_LEVEL {
 
-using real_row = vec<double, lanes>;
-
 // 64-bit programs have registers for twelve sums, others for six.
 inline constexpr int tile_vectors = sizeof(void*) == 8 ? 2 : 1;
 inline constexpr int tile_rows = tile_vectors * lanes, tile_columns = 6;

@@ -62,18 +62,18 @@ void multiply_last_row(const Packed& packed, index i, range rows, range columns,
       merge(sum_in_pairs(depth, x, packed.column(j, padded), j == columns.count / 2 * 2, in_place), beta, to.column(j));
     return;
   }
-  const auto lead = [&](index j) {
-    return in_place && packed.b.row_step == 1 ? lead_of(packed.b.at(slice.first, columns.first + j)) : 0;
+  const auto ahead = [&](index j) {
+    return in_place && packed.b.row_step == 1 ? lead<real_boundary>(packed.b.at(slice.first, columns.first + j)) : 0;
   };
   index j = 0;
   for (; j < columns.count / 4 * 4; j += 2) {
-    const vec<double, 2> s = sum_in_lanes(depth, x, packed.column(j, padded).first, lead(j | 3));
+    const vec<double, 2> s = sum_in_lanes(depth, x, packed.column(j, padded).first, ahead(j | 3));
     merge(s[0], beta, to.column(j));
     merge(s[1], beta, to.column(j + 1));
   }
   const index count = rows.count % lanes;
   const place p = count == 1 ? place::alone : count == 2 && i % lanes == 0 ? place::first : place::second;
-  for (; j < columns.count; ++j) merge(edge_sum(p, depth, x, packed.column(j, padded), lead(j)), beta, to.column(j));
+  for (; j < columns.count; ++j) merge(edge_sum(p, depth, x, packed.column(j, padded), ahead(j)), beta, to.column(j));
 }
 
 template <packing P>

@@ -7,8 +7,6 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-using real_row = vec<double, lanes>;
-
 // The cuts of A and B, from the outermost.
 constexpr cut real_cuts[][3] = {
     {{256, 2048}, {128, 512}, {128, 128}},           // A on the left
@@ -86,12 +84,11 @@ struct rows_of_columns {
 template <int V>
 void multiply_columns(const beside<double>& p, range columns, double alpha, bool lone) {
   constexpr int width = V * lanes;
-  constexpr bool by_address = per_level(false, true, true, true, false, false, false);
   alignas(32) double x[128 * width];
   const matrix<double> b = p.b.block(0, columns.first);
   pack_panel<width>(columns.count, p.lines, p.lines, op_matrix<const double>(b, op::trans), x,
                     [=](auto e) { return alpha * e; });
-  const index lead_in = by_address && p.trans != op::none ? lead<16>(b.column(lone ? 0 : 1)) : 0;
+  const index lead_in = p.trans == op::none ? 0 : lead<real_boundary>(b.column(lone ? 0 : 1));
   rows_of_columns<V>{p, p.factors(), x, lone, lead_in}.multiply();
   unpack_panel<width>(columns.count, p.lines, x, b);
 }

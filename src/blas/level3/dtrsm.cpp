@@ -7,8 +7,6 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-using real_row = vec<double, lanes>;
-
 // The cuts of A and B, from the outermost.
 constexpr cut real_cuts[][3] = {
     {{64}, {32}},                           // A on the left, upper
@@ -113,7 +111,7 @@ void solve_on_right(const beside<double>& p) {
     const beside<double> part = p.part({0, p.lines}, rows);
     for (range open{0, p.lines}; open.count > 0;) {
       const index j = open.cut(1, forward).first;
-      add_columns_to(j, forward ? range{0, j} : range{j + 1, p.lines - j - 1}, forward, part, -1);
+      add_columns_to(j, outside({j, 1}, forward, p.lines), forward, part, -1);
       if (p.unit == diag::unit) continue;
       const double reciprocal = 1 / p.a(j, j);
       each_row<double>(part.b.column(j), {0, rows.count}, [=]<class V>(V x, index) { return x * V(reciprocal); });
@@ -123,9 +121,8 @@ void solve_on_right(const beside<double>& p) {
 
 // t minus n terms, never fused.
 double subtract_dot(double t, index n, strided<const double> a, strided<const double> x) {
-  constexpr bool by_address = per_level(false, true, true, true, false, false, false);
   const auto step = [=]<class V>(V s, index k) { return s - load<V>(a, k) * load<V>(x, k); };
-  return lane_sum<deal<lanes, 0, 1, 2, 3>>(t, n, step, by_address ? lead<16>(x.first) : 0);
+  return lane_sum<deal<lanes, 0, 1, 2, 3>>(t, n, step, lead<real_boundary>(x.first));
 }
 
 }  // namespace

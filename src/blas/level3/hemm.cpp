@@ -47,7 +47,7 @@ struct hemm_parts {
   void diagonal(range d) const {
     const matrix<T> full{square, Hermitian ? 128 : d.count};
     for (index j = 0; j < d.count; ++j) {
-      const range rows = stored(part_of(half), j, d.count, d.count);
+      const range rows = stored(half, j, d.count);
       for (index i = rows.first; i < rows.end(); ++i) {
         const T x = a(d.first + i, d.first + j);
         full(i, j) = Hermitian ? x : mul(x, alpha);

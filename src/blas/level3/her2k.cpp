@@ -14,7 +14,7 @@ void add_both_products(const rank_update<T>& update, T alpha, matrix<const T> a,
   const auto block = [&](range d, matrix<T> to) {
     update.cross(a, d, b, d, alpha, T(0), square);
     for (index j = 0; j < d.count; ++j) {
-      const range rows = stored(part_of(update.half), j, d.count, d.count);
+      const range rows = stored(update.half, j, d.count);
       const T diagonal = to(j, j);
       for (index i = rows.first; i < rows.end(); ++i) to(i, j) = (to(i, j) + square(i, j)) + mirrored(square(j, i));
       if constexpr (Hermitian) to(j, j) = diagonal + T(square(j, j).re + square(j, j).re);

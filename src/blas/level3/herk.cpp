@@ -21,9 +21,8 @@ inline constexpr int form = per_level(below, below, below, below, below, at_avx,
 
 // Rows side by side in vectors, columns next to each other.
 inline constexpr int tile_rows = lanes, tile_columns = 4;
-using rows_vector = vec<double, tile_rows>;
 struct tile {
-  rows_vector re[tile_columns]{}, im[tile_columns]{};
+  real_row re[tile_columns]{}, im[tile_columns]{};
   RUV_INLINE friend tile operator+(tile a, const tile& b) {
     for (int q = 0; q < tile_columns; ++q) a.re[q] = a.re[q] + b.re[q], a.im[q] = a.im[q] + b.im[q];
     return a;
@@ -40,9 +39,9 @@ RUV_INLINE void add_product(V& re, V& im, V x_re, V x_im, V y_re, V y_im, bool m
 template <block_case Case>
 RUV_INLINE tile sum_of_slice(const slice& terms, index i, index j, index n) {
   const auto product = [&](tile s, index l, bool mirrored) {
-    const rows_vector row_re = load<rows_vector>(&terms.re[l][0], i), row_im = load<rows_vector>(&terms.im[l][0], i);
+    const real_row row_re = load<real_row>(&terms.re[l][0], i), row_im = load<real_row>(&terms.im[l][0], i);
     for (int q = 0; q < tile_columns; ++q) {
-      const auto re = spread<rows_vector>(&terms.re[l][j + q]), im = spread<rows_vector>(&terms.im[l][j + q]);
+      const auto re = spread<real_row>(&terms.re[l][j + q]), im = spread<real_row>(&terms.im[l][j + q]);
       if constexpr (Case == block_case::plain)
         add_product(s.re[q], s.im[q], re, im, row_re, row_im, mirrored);
       else
@@ -100,7 +99,7 @@ void add_slice(uplo half, index n, index k, double alpha, const slice& terms, ma
     for (index i = half == uplo::upper ? 0 : j; i < (half == uplo::upper ? j + tile_columns : n); i += tile_rows) {
       const tile s = sum_of_slice<Case>(terms, i, j, k);
       for (int q = 0; q < tile_columns && j + q < n; ++q) {
-        const range rows = stored(part_of(half), j + q, n, n);
+        const range rows = stored(half, j + q, n);
         for (int r = 0; r < tile_rows; ++r) {
           if (i + r < rows.first || i + r >= rows.end()) continue;
           cplx& to = c(i + r, j + q);

@@ -15,7 +15,7 @@ void syrk_by_squares(const rank_update<T>& update, index order, T alpha, matrix<
   const auto diagonal = [&](range b, matrix<T> to) {
     update.cross(a, b, a, b, alpha, T(0), square);
     for (index j = 0; j < b.count; ++j) {
-      const range rows = stored(part_of(update.half), j, b.count, b.count);
+      const range rows = stored(update.half, j, b.count);
       for (index i = rows.first; i < rows.end(); ++i)
         to(i, j) = to(i, j) + (update.half == uplo::upper ? square(j, i) : square(i, j));
     }
@@ -71,7 +71,7 @@ void syrk_from_the_top(uplo half, index n, index k, double alpha, matrix<const d
 // The product without work space and without gemm, added to a triangle that is scaled already.
 void syrk_direct(uplo half, index n, index k, cplx alpha, matrix<const cplx> a, matrix<cplx> c) {
   for (index j = 0; j < n; ++j) {
-    const range rows = stored(part_of(half), j, n, n);
+    const range rows = stored(half, j, n);
     for (index l = 0; l < k; ++l) {
       if (half == uplo::lower && a(j, l) == cplx(0)) continue;
       const cplx t = cmul(a(j, l), alpha);
@@ -87,7 +87,7 @@ void syrk_direct_transposed(uplo half, index n, index k, cplx alpha, matrix<cons
   enum { at_avx2, at_avx, below };
   constexpr int form = per_level(below, below, below, below, below, at_avx, at_avx2);
   for (index j = 0; j < n; ++j) {
-    const range rows = stored(part_of(half), j, n, n);
+    const range rows = stored(half, j, n);
     for (index i = rows.first; i < rows.end(); ++i) {
       const cplx *x = a.column(j), *y = a.column(i);
       const auto step = [&]<class V>(V s, index l) { return madd(load<V>(x, l), load<V>(y, l), s); };

@@ -14,8 +14,6 @@ enum class terms {
   mixed     // as a_first, but in odd columns those with im(a) come first
 };
 
-using complex_row = vec<cplx, width<cplx>>;
-
 template <int W>
 RUV_INLINE vec<cplx, W> times_i(vec<cplx, W> x) {
   return exchanged(conj(x));
@@ -32,7 +30,6 @@ inline constexpr int tile_factors = most_sums / tile_vectors<T> / (T == terms::a
 // The product of V vectors of x with a panel of y. Nothing else lives in this function: the sums need every register.
 template <terms T, int V>
 [[gnu::noinline]] void complex_tile(index depth, const cplx* x, const cplx* y, cplx* product) {
-  using real_row = vec<double, lanes>;
   constexpr int factors = tile_factors<T>, elements = V * factors, sums = T == terms::apart ? 2 * elements : elements;
   real_row s[sums];
   unrolled<sums>([&](auto e) { s[e] = real_row(0.0); });

@@ -13,9 +13,6 @@ namespace {
 
 constexpr index widest = 32;  // panel
 
-index smaller(index a, index b) { return a < b ? a : b; }
-index larger(index a, index b) { return a > b ? a : b; }
-
 template <class T>
 matrix<T> as_matrix(matrix<T> ab, index kl, index ku) {
   return {ab.data + kl + ku, ab.ld - 1};
