@@ -1,71 +1,9 @@
-// Products in blocks that fit the caches: how the depth is cut into slices, how blocks of A and B are packed into
-// panels that the innermost loop reads from end to end, and the loops around it.
+// Panels: some rows of a matrix, packed so that the innermost loops read them from end to end.
 #pragma once
 
-#include <utility>
-
-#include "core/kernels.h"
-#include "core/vec.h"
-#include "core/view.h"
-#include "core/workspace.h"
+#include "core/sweep.h"
 
 namespace ruv::RUV_LEVEL {
-
-// C := alpha op(A) op(B) + beta C
-template <class T>
-struct gemm_arguments {
-  op transa, transb;
-  index m, n, k;
-  T alpha;
-  matrix<const T> a, b;
-  T beta;
-  matrix<T> c;
-};
-
-// The part of it that some of the rows, of the columns and of the depth make.
-template <class T>
-gemm_arguments<T> part_of(gemm_arguments<T> g, range rows, range columns, range slice) {
-  g.a.data = op_matrix<const T>(g.a, g.transa).at(rows.first, slice.first);
-  g.b.data = op_matrix<const T>(g.b, g.transb).at(slice.first, columns.first);
-  g.c = g.c.block(rows.first, columns.first);
-  g.m = rows.count, g.n = columns.count, g.k = slice.count;
-  return g;
-}
-
-// A single column of C, as the product of a matrix and a vector, which is not conjugated.
-template <class T>
-void multiply_column(const gemm_arguments<T>& g) {
-  const bool plain = g.transa == op::none;
-  gemv(g.transa, plain ? g.m : g.k, plain ? g.k : g.m, g.alpha, g.a, g.b.data, g.transb == op::none ? 1 : g.b.ld,
-       g.beta, g.c.data, 1);
-}
-
-// f(0) .. f(N-1), the numbers as constants: arrays indexed by them can live in registers.
-template <int N, class F>
-RUV_INLINE void unrolled(F f) {
-  [&]<int... I>(std::integer_sequence<int, I...>) { (f(std::integral_constant<int, I>()), ...); }
-  (std::make_integer_sequence<int, N>());
-}
-
-RUV_INLINE index round_up(index n, index granule) { return (n + granule - 1) / granule * granule; }
-
-// How deep slices are that may have so many steps: less than two of them are halved.
-RUV_INLINE index slice_depth(index depth, index most, index granule) {
-  return depth <= most ? depth : depth < 2 * most ? round_up(depth / 2, granule) : most;
-}
-
-// The depth in slices, in the order in which C takes them: every element gets one sum for each. They go upwards, the
-// short one last; or what is above the whole slices (if nothing is, one of these) comes first.
-struct slicing {
-  index depth, size;
-  bool rest_first = false;
-  RUV_INLINE index count() const { return (depth + size - 1) / size; }
-  RUV_INLINE range operator[](index s) const {
-    if (!rest_first) return {s * size, smaller(size, depth - s * size)};
-    const index rest = (depth - 1) % size + 1;
-    return s == 0 ? range{depth - rest, rest} : range{(s - 1) * size, size};
-  }
-};
 
 // x(q) := the lanes q of all x.
 template <int W>
@@ -137,52 +75,6 @@ void unpack_panel(index rows, index depth, const double* panel, matrix<double> a
       }
   for (; l < depth; ++l)
     for (index r = 0; r < rows; ++r) a(l, r) = panel[l * Width + r];
-}
-
-// A block of rows as panels of Width, the last ones of Narrow rows. Row i of the block starts a panel at i padded.
-template <int Width, int Narrow, class T, class Value>
-void pack_block(index rows, index depth, index padded, op_matrix<const T> a, T* to, Value value) {
-  // Where rows are neighbours, a few steps at a time for all panels: that reads whole lines, and few pages at once.
-  const index most = a.row_step == 1 ? 16 : depth;
-  for (index l = 0, steps; l < depth; l += steps) {
-    steps = smaller(most, depth - l);
-    const index end = l + steps == depth ? padded - l : steps;
-    index i = 0;
-    for (; i + Width <= rows; i += Width)
-      pack_panel<Width>(Width, steps, end, a.block(i, l), to + i * padded + l * Width, value);
-    for (; i < rows; i += Narrow)
-      pack_panel<Narrow>(rows - i, steps, end, a.block(i, l), to + i * padded + l * Narrow, value);
-  }
-}
-
-// How much of A and B is packed at a time: 256 KiB of A for the second-level cache, six times as much of B for the
-// third. No result depends on it.
-template <class T>
-inline constexpr index block_rows = 1024 / sizeof(T);
-template <class T>
-inline constexpr index block_columns = 6 * block_rows<T>;
-
-// Packs blocks of A and B, m rows and n columns in all, and calls multiply(packed, rows, columns, slice, first slice?)
-// for each pair. False if there is no work space for them; that has been reported under the tag. Packed says how a
-// block is packed.
-template <class Packed, class Multiply>
-bool multiply_packed(Packed packed, index m, index n, slicing slices, const char* tag, Multiply multiply) {
-  using T = typename Packed::element;
-  const index depth = Packed::padded(smaller(slices.size, slices.depth));
-  const index size_a = round_up(smaller(m, block_rows<T>), Packed::row_granule) * depth;
-  const index size_b = round_up(smaller(n, block_columns<T>), Packed::column_granule) * depth;
-  const workspace<T> space(size_a + size_b, tag);
-  if (!space) return false;
-  packed.packed_a = space, packed.packed_b = space + size_a;
-  for (const range columns : blocks(n, block_columns<T>))
-    for (index s = 0; s < slices.count(); ++s) {
-      packed.pack_b(columns, slices[s]);
-      for (const range rows : blocks(m, block_rows<T>)) {
-        packed.pack_a(rows, slices[s]);
-        multiply(packed, rows, columns, slices[s], s == 0);
-      }
-    }
-  return true;
 }
 
 }  // namespace ruv::RUV_LEVEL

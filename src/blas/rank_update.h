@@ -14,24 +14,6 @@ RUV_INLINE bool no_update(index n, index k, T alpha, Beta beta) {
   return n <= 0 || ((alpha == T(0) || k == 0) && beta == Beta(1));
 }
 
-// C := beta C for a Hermitian triangle, whose diagonal becomes real. Of a column's elements off the diagonal the last
-// `products(count)` are multiplied by (beta, 0), the others part by part; it shows with infinities and signs of zero.
-template <class Products>
-void scale_hermitian(uplo half, index n, matrix<cplx> c, double beta, Products products) {
-  for (index j = 0; j < n; ++j) {
-    const range rows = outside({j, 1}, half == uplo::upper, n);
-    const index by_parts = rows.end() - products(rows.count);
-    cplx* const column = c.column(j);
-    if (beta == 0) {
-      for (index i = rows.first; i < rows.end(); ++i) column[i] = cplx(0);
-    } else {
-      for (index i = rows.first; i < by_parts; ++i) column[i] = {column[i].re * beta, column[i].im * beta};
-      for (index i = by_parts; i < rows.end(); ++i) column[i] = cmul(column[i], cplx(beta));
-    }
-    column[j] = cplx(beta == 0 ? 0 : column[j].re * beta);
-  }
-}
-
 // op(X) has n rows and k columns. Its second appearance in a product is transposed, or conjugated too: `mirror`.
 template <class T>
 struct rank_update {

@@ -1,4 +1,4 @@
-// C := beta C over a block or a triangle.
+// C := beta C over a block or a triangle, y := beta y.
 #pragma once
 
 #include "core/sweep.h"
@@ -22,6 +22,31 @@ void scale_always(part which, index m, index n, matrix<T> c, T beta) {
 template <class T>
 void scale(part which, index m, index n, matrix<T> c, T beta) {
   if (!(beta == T(1))) scale_always(which, m, n, c, beta);
+}
+template <class T>
+void scale_vector(strided<T> y, index n, T beta) {
+  if (y.inc == 1)
+    scale(part::full, n, 1, matrix<T>{y.first, n}, beta);
+  else
+    scale(part::full, 1, n, matrix<T>{y.first, y.inc}, beta);
+}
+
+// C := beta C for a Hermitian triangle, whose diagonal becomes real. Of a column's elements off the diagonal the last
+// `products(count)` are multiplied by (beta, 0), the others part by part; it shows with infinities and signs of zero.
+template <class Products>
+void scale_hermitian(uplo half, index n, matrix<cplx> c, double beta, Products products) {
+  for (index j = 0; j < n; ++j) {
+    const range rows = outside({j, 1}, half == uplo::upper, n);
+    const index by_parts = rows.end() - products(rows.count);
+    cplx* const column = c.column(j);
+    if (beta == 0) {
+      for (index i = rows.first; i < rows.end(); ++i) column[i] = cplx(0);
+    } else {
+      for (index i = rows.first; i < by_parts; ++i) column[i] = {column[i].re * beta, column[i].im * beta};
+      for (index i = by_parts; i < rows.end(); ++i) column[i] = cmul(column[i], cplx(beta));
+    }
+    column[j] = cplx(beta == 0 ? 0 : column[j].re * beta);
+  }
 }
 
 }  // namespace ruv::RUV_LEVEL

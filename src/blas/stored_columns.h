@@ -1,6 +1,5 @@
-// Columns of a stored triangle. In a product each is used on both sides of the diagonal: one pass over its rows adds A
-// t to y and returns the sums A^H x. In an update it is changed in place. A column is too short for the processor to
-// foresee the next one, so each pass fetches what comes after it into the second-level cache.
+// Columns of a stored triangle in a product: each is used on both sides of the diagonal. One pass over its rows adds A
+// t to y and returns the sums A^H x.
 #pragma once
 
 #include "core/rows.h"
@@ -59,20 +58,6 @@ RUV_INLINE double column_pass(double s, index n, const double* a, double t, cons
   s = pair_first<lanes>(s, n, a, x, lead);
   for (index i = 0; i < n; ++i) y[i] = madd(a[i], t, y[i]);
   return s;
-}
-
-// column(i) := f(column(i), i) for the rows given, in full vectors of the level and then singly. `next` is the column
-// that follows.
-template <class T, class F>
-RUV_INLINE void update_column(range rows, T* column, const T* next, F f) {
-  constexpr int W = lanes * sizeof(double) / sizeof(T);
-  const auto step = [=]<class V>(V a, index i) {
-    __builtin_prefetch(next + i, 0, 2);
-    store(column, i, f(a, i));
-  };
-  index i = rows.first;
-  for (; rows.end() - i >= W; i += W) step(load<vec<T, W>>(column, i), i);
-  for (; i < rows.end(); ++i) step(column[i], i);
 }
 
 }  // namespace ruv::RUV_LEVEL

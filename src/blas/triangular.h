@@ -33,21 +33,6 @@ RUV_INLINE void with_columns(op trans, F f) {
   f([](auto column) { return column; });
 }
 
-// Are the elements of a vector of this type neighbours in memory?
-template <class X>
-inline constexpr bool neighbours = true;
-template <class T>
-inline constexpr bool neighbours<strided<T>> = false;
-
-// Calls f with a vector whose elements are neighbours as a pointer, with any other as a strided view.
-template <class T, class F>
-RUV_INLINE void with_vector(T* x, index n, index incx, F f) {
-  if (incx == 1)
-    f(x);
-  else
-    f(strided<T>(x, n, incx));
-}
-
 // Terms that are taken singly, so that the vectors of a sum start on a boundary. Levels that align do so only while
 // results may depend on addresses.
 template <int Bytes, class T>

@@ -1,30 +1,37 @@
 // Loops over elements that do not depend on each other: whole vectors first, then single elements.
 #pragma once
 
+#include <utility>
+
 #include "core/vec.h"
 #include "core/view.h"
 
 namespace ruv::RUV_LEVEL {
 
-// step(V(), i) for the elements from i on, as many as V has lanes.
-template <class T, class Step>
-RUV_INLINE void sweep(index n, Step step) {
-  constexpr int W = width<T>;
-  index i = 0;
-  for (; n - i >= 4 * W; i += 4 * W)
-    for (int v = 0; v < 4; ++v) step(vec<T, W>(), i + v * W);
-  for (; n - i >= W; i += W) step(vec<T, W>(), i);
-  for (; i < n; ++i) step(T(), i);
+// f(0) .. f(N-1), the numbers as constants: arrays indexed by them can live in registers.
+template <int N, class F>
+RUV_INLINE void unrolled(F f) {
+  [&]<int... I>(std::integer_sequence<int, I...>) { (f(std::integral_constant<int, I>()), ...); }
+  (std::make_integer_sequence<int, N>());
 }
 
-// x(i) := step(x(i), i) for a range of rows, by whole vectors where they are neighbours.
-template <class T, class X, class Step>
+// step(V(), i) for the rows given, as many at a time as V has lanes; `Vectors` whole ones in a turn of the loop.
+template <class T, int Vectors = 4, class Step>
+RUV_INLINE void sweep(range rows, Step step) {
+  constexpr int W = width<T>;
+  index i = rows.first;
+  for (; rows.end() - i >= Vectors * W; i += Vectors * W)
+    unrolled<Vectors>([&](auto v) { step(vec<T, W>(), i + v * W); });
+  if constexpr (Vectors > 1)
+    for (; rows.end() - i >= W; i += W) step(vec<T, W>(), i);
+  for (; i < rows.end(); ++i) step(T(), i);
+}
+
+// x(i) := step(x(i), i) for the rows given, by whole vectors where they are neighbours.
+template <class T, int Vectors = 4, class X, class Step>
 RUV_INLINE void each_row(X x, range rows, Step step) {
-  if constexpr (std::is_pointer_v<X>)
-    sweep<T>(rows.count, [&]<class V>(V, index i) {
-      i += rows.first;
-      store(x, i, step(load<V>(x, i), i));
-    });
+  if constexpr (neighbours<X>)
+    sweep<T, Vectors>(rows, [&]<class V>(V, index i) { store(x, i, step(load<V>(x, i), i)); });
   else
     for (index i = rows.first; i < rows.end(); ++i) x[i] = step(x[i], i);
 }

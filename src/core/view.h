@@ -116,4 +116,19 @@ struct strided {
   RUV_INLINE T* lowest(range r) const { return first + (inc < 0 ? r.end() - 1 : r.first) * inc; }
 };
 
+// Are the elements of a vector of this type neighbours in memory?
+template <class X>
+inline constexpr bool neighbours = true;
+template <class T>
+inline constexpr bool neighbours<strided<T>> = false;
+
+// Calls f with a vector whose elements are neighbours as a pointer, with any other as a strided view.
+template <class T, class F>
+RUV_INLINE void with_vector(T* x, index n, index incx, F f) {
+  if (incx == 1)
+    f(x);
+  else
+    f(strided<T>(x, n, incx));
+}
+
 }  // namespace ruv::RUV_LEVEL

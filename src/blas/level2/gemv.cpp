@@ -156,10 +156,7 @@ RUV_INLINE void multiply(op trans, index m, index n, T alpha, matrix<const T> a,
   const index terms = plain ? n : m, results = plain ? m : n;
   const strided<const T> from(x, terms, incx);
   const strided<T> to(y, results, incy);
-  if (incy == 1)
-    scale(part::full, results, 1, matrix<T>{y, results}, beta);
-  else
-    scale(part::full, 1, results, matrix<T>{to.first, incy}, beta);
+  scale_vector(to, results, beta);
   if (alpha == T(0)) return;
   if (plain && incy == 1)
     add_columns(m, n, alpha, a, from, y, incx == 1, tests_addresses<T>() ? lead<boundary<T>>(y) : 0);

@@ -1,40 +1,33 @@
 // A := A + alpha x y^T, or y^H: each column of A gets a multiple of x
-#include "core/kernels.h"
-#include "core/vec.h"
-#include "core/view.h"
+#include "blas/column_update.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {
 
-constexpr bool uses_axpy = per_level(false, false, false, true, true, true, true);
-
-// column := column + t x
-RUV_INLINE void add_multiple(index m, double t, const double* x, index incx, double* column) {
-  if constexpr (uses_axpy) {
-    axpy(m, t, x, incx, column, 1);
-  } else if (t != 0) {
-    // Product and sum in extended precision, rounded once.
-    const strided from(x, m, incx);
-    for (index i = 0; i < m; ++i) column[i] = static_cast<double>(static_cast<long double>(from[i]) * t + column[i]);
-  }
-}
-// axpy leaves the column alone if t has underflowed to 0; the plain sum does not.
-RUV_INLINE void add_multiple(index m, cplx t, const cplx* x, index incx, cplx* column) {
-  if (uses_axpy && incx == 1) return axpy(m, t, x, incx, column, 1);
-  const strided from(x, m, incx);
-  using V = vec<cplx, 1>;
-  for (index i = 0; i < m; ++i) store(column, i, madd(load<V>(from, i), V(t), load<V>(column, i)));
+// column := column + t x with product and sum in extended precision, rounded once.
+template <class X>
+void add_extended(index m, double t, X x, double* column) {
+  for (index i = 0; i < m; ++i) column[i] = static_cast<double>(static_cast<long double>(x[i]) * t + column[i]);
 }
 
-// Columns whose element of y is 0 are not touched, whatever x holds.
+// Columns whose element of y is 0 are not touched, whatever x holds; nor are real ones if the factor underflows.
 template <bool Conjugated, class T>
-RUV_INLINE void update(index m, index n, T alpha, const T* x, index incx, const T* y, index incy, matrix<T> a) {
+void update(index m, index n, T alpha, const T* array, index incx, const T* y, index incy, matrix<T> a) {
+  constexpr bool extended = !is_complex<T> && per_level(true, true, true, false, false, false, false);
   if (m <= 0 || n <= 0 || alpha == T(0)) return;
   const strided multipliers(y, n, incy);
-  for (index j = 0; j < n; ++j) {
-    const T w = multipliers[j];
-    if (!(w == T(0))) add_multiple(m, Conjugated ? mul(alpha, conj(w)) : mul(w, alpha), x, incx, a.column(j));
-  }
+  with_vector(array, m, incx, [&](auto x) {
+    for (index j = 0; j < n; ++j) {
+      const T w = multipliers[j];
+      if (w == T(0)) continue;
+      const T t = Conjugated ? mul(alpha, conj(w)) : mul(w, alpha);
+      if (!is_complex<T> && t == T(0)) continue;
+      if constexpr (extended)
+        add_extended(m, t, x, a.column(j));
+      else
+        add_multiple({0, m}, t, x, a.column(j), a.column(j + 1));
+    }
+  });
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 // y := alpha A x + beta y, where A is symmetric or Hermitian and one triangle of it is stored. A single pass over the
 // triangle: a column, scaled by x(j), goes into y, and its sum with x goes into y(j).
+#include "blas/scale.h"
 #include "blas/stored_columns.h"
 #include "core/kernels.h"
 
@@ -32,7 +33,7 @@ cplx add_upwards(cplx s, range rows, const cplx* a, X x) {
 }
 
 // Four columns, from column j on; the rows off their diagonal block come between its two halves.
-template <bool Unit, class T, class X, class Y>
+template <class T, class X, class Y>
 struct four_columns {
   const T* a[4];
   index j;
@@ -65,7 +66,7 @@ struct four_columns {
 
   many<T, 4> off_diagonal(many<T, 4> s, range rows, index lead) const {
     const index next = 4 * (a[1] - a[0]);
-    if constexpr (!Unit) {
+    if constexpr (!neighbours<X>) {
       return panel(descending, s, rows, a, t, x, y);
     } else if constexpr (!is_complex<T>) {
       if (upper) return panel<deal<lanes, 0>>(column_order<2, 3, 0, 1>{}, s, rows, a, t, x, y, lead, next);
@@ -91,12 +92,12 @@ struct four_columns {
     const auto sum = [&](int k) { return term{alpha, s[k]}; };
     T r[] = {y[j], y[j + 1], y[j + 2], y[j + 3]};
     if (upper) {
-      if constexpr (Unit && !is_complex<T>) {
+      if constexpr (neighbours<X> && !is_complex<T>) {
         r[0] = take(r[0], p(0, 2), p(0, 3), p(0, 1), d(0), sum(0));
         r[1] = take(r[1], p(1, 2), p(1, 3), d(1), sum(1));
       } else {
-        r[0] = Unit && !parts_apart<T> ? take(r[0], p(0, 1), p(0, 2), p(0, 3), d(0), sum(0))
-                                       : take(r[0], d(0), p(0, 1), p(0, 2), p(0, 3), sum(0));
+        r[0] = neighbours<X> && !parts_apart<T> ? take(r[0], p(0, 1), p(0, 2), p(0, 3), d(0), sum(0))
+                                                : take(r[0], d(0), p(0, 1), p(0, 2), p(0, 3), sum(0));
         r[1] = take(r[1], d(1), p(1, 2), p(1, 3), sum(1));
       }
       r[2] = take(r[2], d(2), p(2, 3), sum(2));
@@ -118,13 +119,13 @@ struct four_columns {
   }
 };
 
-template <bool Unit, class T, class X, class Y>
+template <class T, class X, class Y>
 T single_column(range rows, const T* a, T t, X x, Y y, index lead) {
-  if constexpr (Unit && !is_complex<T>)
+  if constexpr (neighbours<X> && !is_complex<T>)
     return column_pass(0, rows.count, a + rows.first, t, x + rows.first, y + rows.first, lead);
   else if constexpr (!is_complex<T>)
     return panel<deal<2, 0>>(column_order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
-  else if constexpr (Unit && form == complex_form::two_rows)
+  else if constexpr (neighbours<X> && form == complex_form::two_rows)
     return panel<deal<2, 0, 0>>(column_order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
   else
     return panel<deal<1, 0>>(column_order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
@@ -150,15 +151,15 @@ void two_columns(bool upper, index n, index j, T alpha, matrix<const T> m, X x, 
   }
 }
 
-template <bool Unit, class T, class X, class Y>
+template <class T, class X, class Y>
 void product(bool upper, index n, T alpha, matrix<const T> a, X x, Y y, index lead = 0) {
-  constexpr index group = parts_apart<T> && !Unit ? 2 : 4;
+  constexpr index group = parts_apart<T> && !neighbours<X> ? 2 : 4;
   index j = 0;
   for (; n - j >= group; j += group) {
     if constexpr (group == 2) {
       two_columns(upper, n, j, alpha, a, x, y);
     } else {
-      const four_columns<Unit, T, X, Y> columns(a, j, upper, alpha, x, y);
+      const four_columns<T, X, Y> columns(a, j, upper, alpha, x, y);
       const range rows = outside({j, 4}, upper, n);
       columns.finish(columns.off_diagonal(columns.start(), rows, lead));
     }
@@ -166,7 +167,7 @@ void product(bool upper, index n, T alpha, matrix<const T> a, X x, Y y, index le
   for (; j < n; ++j) {
     const T t = mul(x[j], alpha);
     const range rows = outside({j, 1}, upper, n);
-    const T s = single_column<Unit>(rows, a.column(j), t, x, y, lead);
+    const T s = single_column(rows, a.column(j), t, x, y, lead);
     y[j] = chain(y[j], term{diagonal(a(j, j)), t}, term{alpha, s});
   }
 }
@@ -177,14 +178,13 @@ void symmetric_product(uplo half, index n, T alpha, matrix<const T> a, const T* 
   if (n <= 0 || (alpha == T(0) && beta == T(1))) return;
   const strided xs(x, n, incx);
   const strided ys(y, n, incy);
-  if (!(beta == T(1)))
-    for (index i = 0; i < n; ++i) ys[i] = beta == T(0) ? T(0) : mul(ys[i], beta);
+  scale_vector(ys, n, beta);
   if (alpha == T(0)) return;
   const bool upper = half == uplo::upper;
   if (incx == 1 && incy == 1)
-    product<true>(upper, n, alpha, a, x, y, lead<real_boundary>(y));
+    product(upper, n, alpha, a, x, y, lead<real_boundary>(y));
   else
-    product<false>(upper, n, alpha, a, xs, ys);
+    product(upper, n, alpha, a, xs, ys);
 }
 
 }  // namespace

@@ -1,8 +1,8 @@
 // Solves op(A) X = alpha B or X op(A) = alpha B for a triangular A; X replaces B.
+#include "blas/level3/trsm_plain.h"
 #include "blas/panels.h"
 #include "blas/scale.h"
 #include "blas/triangle_beside.h"
-#include "blas/trsm_plain.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {

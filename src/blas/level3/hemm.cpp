@@ -1,5 +1,5 @@
 // C := alpha A B + beta C or alpha B A + beta C, where A is symmetric or Hermitian and stored in one triangle.
-#include "blas/hemm_direct.h"
+#include "blas/level3/hemm_direct.h"
 #include "blas/scale.h"
 #include "core/kernels.h"
 #include "core/workspace.h"

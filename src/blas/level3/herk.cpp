@@ -1,5 +1,6 @@
 // C := alpha op(A) op(A)^H + beta C on one triangle of a Hermitian matrix.
 #include "blas/rank_update.h"
+#include "blas/scale.h"
 #include "core/rows.h"
 #include "core/sums.h"
 

@@ -1,7 +1,7 @@
 // C := alpha op(A) op(A)^T + beta C on one triangle, real and complex.
+#include "blas/level3/syrk_block.h"
 #include "blas/rank_update.h"
 #include "blas/scale.h"
-#include "blas/syrk_block.h"
 #include "core/workspace.h"
 
 namespace ruv::RUV_LEVEL {

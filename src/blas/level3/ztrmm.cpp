@@ -1,6 +1,5 @@
 // B := alpha op(A) B or B := alpha B op(A) for a complex triangular A
 #include "blas/complex_sides.h"
-#include "blas/panels.h"
 #include "blas/scale.h"
 
 namespace ruv::RUV_LEVEL {

@@ -1,8 +1,7 @@
 // Solves op(A) X = alpha B or X op(A) = alpha B for a complex triangular A; X replaces B.
 #include "blas/complex_sides.h"
-#include "blas/panels.h"
+#include "blas/level3/trsm_plain.h"
 #include "blas/scale.h"
-#include "blas/trsm_plain.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {
