@@ -1,4 +1,5 @@
-// The ssse3 level has two builds of some kernels: its own, and that of sse42 for processors with SSE4.1.
+// The ssse3 level has two builds of some kernels: its own, and another for processors with SSE4.1. Which one serves is
+// asked on every call.
 #pragma once
 
 #include "core/level.h"
@@ -6,9 +7,11 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Asked on every call.
+inline constexpr bool two_builds = per_level(false, false, false, true, false, false, false);
+
+// Of vector routines, whose other build is that of sse42. Products ask svc_sse41_allowed() alone.
 RUV_INLINE bool own_ssse3_build() {
-  return level == tier::ssse3 && !(svc_cpu_type() == processor_type::ssse3 && svc_sse41_allowed());
+  return two_builds && (svc_cpu_type() != processor_type::ssse3 || !svc_sse41_allowed());
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -6,7 +6,6 @@
 #include "core/rows.h"
 #include "core/sums.h"
 #include "core/sweep.h"
-#include "service/service.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -33,19 +32,10 @@ RUV_INLINE void with_columns(op trans, F f) {
   f([](auto column) { return column; });
 }
 
-// Terms that are taken singly, so that the vectors of a sum start on a boundary. Levels that align do so only while
-// results may depend on addresses.
-template <int Bytes, class T>
-RUV_INLINE index aligning(const T* p) {
-  if constexpr (Bytes > 0)
-    if (!reproducible()) return lead<Bytes>(p);
-  return 0;
-}
-
 // The step of a sum s + column(i) x(i) or s - column(i) x(i) from row `first` on: one sum or several side by side.
 // Which factor leads a complex product shows where it is fused: that of the column, or that of x if x_leads says so,
 // for terms dealt to lanes and for single ones.
-struct leading {
+struct led_by_x {
   bool dealt = false, single = false;
 };
 template <sign S, class Column, class X>
@@ -53,7 +43,7 @@ struct products {
   const Column* column;
   X x;
   index first;
-  leading x_leads = {};
+  led_by_x x_leads = {};
   template <class V>
   RUV_INLINE V add(V s, const Column& c, index i, V t) const {
     const V e = load<V>(c, first + i);

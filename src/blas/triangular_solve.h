@@ -117,7 +117,7 @@ void solve_columns(triangle<const T> a, index n, bool forward, bool unit, X x, b
 enum class third_row { straight, turned, apart };
 struct row_forms {
   third_row third = third_row::straight;
-  leading outside = {};
+  led_by_x outside = {};
   bool inside = false, next_inside = false;  // a group: with members further off, and with the one before
 };
 

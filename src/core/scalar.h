@@ -54,6 +54,12 @@ RUV_INLINE cplx divide(cplx x, cplx d) { return xdiv(x, d); }
 RUV_INLINE double conj(double x) { return x; }
 RUV_INLINE cplx conj(cplx x) { return {x.re, -x.im}; }
 
+template <bool Wanted, class V>
+RUV_INLINE V conj_if(V x) {
+  if constexpr (Wanted) return conj(x);
+  return x;
+}
+
 // |x|, and for complex numbers |re| + |im|.
 RUV_INLINE double magnitude(double x) { return __builtin_fabs(x); }
 RUV_INLINE double magnitude(cplx x) { return __builtin_fabs(x.re) + __builtin_fabs(x.im); }

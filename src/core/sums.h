@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/vec.h"
+#include "service/service.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -181,7 +182,15 @@ RUV_INLINE index take_periods(S& s, index i, index n, Step step) {
   return end;
 }
 
+// The step of a sum of products: s + x(i) y(i) or s - x(i) y(i), every product rounded before it is added.
 enum class sign { plus, minus };
+template <sign S = sign::plus, class X, class Y>
+RUV_INLINE auto add_products(X x, Y y) {
+  return [=]<class V>(V s, index i) {
+    const V p = load<V>(x, i) * load<V>(y, i);
+    return S == sign::plus ? s + p : s - p;
+  };
+}
 
 namespace pairs {
 // The four products of a group, by vectors of W: term v, alone or fused onto another value.
@@ -197,10 +206,7 @@ struct group {
 
 template <int W, sign S, int... To, class X, class Y, class Group>
 RUV_INLINE double sum(double s, index n, const X& x, const Y& y, index lead, Group fused_group) {
-  const auto step = [&]<class V>(V v, index i) {
-    const V p = load<V>(x, i) * load<V>(y, i);
-    return S == sign::plus ? v + p : v - p;
-  };
+  const auto step = add_products<S>(x, y);
   if constexpr (!fused) return lane_sum<deal<W, To...>>(s, n, step, lead);
   index i = 0;
   for (const index ahead = smaller(lead, n); i < ahead; ++i) s = step(s, i), single(i);
@@ -234,6 +240,12 @@ RUV_INLINE double pair_second(double s, index n, const X& x, const Y& y, index l
   });
 }
 
+// The sum of a row or column without a neighbour.
+template <int W, sign S = sign::plus, class X, class Y>
+RUV_INLINE double single_sum(double s, index n, const X& x, const Y& y, index lead = 0) {
+  return lane_sum<deal<W, 0, 1, 2, 3>>(s, n, add_products<S>(x, y), lead);
+}
+
 // How many terms come before p + lead lies on a boundary of so many bytes; `all` if it never does, 0 without a
 // boundary.
 template <int Bytes, class T>
@@ -246,6 +258,15 @@ RUV_INLINE index lead(const T* p) {
     return (Bytes - past) % sizeof(T) == 0 ? static_cast<index>((Bytes - past) / sizeof(T)) : all;
   }
 }
+// Terms that are taken singly, so that the vectors of a sum start on a boundary. Levels that align do so only while
+// results may depend on addresses.
+template <int Bytes, class T>
+RUV_INLINE index aligning(const T* p) {
+  if constexpr (Bytes > 0)
+    if (!reproducible()) return lead<Bytes>(p);
+  return 0;
+}
+
 // The boundary on which real sums start their vectors at the levels that read fast from there only.
 inline constexpr int real_boundary = per_level(0, 16, 16, 16, 0, 0, 0);
 

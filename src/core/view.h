@@ -54,6 +54,7 @@ RUV_INLINE range stored(part p, index j, index m, index n) {
 }
 RUV_INLINE part part_of(uplo half) { return half == uplo::upper ? part::upper : part::lower; }
 RUV_INLINE range stored(uplo half, index j, index n) { return stored(part_of(half), j, n, n); }
+RUV_INLINE bool is_stored(uplo half, index i, index j) { return half == uplo::upper ? i <= j : i >= j; }
 
 // The rows of a triangle that the columns of a group reach outside the group itself.
 RUV_INLINE range outside(range group, bool upper, index n) {

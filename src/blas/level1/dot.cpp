@@ -13,8 +13,7 @@ static constexpr bool turned = per_level(true, true, true, false, false, false, 
 
 template <order O, class X, class Y>
 static double sum(index n, X x, Y y, index lead = 0, bool in_phase = true) {
-  const auto step = [&]<class V>(V s, index i) { return s + load<V>(x, i) * load<V>(y, i); };
-  return real_sum<O>(n, step, lead, in_phase);
+  return real_sum<O>(n, add_products(x, y), lead, in_phase);
 }
 
 double ddot(index n, const double* x, index incx, const double* y, index incy) {

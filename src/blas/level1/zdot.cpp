@@ -51,10 +51,8 @@ static four_sums by_quarters(index n, X x, Y y) {
 // Whole complex products, dealt as D says.
 template <bool conjugated, class... D, class X, class Y>
 static cplx whole_products(index n, X x, Y y) {
-  return lane_sum<D...>(cplx(0), n, [&]<class V>(V s, index i) {
-    const V a = load<V>(x, i);
-    return s + cmul(conjugated ? conj(a) : a, load<V>(y, i));
-  });
+  return lane_sum<D...>(
+      cplx(0), n, [&]<class V>(V s, index i) { return s + cmul(conj_if<conjugated>(load<V>(x, i)), load<V>(y, i)); });
 }
 
 // Even and odd pairs in extended precision, rounded at the end.

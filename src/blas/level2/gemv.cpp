@@ -12,10 +12,6 @@ namespace {
 // sum, nor has one while a reproducibility mode is in force.
 template <class T>
 constexpr int boundary = is_complex<T> ? per_level(0, 0, 0, 0, 0, 32, 32) : per_level(0, 16, 16, 16, 16, 32, 32);
-template <class T>
-RUV_INLINE bool tests_addresses() {
-  return boundary<T> != 0 && !reproducible();
-}
 
 // Which factor of a product comes first. It shows in complex products where the level fuses.
 enum class factors { a_first, x_first, x_first_after_row_0 };
@@ -46,7 +42,7 @@ struct column_sums {
   template <int K, factors F, class... Deals>
   RUV_INLINE void take(index j, index lead) const {
     const auto product = []<class V>(V a, V x, bool x_first) {
-      if constexpr (Conjugated) a = conj(a);
+      a = conj_if<Conjugated>(a);
       // Products that are not fused are the same in either order. Then x is taken apart, once for all columns.
       return x_first || !fused ? mul(x, a) : mul(a, x);
     };
@@ -140,7 +136,7 @@ struct column_sums {
 
 template <bool Conjugated, class T>
 void add_column_sums(index m, index n, T alpha, matrix<const T> a, strided<const T> x, strided<T> y) {
-  const bool tested = tests_addresses<T>();
+  const bool tested = boundary<T> != 0 && !reproducible();
   const strided<const T> rest(x.lowest({1, m - 1}), m - 1, x.inc);
   if (x.inc == 1 && (!is_complex<T> || y.inc == 1))
     column_sums<Conjugated, T, const T*>{n, m - 1, a, x[0], rest.first, alpha, y, tested}.add_all();
@@ -159,7 +155,7 @@ RUV_INLINE void multiply(op trans, index m, index n, T alpha, matrix<const T> a,
   scale_vector(to, results, beta);
   if (alpha == T(0)) return;
   if (plain && incy == 1)
-    add_columns(m, n, alpha, a, from, y, incx == 1, tests_addresses<T>() ? lead<boundary<T>>(y) : 0);
+    add_columns(m, n, alpha, a, from, y, incx == 1, aligning<boundary<T>>(y));
   else if (plain)
     add_columns(m, n, alpha, a, from, to, false, all);
   else if (is_complex<T> && trans == op::conj_trans)

@@ -1,4 +1,5 @@
 // C := alpha op(A) op(B) + beta C
+#include "blas/builds.h"
 #include "blas/level3/dgemm_lower.h"
 #include "blas/level3/dgemm_upper.h"
 #include "core/kernels.h"
@@ -11,7 +12,7 @@ void dgemm(op transa, op transb, index m, index n, index k, double alpha, matrix
   if (alpha == 0) return scale(part::full, m, n, c, beta);
   const gemm_arguments<double> g{transa, transb, m, n, k, alpha, a, b, beta, c};
   if constexpr (!upper_levels) return multiply_by_tiles<tiled>(g);
-  if constexpr (asks_for_sse41)
+  if constexpr (two_builds)
     if (!svc_sse41_allowed()) return multiply_by_lanes<without_sse41>(g);
   multiply_by_lanes<usual>(g);
 }

@@ -19,8 +19,7 @@ template <class X, class Y>
 RUV_INLINE double edge_sum(place p, index n, const X& x, const Y& y, index lead) {
   if (p == place::first) return pair_first<lanes>(0.0, n, x, y, lead);
   if (p == place::second) return pair_second<lanes>(0.0, n, x, y, lead);
-  return lane_sum<deal<lanes, 0, 1, 2, 3>>(
-      0.0, n, [&]<class V>(V s, index i) { return s + load<V>(x, i) * load<V>(y, i); }, lead);
+  return single_sum<lanes>(0.0, n, x, y, lead);
 }
 
 // A not transposed: C += A (alpha op(B)), a few columns of A at a time.
@@ -135,7 +134,7 @@ struct dot_products : gemm_arguments<double> {
       const place p = i == m / 2 * 2 ? place::alone : i % 2 == 0 ? place::first : place::second;
       const index guide = p == place::first ? i + 1 : i;
       finish(i, j,
-             beta == 0 ? lane_sum(0.0, k, [&](double s, index l) { return s + a(l, i) * x[l]; })
+             beta == 0 ? lane_sum(0.0, k, add_products(a.column(i), x))
                        : edge_sum(p, k, a.column(i), x, lead<real_boundary>(a.column(guide))));
     }
   }

@@ -18,7 +18,6 @@ inline constexpr index MiB = 1 << 20;
 inline constexpr packing usual =
     per_level<packing>({}, {}, {}, {2, 4, 4, 4 * MiB, 4}, {2, 4, 4, 6 * MiB, 4}, {4, 4, 4, 0, 4}, {4, 4, 4, 0, 4});
 inline constexpr packing without_sse41{2, 8, 2, 4 * MiB, 2, true};
-inline constexpr bool asks_for_sse41 = per_level(false, false, false, true, false, false, false);
 
 // Two neighbouring columns of a row that fills no vector.
 RUV_INLINE vec<double, 2> sum_in_lanes(index depth, strided<const double> x, const double* y, index lead) {

@@ -121,8 +121,7 @@ void solve_on_right(const beside<double>& p) {
 
 // t minus n terms, never fused.
 double subtract_dot(double t, index n, strided<const double> a, strided<const double> x) {
-  const auto step = [=]<class V>(V s, index k) { return s - load<V>(a, k) * load<V>(x, k); };
-  return lane_sum<deal<lanes, 0, 1, 2, 3>>(t, n, step, lead<real_boundary>(x.first));
+  return single_sum<lanes, sign::minus>(t, n, a, x, lead<real_boundary>(x.first));
 }
 
 }  // namespace

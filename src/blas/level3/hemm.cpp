@@ -51,7 +51,7 @@ struct hemm_parts {
       for (index i = rows.first; i < rows.end(); ++i) {
         const T x = a(d.first + i, d.first + j);
         full(i, j) = Hermitian ? x : mul(x, alpha);
-        full(j, i) = Hermitian ? conj(x) : full(i, j);
+        full(j, i) = conj_if<Hermitian>(full(i, j));
       }
       if constexpr (Hermitian) full(j, j) = T(full(j, j).re);
     }

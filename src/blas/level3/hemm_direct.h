@@ -28,7 +28,6 @@ struct hemm_direct {
   }
 
  private:
-  RUV_INLINE static T mirrored(T x) { return Hermitian ? conj(x) : x; }
   // a(i, i) x; the diagonal of a Hermitian matrix is real.
   RUV_INLINE T diagonal_times(index i, T x) const {
     if constexpr (Hermitian)
@@ -36,7 +35,6 @@ struct hemm_direct {
     else
       return mul(a(i, i), x);
   }
-  RUV_INLINE bool stores(index i, index j) const { return half == uplo::upper ? i <= j : i >= j; }
 
   // The part of column i of A on one side of the diagonal: `rows` of C take A(k, i) t, and the sum of A(k, i) B(k, j)
   // is returned.
@@ -93,7 +91,7 @@ struct hemm_direct {
     }
     for (index k = 0; k < n; ++k) {
       if (k == j) continue;
-      const T t = mul(stores(k, j) ? a(k, j) : mirrored(a(j, k)), alpha);
+      const T t = mul(is_stored(half, k, j) ? a(k, j) : conj_if<Hermitian>(a(j, k)), alpha);
       for (index i = 0; i < m; ++i) c(i, j) = madd(b(i, k), t, c(i, j));
     }
   }

@@ -8,7 +8,6 @@ namespace {
 // A diagonal block takes both products from one square: the second is the first one mirrored.
 template <bool Hermitian, index Order, class T>
 void add_both_products(const rank_update<T>& update, T alpha, matrix<const T> a, matrix<const T> b, matrix<T> c) {
-  const auto mirrored = [](T x) { return Hermitian ? conj(x) : x; };
   alignas(64) T w[Order * Order];
   const matrix<T> square{w, Order};
   const auto block = [&](range d, matrix<T> to) {
@@ -16,13 +15,14 @@ void add_both_products(const rank_update<T>& update, T alpha, matrix<const T> a,
     for (index j = 0; j < d.count; ++j) {
       const range rows = stored(update.half, j, d.count);
       const T diagonal = to(j, j);
-      for (index i = rows.first; i < rows.end(); ++i) to(i, j) = (to(i, j) + square(i, j)) + mirrored(square(j, i));
+      for (index i = rows.first; i < rows.end(); ++i)
+        to(i, j) = (to(i, j) + square(i, j)) + conj_if<Hermitian>(square(j, i));
       if constexpr (Hermitian) to(j, j) = diagonal + T(square(j, j).re + square(j, j).re);
     }
   };
   const auto strip = [&](range rows, range columns, matrix<T> to) {
     update.cross(a, rows, b, columns, alpha, T(1), to);
-    update.cross(b, rows, a, columns, mirrored(alpha), T(1), to);
+    update.cross(b, rows, a, columns, conj_if<Hermitian>(alpha), T(1), to);
   };
   update.walk(Order, c, block, strip);
 }

@@ -27,9 +27,8 @@ class syrk_block {
       return a.column(i);
   }
   RUV_INLINE index lead_of(index j) const { return by_address ? lead<16>(a.column(j)) : 0; }
-  RUV_INLINE bool has(index i, index j) const { return half == uplo::upper ? i <= j : i >= j; }
   RUV_INLINE void add(index i, index j, double sum) const {
-    if (has(i, j)) c(i, j) = madd(alpha, sum, c(i, j));
+    if (is_stored(half, i, j)) c(i, j) = madd(alpha, sum, c(i, j));
   }
 
   // V vectors of rows from i on of four columns from j on, op(A) = A: the sums of the rows stand side by side.
@@ -129,11 +128,7 @@ class syrk_block {
       add(i, j, pair_first<W>(0, k, row(i), y, lead));
       add(i + 1, j, pair_second<W>(0, k, row(i + 1), y, lead));
     }
-    if (i < rows.end()) {
-      const auto x = row(i);
-      const auto step = [&]<class V>(V s, index l) { return s + load<V>(x, l) * load<V>(y, l); };
-      add(i, j, lane_sum<deal<W, 0, 1, 2, 3>>(0.0, k, step, lead));
-    }
+    if (i < rows.end()) add(i, j, single_sum<W>(0, k, row(i), y, lead));
   }
 
  public:

@@ -1,4 +1,5 @@
 // C := alpha op(A) op(B) + beta C for complex matrices
+#include "blas/builds.h"
 #include "blas/level3/zgemm_small.h"
 #include "blas/level3/zgemm_tile.h"
 
@@ -41,7 +42,6 @@ constexpr packing with_sse2{terms::b_first, 4, 4, 8, 80, 4}, with_sse41{terms::a
     with_avx{terms::apart, 3, 3, 5, 256, 4},
     usual = per_level(with_sse2, with_sse2, with_sse2, with_sse41, with_sse41, with_avx, with_avx);
 constexpr packing without_sse41{terms::mixed, 2, 8, 2, 80, 2};
-constexpr bool asks_for_sse41 = per_level(false, false, false, true, false, false, false);
 
 // The last row of an odd number, through a depth that may be padded.
 template <packing P, class Packed>
@@ -112,7 +112,7 @@ void zgemm(op transa, op transb, index m, index n, index k, cplx alpha, matrix<c
   if (alpha == cplx(0)) return scale(part::full, m, n, c, beta);
   const gemm_arguments<cplx> g{transa, transb, m, n, k, alpha, a, b, beta, c};
   if constexpr (usual.order == terms::b_first) return multiply_whole_pairs<usual>(g);
-  if constexpr (asks_for_sse41)
+  if constexpr (two_builds)
     if (!svc_sse41_allowed()) return multiply_by_pairs<without_sse41>(g);
   multiply_by_pairs<usual>(g);
 }
