@@ -30,6 +30,7 @@ struct accumulator<sides, 1> : lone_accumulator<sides> {};
 // How a sum deals its terms: to two sums in turn, at first only while groups of eight last; to four; or in runs of four
 // to three sums. s and the terms 0 .. n-1.
 enum class dealt { singly, twos, eights, eights_twos, fours, runs };
+inline constexpr dealt usual_deal = lanes == 4 ? dealt::twos : dealt::singly;
 template <class S, class Step>
 RUV_INLINE S dealt_sum(dealt how, S s, index n, Step step) {
   using twos = deal<1, 0, 1>;

@@ -5,6 +5,11 @@
 
 namespace ruv::RUV_LEVEL {
 
+template <class T>
+inline constexpr bool is_complex = false;
+template <>
+inline constexpr bool is_complex<cplx> = true;
+
 // y + a x and y - a x: one rounding where the level fuses, two elsewhere.
 RUV_INLINE double madd(double a, double x, double y) {
   if constexpr (fused) return __builtin_fma(a, x, y);
@@ -67,10 +72,5 @@ RUV_INLINE double magnitude(cplx x) { return __builtin_fabs(x.re) + __builtin_fa
 // Complex numbers as two reals each, for products whose four terms are not joined at once.
 RUV_INLINE cplx exchanged(cplx x) { return {x.im, x.re}; }
 RUV_INLINE cplx madd_parts(cplx a, cplx x, cplx y) { return {madd(a.re, x.re, y.re), madd(a.im, x.im, y.im)}; }
-
-template <class T>
-inline constexpr bool is_complex = false;
-template <>
-inline constexpr bool is_complex<cplx> = true;
 
 }  // namespace ruv::RUV_LEVEL

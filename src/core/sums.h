@@ -2,7 +2,7 @@
 // flight at once is part of it.
 #pragma once
 
-#include <utility>
+#include <initializer_list>
 
 #include "core/vec.h"
 #include "service/service.h"
@@ -25,7 +25,6 @@ struct many {
 template <class T, int W>
 struct accumulator {
   using type = vec<T, W>;
-  RUV_INLINE static type zero() { return type(T(0)); }
   RUV_INLINE static type first(T s) { return type::first(s); }
   RUV_INLINE static T join(type a) { return RUV_LEVEL::join(a); }
 };
@@ -33,7 +32,6 @@ struct accumulator {
 template <class T>
 struct lone_accumulator {
   using type = T;
-  RUV_INLINE static T zero() { return T{}; }
   RUV_INLINE static T first(T s) { return s; }
   RUV_INLINE static T join(T a) { return a; }
 };
@@ -43,7 +41,6 @@ template <class T, int K, int W>
 struct accumulator<many<T, K>, W> {
   using one = accumulator<T, W>;
   using type = many<typename one::type, K>;
-  RUV_INLINE static type zero() { return first({}); }
   RUV_INLINE static type first(many<T, K> s) {
     type r;
     for (int k = 0; k < K; ++k) r[k] = one::first(s[k]);
@@ -60,7 +57,6 @@ struct accumulator<many<T, K>, W> {
 template <class T, int V, int W>
 struct accumulator<vec<T, V>, W> {
   using type = many<vec<T, V>, W>;
-  RUV_INLINE static type zero() { return first(vec<T, V>(T(0))); }
   RUV_INLINE static type first(vec<T, V> s) {
     type r;
     r[0] = s;
@@ -88,7 +84,7 @@ class partial_sums {
  public:
   RUV_INLINE explicit partial_sums(T s) {
     part[0] = lanes::first(s);
-    for (int a = 1; a < A; ++a) part[a] = lanes::zero();
+    for (int a = 1; a < A; ++a) part[a] = lanes::first(T{});
   }
   // Deals whole groups of terms while they last: the v-th W terms of a group go to accumulator To[v], lane by lane.
   // Returns the first term that is left.
@@ -114,7 +110,7 @@ class partial_sums {
         part[a] = 2 * a + 1 < width ? part[2 * a] + part[2 * a + 1] : part[2 * a];
     if constexpr (how == joining::left)
       for (int a = 1; a < A; ++a) part[0] = part[0] + part[a];
-    for (int a = 1; a < A; ++a) part[a] = lanes::zero();
+    for (int a = 1; a < A; ++a) part[a] = lanes::first(T{});
   }
   template <joining how = joining::pairs>
   RUV_INLINE T total() {

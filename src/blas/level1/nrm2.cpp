@@ -14,7 +14,7 @@ struct scaled_sum {
   double scale = 0, ssq = 1;
   RUV_INLINE void add(double x) {
     if (x == 0) return;
-    const double a = __builtin_fabs(x);
+    const double a = magnitude(x);
     if (a > scale) {
       const double ratio = scale / a;
       ssq = madd(ssq, ratio * ratio, 1);
@@ -28,7 +28,7 @@ struct scaled_sum {
   template <int W>
   RUV_INLINE void add(vec<double, W> x) {
     bool larger = scale == 0;
-    for (int l = 0; l < W; ++l) larger |= __builtin_fabs(x[l]) > scale;
+    for (int l = 0; l < W; ++l) larger |= magnitude(x[l]) > scale;
     if (larger) {
       for (int l = 0; l < W; ++l) add(x[l]);
     } else {
@@ -66,7 +66,7 @@ double extended_norm(index n, Part part) {
 }  // namespace
 
 double dnrm2(index n, const double* x, index incx) {
-  if constexpr (scaled) return n == 1 ? __builtin_fabs(x[0]) : scaled_norm(n, x, incx);
+  if constexpr (scaled) return n == 1 ? magnitude(x[0]) : scaled_norm(n, x, incx);
   if (incx == 1 || incx == -1) return extended_norm<deal<1, 0, 1, 0, 2>>(n, [=](index i) { return x[i]; });
   const strided from(x, n, incx);
   return extended_norm<deal<1, 0, 1>>(n, [=](index i) { return from[i]; });

@@ -6,7 +6,7 @@ namespace ruv::RUV_LEVEL {
 
 // Leaves r in a, and in b the one number that tells the rotation: s, or 1 / c, or 1 when c is 0.
 void drotg(double* a, double* b, double* c, double* s) {
-  const double u = *a, v = *b, size_u = __builtin_fabs(u), size_v = __builtin_fabs(v), scale = size_u + size_v;
+  const double u = *a, v = *b, size_u = magnitude(u), size_v = magnitude(v), scale = size_u + size_v;
   if (scale == 0) {
     *c = 1;
     *s = *a = *b = 0;
@@ -81,7 +81,7 @@ void rescale(modified& h, double& d, double size, double& x, double& left, doubl
 // Finds H so that the second component of H (x1, y1) is 0 under the scale factors d1 and d2, which it updates.
 void drotmg(double* d1, double* d2, double* x1, double y1, double* param) {
   const double p2 = y1 * *d2, p1 = *d1 * *x1, q1 = *x1 * p1, q2 = y1 * p2;
-  const bool first_leads = __builtin_fabs(q1) > __builtin_fabs(q2);
+  const bool first_leads = magnitude(q1) > magnitude(q2);
   modified h;
   if (*d1 < 0 || (p2 != 0 && !first_leads && q2 < 0)) {
     *d1 = *d2 = *x1 = 0;
@@ -104,7 +104,7 @@ void drotmg(double* d1, double* d2, double* x1, double y1, double* param) {
   }
   double none = 0;
   rescale(h, *d1, *d1, *x1, h.h11, h.h12);
-  rescale(h, *d2, __builtin_fabs(*d2), none, h.h21, h.h22);
+  rescale(h, *d2, magnitude(*d2), none, h.h21, h.h22);
   h.write(param);
 }
 

@@ -2,13 +2,10 @@
 #pragma once
 
 #include "blas/level3/gemm_blocks.h"
-#include "core/vec.h"
 
 namespace ruv::RUV_LEVEL {
 
-// 64-bit programs have registers for twelve sums, others for six.
-inline constexpr int tile_vectors = sizeof(void*) == 8 ? 2 : 1;
-inline constexpr int tile_rows = tile_vectors * lanes, tile_columns = 6;
+inline constexpr int tile_columns = 6, tile_vectors = tile_sums / tile_columns;
 
 // c := s + beta c, and c := s without reading c if beta is 0.
 template <class V>
@@ -64,20 +61,9 @@ struct packed_blocks {
   matrix<double> c;
   double *packed_a = nullptr, *packed_b = nullptr;
 
-  using element = double;
   static constexpr int vectors = Sums == 1 ? tile_vectors : 1, height = vectors * lanes;
-  static constexpr index row_granule = lanes, column_granule = tile_columns;
-  static constexpr index padded(index depth) { return round_up(depth, 4); }
+  static constexpr panels of_a{height, lanes}, of_b{tile_columns, tile_columns};
 
-  void pack_a(range rows, range slice) const {
-    pack_block<height, lanes>(rows.count, slice.count, padded(slice.count), a.block(rows.first, slice.first), packed_a,
-                              [factor = alpha](auto x) { return decltype(x)(factor) * x; });
-  }
-  void pack_b(range columns, range slice) const {
-    pack_block<tile_columns, tile_columns>(columns.count, slice.count, padded(slice.count),
-                                           b.block(slice.first, columns.first).transposed(), packed_b,
-                                           [](auto x) { return x; });
-  }
   // Row i of packed A, behind the whole panels, and column j of packed B.
   strided<const double> row(index i, index depth) const {
     return {packed_a + i / lanes * lanes * depth + i % lanes, 1, lanes};
@@ -88,7 +74,7 @@ struct packed_blocks {
 
   // C := A B + beta C for the packed rows and columns.
   void multiply(range rows, range columns, range slice, double beta, bool crossed = false) const {
-    const index depth = padded(slice.count);
+    const index depth = panel_depth(slice.count);
     for (index j = 0; j < columns.count; j += tile_columns) {
       const matrix<double> to = c.block(rows.first, columns.first + j);
       const double* const panel = packed_b + j * depth;

@@ -57,21 +57,36 @@ struct slicing {
   }
 };
 
-// A block of rows as panels of Width, the last ones of Narrow rows. Row i of the block starts a panel at i padded.
-template <int Width, int Narrow, class T, class Value>
-void pack_block(index rows, index depth, index padded, op_matrix<const T> a, T* to, Value value) {
+// So many rows or columns stand in each panel, and in the last ones, behind the whole panels.
+struct panels {
+  int wide, narrow;
+  constexpr int at(index i, index count) const { return i < count / wide * wide ? wide : narrow; }
+};
+
+// Panels are padded to whole groups of four steps.
+RUV_INLINE index panel_depth(index depth) { return round_up(depth, 4); }
+
+// Packs some rows of a slice. Row i of the block starts a panel at i panel_depth(depth). value(x) is what is stored for
+// x.
+template <panels P, class T, class Value>
+void pack_block(op_matrix<const T> a, range rows, range slice, T* to, Value value) {
+  const index depth = slice.count, stride = panel_depth(depth);
+  a = a.block(rows.first, slice.first);
   // Where rows are neighbours, a few steps at a time for all panels: that reads whole lines, and few pages at once.
   const index most = a.row_step == 1 ? 16 : depth;
   for (index l = 0, steps; l < depth; l += steps) {
     steps = smaller(most, depth - l);
-    const index end = l + steps == depth ? padded - l : steps;
+    const index end = l + steps == depth ? stride - l : steps;
     index i = 0;
-    for (; i + Width <= rows; i += Width)
-      pack_panel<Width>(Width, steps, end, a.block(i, l), to + i * padded + l * Width, value);
-    for (; i < rows; i += Narrow)
-      pack_panel<Narrow>(rows - i, steps, end, a.block(i, l), to + i * padded + l * Narrow, value);
+    for (; i + P.wide <= rows.count; i += P.wide)
+      pack_panel<P.wide>(P.wide, steps, end, a.block(i, l), to + i * stride + l * P.wide, value);
+    for (; i < rows.count; i += P.narrow)
+      pack_panel<P.narrow>(rows.count - i, steps, end, a.block(i, l), to + i * stride + l * P.narrow, value);
   }
 }
+
+// Tiles are as large as the registers hold sums: twelve vectors in 64-bit programs, six in others.
+inline constexpr int tile_sums = sizeof(void*) == 8 ? 12 : 6;
 
 // How much of A and B is packed at a time: 256 KiB of A for the second-level cache, six times as much of B for the
 // third. No result depends on it.
@@ -80,23 +95,29 @@ inline constexpr index block_rows = 1024 / sizeof(T);
 template <class T>
 inline constexpr index block_columns = 6 * block_rows<T>;
 
-// Packs blocks of A and B, m rows and n columns in all, and calls multiply(packed, rows, columns, slice, first slice?)
-// for each pair. False if there is no work space for them; that has been reported under the tag. Packed says how a
-// block is packed.
+// Packs blocks of A, times alpha, and of B, m rows and n columns in all, and calls multiply(packed, rows, columns,
+// slice, first slice?) for each pair. False if there is no work space for them; that has been reported under the tag.
+// Packed says how they are cut into panels.
 template <class Packed, class Multiply>
 bool multiply_packed(Packed packed, index m, index n, slicing slices, const char* tag, Multiply multiply) {
-  using T = typename Packed::element;
-  const index depth = Packed::padded(smaller(slices.size, slices.depth));
-  const index size_a = round_up(smaller(m, block_rows<T>), Packed::row_granule) * depth;
-  const index size_b = round_up(smaller(n, block_columns<T>), Packed::column_granule) * depth;
+  using T = std::remove_reference_t<decltype(*packed.packed_a)>;
+  const index depth = panel_depth(smaller(slices.size, slices.depth));
+  const index size_a = round_up(smaller(m, block_rows<T>), Packed::of_a.narrow) * depth;
+  const index size_b = round_up(smaller(n, block_columns<T>), Packed::of_b.narrow) * depth;
   const workspace<T> space(size_a + size_b, tag);
   if (!space) return false;
   packed.packed_a = space, packed.packed_b = space + size_a;
+  const auto times_alpha = [alpha = packed.alpha](auto x) {
+    if constexpr (is_complex<T>)
+      return cmul<real_part::subtract>(x, alpha);
+    else
+      return decltype(x)(alpha) * x;
+  };
   for (const range columns : blocks(n, block_columns<T>))
     for (index s = 0; s < slices.count(); ++s) {
-      packed.pack_b(columns, slices[s]);
+      pack_block<Packed::of_b>(packed.b.transposed(), columns, slices[s], packed.packed_b, [](auto x) { return x; });
       for (const range rows : blocks(m, block_rows<T>)) {
-        packed.pack_a(rows, slices[s]);
+        pack_block<Packed::of_a>(packed.a, rows, slices[s], packed.packed_a, times_alpha);
         multiply(packed, rows, columns, slices[s], s == 0);
       }
     }

@@ -76,7 +76,7 @@ void multiply_by_pairs(gemm_arguments<cplx> g) {
       const index odd = rows.count % 2, count = slice.count;
       packed.multiply({rows.first, rows.count - odd}, columns, slice, cplx(1));
       if (odd)
-        multiply_last_row<P>(packed, rows, columns, padded ? round_up(count, P.granule) : count, packed.padded(count));
+        multiply_last_row<P>(packed, rows, columns, padded ? round_up(count, P.granule) : count, panel_depth(count));
     };
     if (multiply_packed(blocks, g.m, g.n, {g.k, slice}, "xgemm", multiply)) return;
   }

@@ -20,12 +20,11 @@ RUV_INLINE vec<cplx, W> times_i(vec<cplx, W> x) {
 }
 
 // One side of a tile lies in the lanes of so many vectors; of the other, so many elements are taken apart into their
-// two parts. 64-bit programs have registers for twelve sums, others for six.
-inline constexpr int most_sums = sizeof(void*) == 8 ? 12 : 6;
+// two parts.
 template <terms T>
-inline constexpr int tile_vectors = most_sums < 12 && T == terms::apart ? 1 : 2;
+inline constexpr int tile_vectors = tile_sums < 12 && T == terms::apart ? 1 : 2;
 template <terms T>
-inline constexpr int tile_factors = most_sums / tile_vectors<T> / (T == terms::apart ? 2 : 1);
+inline constexpr int tile_factors = tile_sums / tile_vectors<T> / (T == terms::apart ? 2 : 1);
 
 // The product of V vectors of x with a panel of y. Nothing else lives in this function: the sums need every register.
 template <terms T, int V>
@@ -50,12 +49,6 @@ template <terms T, int V>
   });
 }
 
-// So many rows or columns stand in each panel, and in the last ones, behind the whole panels.
-struct panels {
-  int wide, narrow;
-  constexpr int at(index i, index count) const { return i < count / wide * wide ? wide : narrow; }
-};
-
 // Packed blocks of A, times alpha, and of B.
 template <terms T>
 struct complex_blocks {
@@ -64,24 +57,10 @@ struct complex_blocks {
   matrix<cplx> c;
   cplx *packed_a = nullptr, *packed_b = nullptr;
 
-  using element = cplx;
   static constexpr bool rows_in_lanes = T == terms::apart || T == terms::b_first;
   static constexpr int vectors = tile_vectors<T>, factors = tile_factors<T>;
   static constexpr panels in_lanes{vectors * width<cplx>, width<cplx>}, apart{factors, factors};
   static constexpr panels of_a = rows_in_lanes ? in_lanes : apart, of_b = rows_in_lanes ? apart : in_lanes;
-  static constexpr index row_granule = of_a.narrow, column_granule = of_b.narrow;
-  static constexpr index padded(index depth) { return round_up(depth, 4); }
-
-  void pack_a(range rows, range slice) const {
-    pack_block<of_a.wide, of_a.narrow>(rows.count, slice.count, padded(slice.count), a.block(rows.first, slice.first),
-                                       packed_a,
-                                       [factor = alpha](cplx x) { return cmul<real_part::subtract>(x, factor); });
-  }
-  void pack_b(range columns, range slice) const {
-    pack_block<of_b.wide, of_b.narrow>(columns.count, slice.count, padded(slice.count),
-                                       b.block(slice.first, columns.first).transposed(), packed_b,
-                                       [](cplx x) { return x; });
-  }
 
   // c := s + beta c, and c := s without reading c if beta is 0.
   RUV_INLINE static void merge(complex_row s, cplx beta, cplx* c) {
@@ -98,7 +77,7 @@ struct complex_blocks {
 
   // C := A B + beta C for the packed rows and columns; those in lanes fill whole vectors.
   void multiply(range rows, range columns, range slice, cplx beta) const {
-    const index stride = padded(slice.count);
+    const index stride = panel_depth(slice.count);
     for (index j = 0, across; j < columns.count; j += across) {
       across = of_b.at(j, columns.count);
       for (index i = 0, down; i < rows.count; i += down) {

@@ -31,7 +31,6 @@ leading leading_of(const beside<cplx>& p) {
   return {element, fourth ? factor : element, {factor, factor}};
 }
 
-constexpr dealt usual_deal = lanes == 4 ? dealt::twos : dealt::singly;
 // On the right the last rows that make no group of four are summed on their own.
 dealt deal_of_last_rows(const beside<cplx>& p) {
   const bool conjugated = p.trans == op::conj_trans;

@@ -16,7 +16,6 @@ struct summing {
   lead_by quotient = lead_by::factor;
 };
 constexpr lead_by factor = lead_by::factor, element = lead_by::element;
-constexpr dealt usual_deal = lanes == 4 ? dealt::twos : dealt::singly;
 constexpr dealt last_deal =
     per_level(dealt::runs, dealt::runs, dealt::runs, dealt::runs, dealt::runs, dealt::eights, dealt::eights_twos);
 
