@@ -1,4 +1,6 @@
 // P A = L U with partial pivoting; solves and inverts with the factors.
+#include <utility>
+
 #include "core/blas.h"
 #include "lapack/auxiliary/scalar.h"
 #include "lapack/auxiliary/tuning.h"
@@ -7,17 +9,25 @@
 
 namespace ruv {
 
+namespace {
+
+// Interchanges in K columns at once: one column alone would wait for each exchange to reach the next.
+template <int K, class T>
+void exchange_rows(matrix<T> a, index first, index last, const int* pivots, bool forward) {
+  for (index step = 0; step < last - first; ++step) {
+    const index i = forward ? first + step : last - 1 - step, p = pivots[i] - 1;
+    for (int k = 0; k < K; ++k) std::swap(a(i, k), a(p, k));
+  }
+}
+
+}  // namespace
+
 template <class T>
 void laswp(index n, matrix<T> a, index first, index last, const int* pivots, bool forward) {
-  for (index j = 0; j < n; ++j) {
-    T* column = a.column(j);
-    for (index step = 0; step < last - first; ++step) {
-      const index i = forward ? first + step : last - 1 - step, p = pivots[i] - 1;
-      const T moved = column[i];
-      column[i] = column[p];
-      column[p] = moved;
-    }
-  }
+  constexpr int together = 4;
+  index j = 0;
+  for (; n - j >= together; j += together) exchange_rows<together>(a.block(0, j), first, last, pivots, forward);
+  for (; j < n; ++j) exchange_rows<1>(a.block(0, j), first, last, pivots, forward);
 }
 
 namespace {
