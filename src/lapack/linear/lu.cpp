@@ -8,7 +8,6 @@
 #include "lapack/progress.h"
 
 namespace ruv {
-
 namespace {
 
 // Interchanges in K columns at once: one column alone would wait for each exchange to reach the next.
