@@ -72,6 +72,7 @@ void solve_all(op trans, const factors& f, index nrhs, matrix<double> b, Over ov
 
 void dgtts2(op trans, index n, index nrhs, const double* dl, const double* d, const double* du, const double* du2,
             const int* pivots, matrix<double> b) {
+  if (n == 0) return;
   const factors f{n, dl, d, du, du2, pivots};
   if (nrhs >= 4)
     if (workspace<double> reciprocals(n); reciprocals) {
