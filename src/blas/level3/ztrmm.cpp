@@ -15,11 +15,10 @@ constexpr cut cuts[][3][2] = {
 };
 constexpr index largest_block = 64;
 
-// Products led by the factor, not by the element of B: that with the diagonal, those with the last of a group of four
-// lines, and those dealt to sums.
+// What leads the product with the diagonal, that with the last of a group of four lines, and those dealt to sums.
 struct leading {
   lead_by diagonal = lead_by::element, fourth = lead_by::element;
-  leads dealt;
+  leads summed;
 };
 leading leading_of(const beside<cplx>& p) {
   constexpr lead_by factor = lead_by::factor, element = lead_by::element;
@@ -68,7 +67,7 @@ struct block {
     // -0 makes a sum that of its terms, whatever the signs of zeros.
     const double none = i + 1 < end ? -0.0 : 0.0;
     const sides s = inside(sides(none, none));
-    return sum_of_products(usual_deal, s, p.lines - end, row + end, x + end, by.dealt) + own;
+    return sum_of_products(usual_deal, s, p.lines - end, row + end, x + end, by.summed) + own;
   }
 
   void multiply(range of, dealt how) const {
@@ -77,8 +76,9 @@ struct block {
     for (index i = 0; i < p.lines; ++i) {
       const cplx* const row = factors + i * p.lines;
       const sides own = p.unit == diag::unit ? x[i] : times(row + i, x[i], by.diagonal);
-      const sides s = p.at == side::left ? sum_on_left(i, x, own)
-                                         : sum_of_products(how, own, p.lines - i - 1, row + i + 1, x + i + 1, by.dealt);
+      const sides s = p.at == side::left
+                          ? sum_on_left(i, x, own)
+                          : sum_of_products(how, own, p.lines - i - 1, row + i + 1, x + i + 1, by.summed);
       x[i] = times(&alpha, s, lead_by::element);
     }
     scatter(p, of, forward(), x);

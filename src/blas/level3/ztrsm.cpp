@@ -39,11 +39,9 @@ summing lone_sum(const beside<cplx>& p, index terms) {
   const bool plain = p.trans == op::none, conjugated = p.trans == op::conj_trans;
   const dealt how = lanes == 4 ? (conjugated ? dealt::eights_twos : last_deal) : plain ? last_deal : dealt::singly;
   if (p.lines < 3 || p.lines > 5) return {how, {plain ? factor : element, element}};
-  const bool four = terms == 4;
-  return {four && how == dealt::eights_twos ? how : dealt::singly,
-          {plain && four ? factor : element, element},
-          terms > 0 && !(four && how == dealt::eights_twos),
-          element};
+  // Blocks of three to five unknowns add singly, unless there are four terms for sums that deal in twos.
+  const bool deals = terms == 4 && how == dealt::eights_twos;
+  return {deals ? how : dealt::singly, {plain && terms == 4 ? factor : element, element}, terms > 0 && !deals, element};
 }
 
 // A block along the diagonal of the triangle.
