@@ -17,23 +17,37 @@ int record(int thread, int step, const char* name, int length) {
   return step == stop_at;
 }
 
-enum kind { lu, upper_cholesky, lower_cholesky };
+enum kind { lu, band_lu, upper_cholesky, lower_cholesky, upper_packed, lower_packed };
+const char* const names[] = {"GETRF", "GBTRF", "POTRF", "POTRF", "PPTRF", "PPTRF"};
+constexpr int below = 40, above = 70, band_rows = 2 * below + above + 1;  // a band that is factored in panels
+
+placing place_of(kind k, index n) {
+  if (k == band_lu)  // with the room for what interchanges fill in
+    return [](index i, index j) {
+      return i - j <= below && j - i <= above + below ? below + above + i - j + j * band_rows : index(-1);
+    };
+  if (k >= upper_packed) return packed(k == upper_packed ? CblasUpper : CblasLower, n);
+  return by_layout(CblasColMajor, n + 1);
+}
 
 template <class T>
 struct factorization {
   argument<T> a;
   int info;
 
-  factorization(kind k, const dense<T>& source, int stop = 0) : a(source, CblasColMajor) {
+  factorization(kind k, const dense<T>& source, int stop = 0) : a(source, place_of(k, source.rows)) {
     svc_set_progress(record);
     steps.clear();
     stop_at = stop;
-    const matrix<T> view{a, a.ld};
-    std::vector<int> pivots(std::min(source.rows, source.columns));
-    info = k == lu ? getrf(source.rows, source.columns, view, pivots.data())
-                   : potrf(k == upper_cholesky ? uplo::upper : uplo::lower, source.rows, view);
-    const bool complex = std::is_same_v<T, cplx>;
-    EXPECT_TRUE(steps.empty() || stage == (k == lu ? complex ? "ZGETRF" : "DGETRF" : complex ? "ZPOTRF" : "DPOTRF"));
+    const index m = source.rows, n = source.columns;
+    const uplo half = k == upper_cholesky || k == upper_packed ? uplo::upper : uplo::lower;
+    std::vector<int> pivots(std::min(m, n));
+    info = k == lu             ? getrf<T>(m, n, {a, m + 1}, pivots.data())
+           : k == band_lu      ? gbtrf<T>(m, n, below, above, {a, band_rows}, pivots.data())
+           : k >= upper_packed ? pptrf<T>(half, n, a)
+                               : potrf<T>(half, n, {a, n + 1});
+    const std::string prefix = std::is_same_v<T, cplx> ? "Z" : "D";
+    EXPECT_TRUE(steps.empty() || stage == (k == band_lu ? "X" : "") + prefix + names[k]) << stage;
   }
 };
 
@@ -50,7 +64,8 @@ class progress : public testing::Test {
     all.push_back(n);
     return all;
   }
-  static constexpr int lu_panel = std::is_same_v<T, cplx> ? 16 : 8, cholesky_panel = 24;
+  static constexpr int lu_panel = std::is_same_v<T, cplx> ? 16 : 8, cholesky_panel = 24, packed_panel = 64,
+                       band_panel = 32;
 };
 using scalar_types = testing::Types<double, cplx>;
 TYPED_TEST_SUITE(progress, scalar_types);
@@ -70,6 +85,11 @@ TYPED_TEST(progress, is_told_after_each_panel) {
       {lower_cholesky, 127, 127, {}},
       {upper_cholesky, 128, 128, {128}},
       {lower_cholesky, 300, 300, this->up_to(300, this->cholesky_panel)},
+      {upper_packed, 32, 32, {}},
+      {upper_packed, 33, 33, {33}},
+      {lower_packed, 150, 150, this->up_to(150, this->packed_panel)},
+      {band_lu, 10, 10, {}},
+      {band_lu, 150, 130, this->up_to(130, this->band_panel)},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(factorization<T>(c.k, this->matrix(c.m, c.n)).info, 0);
@@ -78,12 +98,24 @@ TYPED_TEST(progress, is_told_after_each_panel) {
 }
 
 TYPED_TEST(progress, can_stop_a_factorization) {
-  for (const kind k : {lu, upper_cholesky, lower_cholesky}) {
-    const int first = k == lu ? this->lu_panel : this->cholesky_panel;
-    const factorization<TypeParam> f(k, this->matrix(300, 300), first);
+  const choice corner = [&](index i, index j) { return std::max(i, j) < this->cholesky_panel; };
+  const struct {
+    kind k;
+    int first;
+    choice written;
+  } cases[] = {
+      {lu, this->lu_panel, [&](index, index j) { return j < this->lu_panel; }},
+      {upper_cholesky, this->cholesky_panel, corner},
+      {lower_cholesky, this->cholesky_panel, corner},
+      {upper_packed, this->packed_panel, none},
+      {lower_packed, this->packed_panel, none},
+      {band_lu, this->band_panel, [&](index i, index j) { return j < this->band_panel || j - i > above; }},
+  };
+  for (const auto& c : cases) {
+    const factorization<TypeParam> f(c.k, this->matrix(300, 300), c.first);
     EXPECT_EQ(f.info, 0);
-    EXPECT_EQ(steps, std::vector{first});
-    EXPECT_TRUE(f.a.kept_except([&](index i, index j) { return j < first && (k == lu || i < first); }));
+    EXPECT_EQ(steps, std::vector{c.first});
+    EXPECT_TRUE(f.a.kept_except(c.written)) << names[c.k];
   }
 }
 
