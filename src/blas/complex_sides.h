@@ -68,7 +68,8 @@ RUV_INLINE sides sum_of_products(dealt how, sides s, index n, const cplx* factor
   return even < n ? step_led_by(by.odd)(s, even) : s;
 }
 
-// Moves the lines of some sides, `step` 1 or -1 apart from the first, into lanes and back. Lanes without a side are 0.
+// Moves the lines of some sides into lanes and back, from the first line to the last or the other way round. Lanes
+// without a side are 0.
 RUV_INLINE void gather(const beside<cplx>& p, range of, bool forward, sides* x) {
   const op_matrix<cplx> b(p.part_of_b(0, of.first), p.at == side::left ? op::none : op::trans);
   for (index i = 0; i < p.lines; ++i) {

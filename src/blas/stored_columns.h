@@ -38,7 +38,7 @@ RUV_INLINE auto panel(column_order<Columns...>, many<T, sizeof...(Columns)> s, r
   const auto step = [&](auto s, index i) {
     using V = std::remove_cvref_t<decltype(s[0])>;
     i += rows.first;
-    if constexpr (count == 4 && std::is_pointer_v<X>) fetch_share<lanes_of<V>>(a[0] + next, a[1] - a[0], i);
+    if constexpr (count == 4 && neighbours<X>) fetch_share<lanes_of<V>>(a[0] + next, a[1] - a[0], i);
     const V xi = load<V>(x, i);
     V ai[count];
     for (int k = 0; k < count; ++k) {

@@ -87,6 +87,7 @@ void by_blocks(const beside<T>& whole, const cut* sizes, int depth, T alpha, Dia
 // A triangle on the right: column j takes alpha times its share of other columns, one after the other. In a walk that
 // goes backwards a transposed triangle hands them over from the last to the first.
 RUV_INLINE void add_columns_to(index j, range from, bool forward, const beside<double>& p, double alpha) {
+  if (from.count == 0) return;
   const index step = forward || p.trans == op::none ? 1 : -1, first = step > 0 ? from.first : from.end() - 1;
   const op_matrix<const double> a = p.factors();
   add_in_turn<double>(p.length, from.count, alpha, {p.b.column(first), step * p.b.ld},

@@ -117,7 +117,7 @@ struct quartet {
 template <class T, class X, class Whole, class Single>
 RUV_INLINE void each_row(X x, range rows, Whole whole, Single single) {
   if constexpr (fuses<T>) {
-    if constexpr (std::is_pointer_v<X>) each_row<T>(x, rows.cut(rows.count / 16 * 16, true), whole);
+    if constexpr (neighbours<X>) each_row<T>(x, rows.cut(rows.count / 16 * 16, true), whole);
     each_row<T>(x, rows, single);
   } else {
     each_row<T>(x, rows, whole);

@@ -71,7 +71,7 @@ void column_solve(triangle<const T> a, index n, bool forward, bool unit, X x, in
   for (range open{0, n}; open.count > 0;) {
     const index j = open.cut(1, forward).first;
     range reached = open;
-    solve_column(a.column(j), j, unit, x, reached.cut(smaller(open.count, band), forward));
+    solve_column(a.column(j), j, unit, x, reached.cut(at_most(open.count, band), forward));
   }
 }
 
@@ -204,7 +204,7 @@ void solve_band(triangle<const T> a, bool upper, op trans, bool unit, index n, i
     using complex_deal = std::conditional_t<conjugates, singly, deal<1, 0, 1, 2, 1>>;
     using single_deal = std::conditional_t<is_complex<T>, complex_deal, deal<lanes, 0, 1, 2, 3>>;
     using last_deal = std::conditional_t<is_complex<T> && !conjugates, deal_left<1, 0, 1, 2, 3>, single_deal>;
-    const auto reach = [=](index s) { return smaller(s, k); };
+    const auto reach = [=](index s) { return at_most(s, k); };
     const auto lead = [=](index s, index first) { return upper ? aligning<Boundary>(a.column(s) + first) : 0; };
     if (incx != 1)
       return in_order(a, upper, n, strided<T>(array, n, incx), view, [&](auto x, auto columns) {

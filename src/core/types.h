@@ -13,8 +13,9 @@ namespace ruv {
 
 using index = std::ptrdiff_t;  // sizes, strides and offsets; no product of sizes is formed in 32 bits
 inline constexpr index all = PTRDIFF_MAX;
-RUV_INLINE constexpr index smaller(index a, index b) { return a < b ? a : b; }
-RUV_INLINE constexpr index larger(index a, index b) { return a > b ? a : b; }
+RUV_INLINE constexpr index at_least(index least, index n) { return n < least ? least : n; }
+RUV_INLINE constexpr index at_most(index most, index n) { return n > most ? most : n; }
+RUV_INLINE constexpr index ceiling(index a, index b) { return (a + b - 1) / b; }
 
 enum class op { none, trans, conj_trans };
 enum class uplo { upper, lower };

@@ -35,7 +35,7 @@ class blocks {
     RUV_INLINE range operator*() const { return block; }
     RUV_INLINE iterator& operator++() {
       done = rest.count == 0;
-      if (!done) block = rest.cut(smaller(rest.count, size), forward);
+      if (!done) block = rest.cut(at_most(rest.count, size), forward);
       return *this;
     }
     RUV_INLINE bool operator!=(end_mark) const { return !done; }
@@ -49,8 +49,8 @@ enum class part { full, upper, lower, hessenberg };
 RUV_INLINE range stored(part p, index j, index m, index n) {
   if (j >= n) return {0, 0};
   const index below = p == part::upper ? j + 1 : p == part::hessenberg ? j + 2 : m;  // rows up to here
-  const index first = p == part::lower ? smaller(j, m) : 0;
-  return {first, smaller(below, m) - first};
+  const index first = p == part::lower ? at_most(j, m) : 0;
+  return {first, at_most(below, m) - first};
 }
 RUV_INLINE part part_of(uplo half) { return half == uplo::upper ? part::upper : part::lower; }
 RUV_INLINE range stored(uplo half, index j, index n) { return stored(part_of(half), j, n, n); }

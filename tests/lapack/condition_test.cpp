@@ -6,16 +6,16 @@ namespace ruv::test {
 
 double condition(bool one_norm, const dense<double>& a) {
   const index n = a.rows;
-  std::vector<double> lu(n * n + 1), work(4 * n);
-  std::vector<int> pivots(n), signs(n);
+  const guarded<double> lu(n * n), work(4 * n);
+  const guarded<int> pivots(n), signs(n);
   double norm = 0;
   for (index j = 0; j < n; ++j) {
     double sum = 0;
     for (index i = 0; i < n; ++i) lu[i + j * n] = a(i, j), sum += std::fabs(one_norm ? a(i, j) : a(j, i));
     norm = std::max(norm, sum);
   }
-  getrf<double>(n, n, {lu.data(), n}, pivots.data());
-  return gecon(one_norm, n, {lu.data(), n}, norm, work.data(), signs.data());
+  getrf<double>(n, n, {lu, n}, pivots);
+  return gecon(one_norm, n, {lu, n}, norm, work, signs);
 }
 
 TEST(condition, is_found_for_known_matrices) {

@@ -1,5 +1,7 @@
 // Linear systems: solutions, factors and inverses are judged by what is left when they are put back, in extended
 // precision.
+#include "lapack/linear/linear.h"
+
 #include "support/plain.h"
 
 namespace ruv::test {
@@ -112,16 +114,13 @@ TYPED_TEST(linear, general_systems_of_every_kind) {
       for (const char* kind : {"random", "graded", "nearly singular", "huge", "tiny"}) {
         if (n > 300 && kind != std::string("random")) continue;
         SCOPED_TRACE(testing::Message() << kind << " n " << n << " nrhs " << nrhs);
-        dense<T> a = this->random(n, n);
-        for (index j = 0; j < n; ++j)
-          for (index i = 0; i < n; ++i) {
-            T& x = a(i, j);
-            if (kind == std::string("graded"))
-              x = scaled(T(std::pow(0.9, i)), dense(1, 1, [&](index, index) { return x; }))(0, 0);
-            if (kind == std::string("nearly singular") && j == n - 1) x = a(i, 0) + (i == 0 ? T(1e-13) : T(0));
-            if (kind == std::string("huge")) x = number<T>(real(x) * 1e150, 0);
-            if (kind == std::string("tiny")) x = number<T>(real(x) * 1e-290, 0);
-          }
+        const double scale = kind == std::string("huge") ? 1e200 : kind == std::string("tiny") ? 1e-290 : 1;
+        dense<T> a = scaled(T(scale), this->random(n, n));
+        if (kind == std::string("graded"))
+          for (index i = 0; i < n; ++i)
+            for (index j = 0; j < n; ++j) a(i, j) = narrow(widen(a(i, j)) * wide(std::pow(0.9, i)));
+        if (kind == std::string("nearly singular"))
+          for (index i = 0; i < n; ++i) a(i, n - 1) = a(i, 0) + (i == 0 ? T(1e-13) : T(0));
         const dense<T> b = this->random(n, nrhs);
         const argument<T> as(a, CblasColMajor), bs(b, CblasColMajor);
         std::vector<int> pivots(n);
@@ -152,6 +151,31 @@ TYPED_TEST(linear, factors_of_any_shape) {
     EXPECT_TRUE(near(times(l, times(u, x)), swapped, norm(l) * norm(u) + 1, 4 + m));
     EXPECT_LE(norm(l), steps + 1);
   }
+}
+
+TYPED_TEST(linear, transposed_systems) {
+  using T = TypeParam;
+  const int n = 40;
+  const dense<T> a = this->random(n, n);
+  const argument<T> as(a, CblasColMajor);
+  std::vector<int> pivots(n);
+  ASSERT_EQ(lapack<T>(dgetrf, zgetrf, n, n, as, as.ld, pivots), 0);
+  for (const int nrhs : {1, 3})
+    for (const auto& [transposed, trans] : {std::pair{op::trans, CblasTrans}, {op::conj_trans, CblasConjTrans}}) {
+      const dense<T> b = this->random(n, nrhs);
+      const argument<T> bs(b, CblasColMajor);
+      getrs<T>(transposed, n, nrhs, {as, as.ld}, pivots.data(), {bs, bs.ld});
+      EXPECT_TRUE(this->solves(applied(trans, a), bs.now(), b)) << trans << ", nrhs " << nrhs;
+    }
+}
+
+// 1 / pivot would be infinite.
+TYPED_TEST(linear, pivot_below_the_normal_numbers) {
+  using T = TypeParam;
+  T a[] = {number<T>(0x3p-1030, 0x1p-1030), number<T>(0x3p-1031, 0x1p-1031)};
+  int pivot = 0;
+  EXPECT_EQ(getrf<T>(2, 1, {a, 2}, &pivot), 0);
+  EXPECT_TRUE(pivot == 1 && a[1] == T(0.5)) << a[1];
 }
 
 TYPED_TEST(linear, singular_and_indefinite_matrices) {

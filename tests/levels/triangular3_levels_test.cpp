@@ -136,6 +136,9 @@ TEST(triangular3, orders_of_real_sums) {
       {{multiply, left, upper, trans, unit, 10, 2}, 0, lanes, {1, 1, 1, 1, 1, 2, 2}},
       {{multiply, left, upper, trans, unit, 10, 2, 1}, 0, late, {1, 0, 0, 0, 1, 1, 1}},
       {{multiply, left, lower, none, unit, 10, 2, 1}, 0, late, {1, 1, 1, 1, 1, 1, 1}},
+      // It is that of the second column of two.
+      {{multiply, left, upper, trans, unit, 11, 2}, 0, {1, K, 0, -K, 0, 0, 0, 0, 0, 0}, {1, 0, 0, 0, 1, 1, 1}},
+      {{multiply, left, upper, trans, unit, 11, 2, 1}, 0, {1, K, 0, -K, 0, 0, 0, 0, 0, 0}, {1, 1, 1, 1, 1, 1, 1}},
       // On the right columns are added one by one, upwards except in this case:
       {{multiply, right, lower, trans, unit, 4, 1}, 0, {-K, 1, K}, {0, 0, 0, 0, 0, 0, 0}},
       {{multiply, right, upper, none, unit, 4, 1}, 0, {-K, 1, K}, {1, 1, 1, 1, 1, 1, 1}},

@@ -27,7 +27,7 @@ struct column_sums {
   strided<T> y;
   bool tested;
 
-  static constexpr bool contiguous = std::is_pointer_v<X>;
+  static constexpr bool contiguous = neighbours<X>;
 
   RUV_INLINE const T* below(index j) const { return a.column(j) + 1; }
 

@@ -6,7 +6,7 @@ namespace ruv::RUV_LEVEL {
 void dtbsv(uplo half, op trans, diag unit, index n, index k, matrix<const double> ab, double* x, index incx) {
   constexpr int boundary = per_level(0, 16, 16, 16, 0, 32, 0);
   solve_band<boundary>(triangle<const double>::band(half, ab, k), half == uplo::upper, trans, unit == diag::unit, n, k,
-                       smaller(k, n), x, incx);
+                       at_most(k, n), x, incx);
 }
 
 // The same with one axpy or one dot product for each column.
@@ -16,7 +16,7 @@ static void solve_by_kernels(triangle<const cplx> a, bool upper, op trans, bool 
   const bool conjugates = trans == op::conj_trans;
   for (range open{0, n}; open.count > 0;) {
     const index j = open.cut(1, upper == (trans != op::none)).first, beside = upper ? j : n - 1 - j;
-    const index count = smaller(beside, k);
+    const index count = at_most(beside, k);
     const range reached{upper ? j - count : j + 1, count};
     const cplx* const column = a.column(j) + reached.first;
     cplx* const window = x.lowest(reached);
@@ -41,7 +41,7 @@ void ztbsv(uplo half, op trans, diag unit_diagonal, index n, index k, matrix<con
   if (use == medium_orders ? n >= 64 && n <= 700 : use == but_small_lower && (upper || trans != op::none || n >= 400))
     solve_by_kernels(a, upper, trans, unit, n, k, x, incx);
   else
-    solve_band<0>(a, upper, trans, unit, n, k, smaller(k, n), x, incx);
+    solve_band<0>(a, upper, trans, unit, n, k, at_most(k, n), x, incx);
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -78,7 +78,7 @@ struct packed_blocks {
     for (index j = 0; j < columns.count; j += tile_columns) {
       const matrix<double> to = c.block(rows.first, columns.first + j);
       const double* const panel = packed_b + j * depth;
-      const index width = smaller(tile_columns, columns.count - j);
+      const index width = at_most(tile_columns, columns.count - j);
       index i = 0;
       for (; i + height <= rows.count; i += height)
         if (has_crossed_rows && crossed && i % 4 == 0 && i + 4 <= rows.count)
@@ -87,7 +87,7 @@ struct packed_blocks {
         else
           tile<vectors, 0, Sums>(depth, packed_a + i * depth, panel, beta, to.block(i, 0), height, width);
       for (; i < rows.count; i += lanes)
-        tile<1, 0, Sums>(depth, packed_a + i * depth, panel, beta, to.block(i, 0), smaller(lanes, rows.count - i),
+        tile<1, 0, Sums>(depth, packed_a + i * depth, panel, beta, to.block(i, 0), at_most(lanes, rows.count - i),
                          width);
     }
   }

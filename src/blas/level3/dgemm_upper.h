@@ -78,7 +78,7 @@ void multiply_last_row(const Packed& packed, index i, range rows, range columns,
 template <packing P>
 void multiply_by_lanes(gemm_arguments<double> g) {
   const index kb = slice_depth(g.k, 256, P.granule);
-  const bool in_place = 8 * smaller(g.k, kb) * smaller(g.n, 5000) <= P.in_place;
+  const bool in_place = 8 * at_most(g.k, kb) * at_most(g.n, 5000) <= P.in_place;
   const index more = in_place ? 0 : 1;
   if (g.m >= P.m + more && g.n >= P.n + more && g.k >= P.k + more) {
     const packed_blocks<P.in_pairs ? 2 : 1> blocks{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};

@@ -58,7 +58,7 @@ struct rows_of_columns {
       return s;
     };
     index k = 0;
-    for (; k < smaller(lead, rest.count); ++k) s = step(s, k);
+    for (; k < at_most(lead, rest.count); ++k) s = step(s, k);
     k = take_periods<lanes>(s, k, rest.count, step);
     for (; k < rest.count; ++k) s = step(s, k);
     for (int v = 0; v < V; ++v) {
@@ -97,7 +97,7 @@ void multiply_on_left(const beside<double>& p, double alpha) {
   constexpr int V = 4;
   range columns{0, p.length / 2 * 2};
   while (columns.count > lanes)
-    multiply_columns<V>(p, columns.cut(smaller(columns.count, V * lanes), true), alpha, false);
+    multiply_columns<V>(p, columns.cut(at_most(columns.count, V * lanes), true), alpha, false);
   if (columns.count > 0) multiply_columns<1>(p, columns, alpha, false);
   if (p.length % 2 != 0) multiply_columns<1>(p, {p.length - 1, 1}, alpha, true);
 }

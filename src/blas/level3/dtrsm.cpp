@@ -24,41 +24,48 @@ struct unknowns {
   bool forward, unit;
   double* x;
 
-  RUV_INLINE real_row at(index i, int v) const { return load<real_row>(x + i * width, v * lanes); }
+  RUV_INLINE static real_row at(const double* x, index i, int v) { return load<real_row>(x + i * width, v * lanes); }
 
   // Up to four unknowns, each freed from those solved before it.
   RUV_INLINE void substitute(range w) const {
     const bool turned = fused && unit && forward && w.count == 4;  // the third takes the second before the first
+    const op_matrix<const double> a = this->a;
+    double* const x = this->x;
+    const auto solved = [first = forward ? w.first : w.end() - 1, step = forward ? 1 : -1](index s) {
+      return first + s * step;
+    };
     for (index s = 0; s < w.count; ++s) {
-      const auto solved = [&](index s) { return forward ? w.first + s : w.end() - 1 - s; };
       const index i = solved(s);
-      for (int v = 0; v < V; ++v) {
-        real_row t = at(i, v);
-        for (index u = 0; u < s; ++u) {
-          const index k = solved(turned && s == 2 ? 1 - u : u);
-          t = msub(real_row(a(i, k)), at(k, v), t);
-        }
-        if (!unit) t = t.v / real_row(a(i, i)).v;
-        store(x + i * width, v * lanes, t);
+      many<real_row, V> t;
+      for (int v = 0; v < V; ++v) t[v] = at(x, i, v);
+      for (index u = 0; u < s; ++u) {
+        const index k = solved(turned && s == 2 ? 1 - u : u);
+        const real_row c = a(i, k);
+        for (int v = 0; v < V; ++v) t[v] = msub(c, at(x, k, v), t[v]);
       }
+      const real_row own = unit ? 1 : a(i, i);
+      for (int v = 0; v < V; ++v) store(x + i * width, v * lanes, unit ? t[v] : real_row(t[v].v / own.v));
     }
   }
 
   // Frees `to` from the unknowns `from`: those with even and those with odd numbers have sums of their own.
   RUV_INLINE void subtract(range to, range from) const {
-    constexpr int rows = 4;
+    constexpr int rows = V == 1 ? 4 : 8 / V;
+    using tile = many<real_row, rows * V>;
+    const double* const solved = x + from.first * width;
     for (index i = to.first; i < to.end(); i += rows) {
-      many<real_row, rows * V> s{};
-      take_periods<2>(s, 0, from.count, [&](many<real_row, rows * V> s, index k) {
-        k += from.first;
+      const op_matrix<const double> c = a.block(i, from.first);
+      tile s{};
+      take_periods<2>(s, 0, from.count, [=](tile s, index k) {
         for (int r = 0; r < rows; ++r) {
-          const real_row c = spread<real_row>(a.at(i + r, k));
-          for (int v = 0; v < V; ++v) s[r * V + v] = s[r * V + v] + c * at(k, v);
+          const real_row f = spread<real_row>(c.at(r, k));
+          for (int v = 0; v < V; ++v) s[r * V + v] = s[r * V + v] + f * at(solved, k, v);
         }
         return s;
       });
+      double* const open = x + i * width;
       for (int r = 0; r < rows; ++r)
-        for (int v = 0; v < V; ++v) store(x + (i + r) * width, v * lanes, at(i + r, v) - s[r * V + v]);
+        for (int v = 0; v < V; ++v) store(open + r * width, v * lanes, at(open, r, v) - s[r * V + v]);
     }
   }
 
@@ -88,7 +95,7 @@ void solve_columns(const beside<double>& p, range columns) {
 
 void solve_rows(const beside<double>& p) {
   range columns{0, p.length};
-  while (columns.count > lanes) solve_columns<2>(p, columns.cut(smaller(columns.count, 2 * lanes), true));
+  while (columns.count > lanes) solve_columns<4>(p, columns.cut(at_most(columns.count, 4 * lanes), true));
   if (columns.count > 0) solve_columns<1>(p, columns);
 }
 

@@ -37,7 +37,7 @@ void multiply_column(const gemm_arguments<T>& g) {
        g.beta, g.c.data, 1);
 }
 
-RUV_INLINE index round_up(index n, index granule) { return (n + granule - 1) / granule * granule; }
+RUV_INLINE index round_up(index n, index granule) { return ceiling(n, granule) * granule; }
 
 // How deep slices are that may have so many steps: less than two of them are halved.
 RUV_INLINE index slice_depth(index depth, index most, index granule) {
@@ -49,9 +49,9 @@ RUV_INLINE index slice_depth(index depth, index most, index granule) {
 struct slicing {
   index depth, size;
   bool rest_first = false;
-  RUV_INLINE index count() const { return (depth + size - 1) / size; }
+  RUV_INLINE index count() const { return ceiling(depth, size); }
   RUV_INLINE range operator[](index s) const {
-    if (!rest_first) return {s * size, smaller(size, depth - s * size)};
+    if (!rest_first) return {s * size, at_most(size, depth - s * size)};
     const index rest = (depth - 1) % size + 1;
     return s == 0 ? range{depth - rest, rest} : range{(s - 1) * size, size};
   }
@@ -75,7 +75,7 @@ void pack_block(op_matrix<const T> a, range rows, range slice, T* to, Value valu
   // Where rows are neighbours, a few steps at a time for all panels: that reads whole lines, and few pages at once.
   const index most = a.row_step == 1 ? 16 : depth;
   for (index l = 0, steps; l < depth; l += steps) {
-    steps = smaller(most, depth - l);
+    steps = at_most(most, depth - l);
     const index end = l + steps == depth ? stride - l : steps;
     index i = 0;
     for (; i + P.wide <= rows.count; i += P.wide)
@@ -101,9 +101,9 @@ inline constexpr index block_columns = 6 * block_rows<T>;
 template <class Packed, class Multiply>
 bool multiply_packed(Packed packed, index m, index n, slicing slices, const char* tag, Multiply multiply) {
   using T = std::remove_reference_t<decltype(*packed.packed_a)>;
-  const index depth = panel_depth(smaller(slices.size, slices.depth));
-  const index size_a = round_up(smaller(m, block_rows<T>), Packed::of_a.narrow) * depth;
-  const index size_b = round_up(smaller(n, block_columns<T>), Packed::of_b.narrow) * depth;
+  const index depth = panel_depth(at_most(slices.size, slices.depth));
+  const index size_a = round_up(at_most(m, block_rows<T>), Packed::of_a.narrow) * depth;
+  const index size_b = round_up(at_most(n, block_columns<T>), Packed::of_b.narrow) * depth;
   const workspace<T> space(size_a + size_b, tag);
   if (!space) return false;
   packed.packed_a = space, packed.packed_b = space + size_a;

@@ -43,7 +43,7 @@ struct complex_updates : gemm_arguments<cplx> {
     if (transa == op::none)
       add<column_block{8, last, pairs, last, 2}>(a);
     else
-      add<eight_in_turn>(transposed_a{a});
+      add<column_block{8, in_turn, in_turn, in_turn}>(transposed_a{a});
   }
 };
 

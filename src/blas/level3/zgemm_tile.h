@@ -85,9 +85,9 @@ struct complex_blocks {
         const cplx *const x = packed_a + i * stride, *const y = packed_b + j * stride;
         const matrix<cplx> to = c.block(rows.first + i, columns.first + j);
         if constexpr (rows_in_lanes)
-          tile(down, smaller(across, columns.count - j), slice.count, x, y, beta, to);
+          tile(down, at_most(across, columns.count - j), slice.count, x, y, beta, to);
         else
-          tile(across, smaller(down, rows.count - i), slice.count, y, x, beta, to);
+          tile(across, at_most(down, rows.count - i), slice.count, y, x, beta, to);
       }
     }
   }

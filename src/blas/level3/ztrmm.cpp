@@ -14,11 +14,10 @@ constexpr cut cuts[][3][2] = {
 };
 constexpr index largest_block = 64;
 
-// Products led by the factor, not by the element of B: that with the diagonal, those with the last of a group of four
-// lines, and those dealt to sums.
+// What leads the product with the diagonal, that with the last of a group of four lines, and those dealt to sums.
 struct leading {
   lead_by diagonal = lead_by::element, fourth = lead_by::element;
-  leads dealt;
+  leads summed;
 };
 leading leading_of(const beside<cplx>& p) {
   constexpr lead_by factor = lead_by::factor, element = lead_by::element;
@@ -56,7 +55,7 @@ struct block {
 
   // The sum for line i on the left. Groups of four lines take each other first.
   RUV_INLINE sides sum_on_left(index i, const sides* x, sides own) const {
-    const index group = i / 4 * 4, end = smaller(group + 4, p.lines);
+    const index group = i / 4 * 4, end = at_most(group + 4, p.lines);
     const cplx* const row = factors + i * p.lines;
     const auto inside = [&](sides s) {
       for (index k = i + 1; k < end; ++k) s = s + times(row + k, x[k], k == group + 3 ? by.fourth : lead_by::element);
@@ -66,7 +65,7 @@ struct block {
     // -0 makes a sum that of its terms, whatever the signs of zeros.
     const double none = i + 1 < end ? -0.0 : 0.0;
     const sides s = inside(sides(none, none));
-    return sum_of_products(usual_deal, s, p.lines - end, row + end, x + end, by.dealt) + own;
+    return sum_of_products(usual_deal, s, p.lines - end, row + end, x + end, by.summed) + own;
   }
 
   void multiply(range of, dealt how) const {
@@ -75,8 +74,9 @@ struct block {
     for (index i = 0; i < p.lines; ++i) {
       const cplx* const row = factors + i * p.lines;
       const sides own = p.unit == diag::unit ? x[i] : times(row + i, x[i], by.diagonal);
-      const sides s = p.at == side::left ? sum_on_left(i, x, own)
-                                         : sum_of_products(how, own, p.lines - i - 1, row + i + 1, x + i + 1, by.dealt);
+      const sides s = p.at == side::left
+                          ? sum_on_left(i, x, own)
+                          : sum_of_products(how, own, p.lines - i - 1, row + i + 1, x + i + 1, by.summed);
       x[i] = times(&alpha, s, lead_by::element);
     }
     scatter(p, of, forward(), x);
@@ -88,7 +88,7 @@ void multiply_block(const beside<cplx>& p, cplx alpha) {
   const index groups = p.at == side::left ? p.length : p.length / 4 * 4;
   for (const range of : blocks(groups, lanes)) b.multiply(of, usual_deal);
   for (range rest{groups, p.length - groups}; rest.count > 0;)
-    b.multiply(rest.cut(smaller(rest.count, lanes), true), deal_of_last_rows(p));
+    b.multiply(rest.cut(at_most(rest.count, lanes), true), deal_of_last_rows(p));
 }
 
 }  // namespace

@@ -37,11 +37,9 @@ summing lone_sum(const beside<cplx>& p, index terms) {
   const bool plain = p.trans == op::none, conjugated = p.trans == op::conj_trans;
   const dealt how = lanes == 4 ? (conjugated ? dealt::eights_twos : last_deal) : plain ? last_deal : dealt::singly;
   if (p.lines < 3 || p.lines > 5) return {how, {plain ? factor : element, element}};
-  const bool four = terms == 4;
-  return {four && how == dealt::eights_twos ? how : dealt::singly,
-          {plain && four ? factor : element, element},
-          terms > 0 && !(four && how == dealt::eights_twos),
-          element};
+  // Blocks of three to five unknowns add singly, unless there are four terms for sums that deal in twos.
+  const bool deals = terms == 4 && how == dealt::eights_twos;
+  return {deals ? how : dealt::singly, {plain && terms == 4 ? factor : element, element}, terms > 0 && !deals, element};
 }
 
 // A block along the diagonal of the triangle.
@@ -98,8 +96,8 @@ struct block {
 void solve_block(const beside<cplx>& p) {
   const block b(p);
   range groups{0, p.length}, lone = groups.cut(p.at == side::left ? 0 : p.length % 4, !b.forward);
-  while (groups.count > 0) b.solve(groups.cut(smaller(groups.count, lanes), true), false);
-  while (lone.count > 0) b.solve(lone.cut(smaller(lone.count, lanes), true), true);
+  while (groups.count > 0) b.solve(groups.cut(at_most(groups.count, lanes), true), false);
+  while (lone.count > 0) b.solve(lone.cut(at_most(lone.count, lanes), true), true);
 }
 
 }  // namespace

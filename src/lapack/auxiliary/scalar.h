@@ -8,6 +8,7 @@
 namespace ruv {
 
 inline constexpr double safe_minimum = 0x1p-1022;  // its reciprocal does not overflow
+inline constexpr double precision = 0x1p-52;       // from 1 to the next number
 
 // Complex numbers whose squares leave the range of a double take extended precision.
 inline double squared(cplx x) { return x.re * x.re + x.im * x.im; }

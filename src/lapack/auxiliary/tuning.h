@@ -21,13 +21,17 @@ constexpr index stepped(index n, const step (&steps)[Steps]) {
   return steps[Steps - 1].value;
 }
 
-// The largest power of two below n, for the widest panels of the LU factorization.
+// The LU factorization: the largest power of two below n for the widest panels, which are cut again by their own width.
 constexpr index block_getrf(index m, index n) {
   if (tiny(m, n) || n <= 8) return 1;
   if (n <= 256) return stepped(n, {{32, 8}, {128, 32}, {256, 128}});
   index width = 256;
   while (2 * width < n && width < 32768) width *= 2;
   return width;
+}
+constexpr index block_zgetrf(index n) {
+  return stepped(
+      n, {{16, 1}, {32, 16}, {64, 32}, {128, 64}, {1024, 128}, {2048, 1024}, {4096, 2048}, {8192, 4096}, {all, 8192}});
 }
 
 // Inverses of triangular matrices and from the LU factors.
@@ -49,10 +53,6 @@ constexpr index block_potrf(index n) {
                      {all, 512}});
 }
 constexpr index block_lauum(index n) { return tiny(n, -1) ? 1 : stepped(n, {{128, 32}, {4500, 64}, {all, 128}}); }
-
-constexpr index ceiling(index a, index b) { return (a + b - 1) / b; }
-constexpr index at_least(index least, index n) { return n < least ? least : n; }
-constexpr index at_most(index most, index n) { return n > most ? most : n; }
 
 // Packed matrices are unpacked in blocks; without work space they are worked on in place, with widths of their own.
 constexpr index block_pptrf(index n) { return at_most(n, n <= 3000 ? 64 : at_least(16, ceiling(n, ceiling(n, 200)))); }

@@ -12,49 +12,53 @@ struct factors {
   const int* pivots;
 };
 
-// K columns at once, each on its own; `over` divides by an element of the diagonal.
-template <int K, class Over>
-void solve(op trans, const factors& f, matrix<double> b, Over over) {
-  const index n = f.n;
-  const auto row = [=](index i, auto change) {
+// K columns are solved at once, each on its own. What one row leaves for the next stays in registers.
+template <int K>
+void solve_lower(op trans, const factors& f, matrix<double> b) {
+  const bool forward = trans == op::none;
+  const index last = f.n - 1;
+  double x[K];  // the row that the next interchange may still move
+  for (int k = 0; k < K; ++k) x[k] = b(forward ? 0 : last, k);
+  for (index done = 0; done < last; ++done) {
+    const index i = forward ? done : last - 1 - done;
+    const bool stays = f.pivots[i] == i + 1;
     for (int k = 0; k < K; ++k) {
-      double* x = b.column(k);
-      change(x, i);
-    }
-  };
-  if (trans == op::none) {
-    for (index i = 0; i + 1 < n; ++i) {
-      const bool stays = f.pivots[i] == i + 1;
-      row(i, [&](double* x, index i) {
-        const double upper = stays ? x[i] : x[i + 1], lower = stays ? x[i + 1] : x[i];
-        x[i] = upper;
-        x[i + 1] = msub(f.dl[i], upper, lower);
-      });
-    }
-    for (index i = n - 1; i >= 0; --i)
-      row(i, [&](double* x, index i) {
-        double s = x[i];
-        if (i + 1 < n) s = msub(f.du[i], x[i + 1], s);
-        if (i + 2 < n) s = msub(f.du2[i], x[i + 2], s);
-        x[i] = over(s, i);
-      });
-  } else {
-    for (index i = 0; i < n; ++i)
-      row(i, [&](double* x, index i) {
-        double s = x[i];
-        if (i >= 1) s = msub(f.du[i - 1], x[i - 1], s);
-        if (i >= 2) s = msub(f.du2[i - 2], x[i - 2], s);
-        x[i] = over(s, i);
-      });
-    for (index i = n - 2; i >= 0; --i) {
-      const bool stays = f.pivots[i] == i + 1;
-      row(i, [&](double* x, index i) {
-        const double next = x[i + 1], changed = msub(f.dl[i], next, x[i]);
-        x[i] = stays ? changed : next;
-        x[i + 1] = stays ? next : changed;
-      });
+      if (forward) {
+        const double below = b(i + 1, k), pivot = stays ? x[k] : below;
+        x[k] = msub(f.dl[i], pivot, stays ? below : x[k]);
+        b(i, k) = pivot;
+      } else {
+        const double changed = msub(f.dl[i], x[k], b(i, k));
+        b(i + 1, k) = stays ? x[k] : changed;
+        x[k] = stays ? changed : x[k];
+      }
     }
   }
+  for (int k = 0; k < K; ++k) b(forward ? last : 0, k) = x[k];
+}
+
+// `over` divides by an element of the diagonal.
+template <int K, class Over>
+void solve_upper(op trans, const factors& f, matrix<double> b, Over over) {
+  const bool forward = trans != op::none;
+  double x1[K] = {}, x2[K] = {};  // the last row solved, and the one before
+  for (index done = 0; done < f.n; ++done) {
+    const index i = forward ? done : f.n - 1 - done;
+    for (int k = 0; k < K; ++k) {
+      double s = b(i, k);
+      if (done >= 1) s = msub(f.du[forward ? i - 1 : i], x1[k], s);
+      if (done >= 2) s = msub(f.du2[forward ? i - 2 : i], x2[k], s);
+      x2[k] = x1[k];
+      x1[k] = b(i, k) = over(s, i);
+    }
+  }
+}
+
+template <int K, class Over>
+void solve(op trans, const factors& f, matrix<double> b, Over over) {
+  if (trans == op::none) solve_lower<K>(trans, f, b);
+  solve_upper<K>(trans, f, b, over);
+  if (trans != op::none) solve_lower<K>(trans, f, b);
 }
 
 template <class Over>
@@ -68,6 +72,7 @@ void solve_all(op trans, const factors& f, index nrhs, matrix<double> b, Over ov
 
 void dgtts2(op trans, index n, index nrhs, const double* dl, const double* d, const double* du, const double* du2,
             const int* pivots, matrix<double> b) {
+  if (n == 0) return;
   const factors f{n, dl, d, du, du2, pivots};
   if (nrhs >= 4)
     if (workspace<double> reciprocals(n); reciprocals) {

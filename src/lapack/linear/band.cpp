@@ -11,8 +11,6 @@
 namespace ruv {
 namespace {
 
-constexpr index widest = 32;  // panel
-
 template <class T>
 matrix<T> as_matrix(matrix<T> ab, index kl, index ku) {
   return {ab.data + kl + ku, ab.ld - 1};
@@ -31,10 +29,10 @@ struct band_factors {
   // The part of column j that only interchanges fill.
   void clear_fill(index j) const {
     if (j < n)
-      for (index i = larger(0, j - kv()); i < j - ku; ++i) a(i, j) = T(0);
+      for (index i = at_least(0, j - kv()); i < j - ku; ++i) a(i, j) = T(0);
   }
   void clear_first_fill() const {
-    for (index j = ku + 1; j < smaller(kv(), n); ++j) clear_fill(j);
+    for (index j = ku + 1; j < at_most(kv(), n); ++j) clear_fill(j);
   }
   // Finds the pivot of column j, so many rows below the diagonal; false if it is 0.
   bool find_pivot(index j, index& p) {
@@ -44,10 +42,10 @@ struct band_factors {
       course.failed_at(j);
       return false;
     }
-    reached = larger(reached, smaller(j + ku + p, n - 1));
+    reached = at_least(reached, at_most(j + ku + p, n - 1));
     return true;
   }
-  index below(index j) const { return smaller(kl, m - j - 1); }
+  index below(index j) const { return at_most(kl, m - j - 1); }
   // Divides the column by its pivot and subtracts it from the columns up to `last`.
   void eliminate(index j, index last) const {
     if (below(j) == 0) return;
@@ -59,7 +57,7 @@ struct band_factors {
 template <class T>
 void factor_columns(band_factors<T>& f) {
   f.clear_first_fill();
-  for (index j = 0; j < smaller(f.m, f.n); ++j) {
+  for (index j = 0; j < at_most(f.m, f.n); ++j) {
     index p;
     const bool found = f.find_pivot(j, p);
     f.pivots[j] = static_cast<int>(j + p + 1);
@@ -69,28 +67,38 @@ void factor_columns(band_factors<T>& f) {
   }
 }
 
-// Panels of `width` columns. What the band storage cannot hold as a rectangle is worked on in two small arrays: the
-// rows of the panel below the band, and the columns right of it.
+// Some columns that are factored together. What the band storage cannot hold as a rectangle is worked on in two small
+// arrays: the panel's rows below the band, and its columns right of it.
 template <class T>
-void factor_panels(band_factors<T>& f, index width) {
-  alignas(128) T below_data[widest * widest] = {}, right_data[widest * widest] = {};
-  const matrix<T> below{below_data, widest}, right{right_data, widest}, a = f.a;
-  const index steps = smaller(f.m, f.n), kl = f.kl, kv = f.kv();
-  const T one(1), minus_one(-1);
-  f.clear_first_fill();
+struct panel {
+  static constexpr index widest = 32;
 
-  for (index j = 0; j < steps; j += width) {
-    const index w = smaller(width, steps - j), next = j + w;
-    const index inside = smaller(kl - w, f.m - next),
-                outside = smaller(w, f.m - j - kl);  // rows below the panel's corner
-    // Row jj + p of the columns first .. first + count - 1, which may stand below the band.
-    const auto exchange = [&](index jj, index p, index count) {
-      if (jj + p < j + kl)
-        swap(count, &a(jj, j), a.ld, &a(jj + p, j), a.ld);
-      else
-        swap(jj - j, &a(jj, j), a.ld, &below(jj + p - j - kl, 0), below.ld);
-    };
+  band_factors<T>& f;
+  const matrix<T> below, right;
+  const index j, w, next;       // the first column, how many, and the one after the last
+  const index inside, outside;  // rows under the panel, in the band and below its lower edge
 
+  panel(band_factors<T>& f, range columns, matrix<T> below, matrix<T> right)
+      : f(f),
+        below(below),
+        right(right),
+        j(columns.first),
+        w(columns.count),
+        next(columns.end()),
+        inside(at_most(f.kl - w, f.m - next)),
+        outside(at_most(w, f.m - j - f.kl)) {}
+
+  // Exchanges rows jj and jj + p in the first `count` columns; if the lower one is below the band, only left of jj.
+  void exchange(index jj, index p, index count) const {
+    if (jj + p < j + f.kl)
+      swap(count, &f.a(jj, j), f.a.ld, &f.a(jj + p, j), f.a.ld);
+    else
+      swap(jj - j, &f.a(jj, j), f.a.ld, &below(jj + p - j - f.kl, 0), below.ld);
+  }
+
+  // Leaves pivots that count from row j.
+  void factor() const {
+    const matrix<T> a = f.a;
     for (index jj = j; jj < next; ++jj) {
       index p;
       const bool found = f.find_pivot(jj, p);
@@ -98,45 +106,57 @@ void factor_panels(band_factors<T>& f, index width) {
       if (found) {
         if (p > 0) {
           exchange(jj, p, w);
-          if (jj + p >= j + kl) swap(next - jj, &a(jj, jj), a.ld, &a(jj + p, jj), a.ld);
+          if (jj + p >= j + f.kl) swap(next - jj, &a(jj, jj), a.ld, &a(jj + p, jj), a.ld);
         }
-        f.eliminate(jj, smaller(f.reached, next - 1));
+        f.eliminate(jj, at_most(f.reached, next - 1));
       }
-      if (outside > 0) copy(smaller(jj - j + 1, outside), &a(j + kl, jj), 1, &below(0, jj - j), 1);
+      if (outside > 0) copy(at_most(jj - j + 1, outside), &a(j + f.kl, jj), 1, &below(0, jj - j), 1);
     }
-    if (!f.course.advance(next)) return;
+  }
 
-    if (next < f.n) {
-      const index near = smaller(f.reached - j + 1, kv) - w, far = larger(0, f.reached - j - kv + 1);
-      laswp(near, a.block(j, next), 0, w, f.pivots + j);
-      for (index k = 0; k < far; ++k)
-        for (index i = j + k, column = next + near + k; i < next; ++i)
-          std::swap(a(i, column), a(j + f.pivots[i] - 1, column));
-      if (near > 0) {
-        trsm(side::left, uplo::lower, op::none, diag::unit, w, near, one, a.block(j, j), a.block(j, next));
-        if (inside > 0)
-          gemm(op::none, op::none, inside, near, w, minus_one, a.block(next, j), a.block(j, next), one,
-               a.block(next, next));
-        if (outside > 0)
-          gemm(op::none, op::none, outside, near, w, minus_one, below, a.block(j, next), one, a.block(j + kl, next));
-      }
-      if (far > 0) {
-        for (index k = 0; k < far; ++k) copy(w - k, &a(j + k, j + kv + k), 1, &right(k, k), 1);
-        trsm(side::left, uplo::lower, op::none, diag::unit, w, far, one, a.block(j, j), right);
-        if (inside > 0)
-          gemm(op::none, op::none, inside, far, w, minus_one, a.block(next, j), right, one, a.block(next, j + kv));
-        if (outside > 0)
-          gemm(op::none, op::none, outside, far, w, minus_one, below, right, one, a.block(j + kl, j + kv));
-        for (index k = 0; k < far; ++k) copy(w - k, &right(k, k), 1, &a(j + k, j + kv + k), 1);
-      }
+  // Solves for so many columns of the panel's rows of U, and takes them from the rows under the panel.
+  void update(matrix<T> u, index count, index column) const {
+    const matrix<T> a = f.a;
+    trsm(side::left, uplo::lower, op::none, diag::unit, w, count, T(1), a.block(j, j), u);
+    if (inside > 0) gemm(op::none, op::none, inside, count, w, T(-1), a.block(next, j), u, T(1), a.block(next, column));
+    if (outside > 0) gemm(op::none, op::none, outside, count, w, T(-1), below, u, T(1), a.block(j + f.kl, column));
+  }
+  void update_columns() const {
+    const matrix<T> a = f.a;
+    const index beyond = j + f.kv();  // the first column that is cut by the upper edge of the band
+    const index near = at_most(f.reached + 1, beyond) - next, far = at_least(0, f.reached + 1 - beyond);
+    laswp(near, a.block(j, next), 0, w, f.pivots + j);
+    for (index k = 0; k < far; ++k)
+      for (index i = j + k; i < next; ++i) std::swap(a(i, beyond + k), a(j + f.pivots[i] - 1, beyond + k));
+    if (near > 0) update(a.block(j, next), near, next);
+    if (far > 0) {
+      for (index k = 0; k < far; ++k) copy(w - k, &a(j + k, beyond + k), 1, &right(k, k), 1);
+      update(right, far, beyond);
+      for (index k = 0; k < far; ++k) copy(w - k, &right(k, k), 1, &a(j + k, beyond + k), 1);
     }
+  }
+
+  // The multipliers go back to the rows where band storage has room for them.
+  void restore() const {
     for (index i = j; i < next; ++i) f.pivots[i] += static_cast<int>(j);
-
-    // The multipliers go back to the rows where band storage has room for them.
     for (index jj = next - 1; jj >= j; --jj) {
       if (const index p = f.pivots[jj] - 1 - jj; p > 0) exchange(jj, p, jj - j);
-      if (outside > 0) copy(smaller(jj - j + 1, outside), &below(0, jj - j), 1, &a(j + kl, jj), 1);
+      if (outside > 0) copy(at_most(jj - j + 1, outside), &below(0, jj - j), 1, &f.a(j + f.kl, jj), 1);
     }
+  }
+};
+
+template <class T>
+void factor_panels(band_factors<T>& f, index width) {
+  constexpr index widest = panel<T>::widest;
+  alignas(128) T below[widest * widest] = {}, right[widest * widest] = {};
+  f.clear_first_fill();
+  for (const range columns : blocks(at_most(f.m, f.n), width)) {
+    const panel<T> p(f, columns, {below, widest}, {right, widest});
+    p.factor();
+    if (!f.course.advance(p.next)) return;
+    if (p.next < f.n) p.update_columns();
+    p.restore();
   }
 }
 
@@ -147,7 +167,7 @@ void solve_lower(index n, index kl, index columns, matrix<const T> a, const int*
   for (index j = 0; j + 1 < n; ++j) {
     const index p = pivots[j] - 1;
     if (p != j) swap(columns, &b(p, 0), b.ld, &b(j, 0), b.ld);
-    geru(smaller(kl, n - j - 1), columns, T(-1), &a(j + 1, j), 1, &b(j, 0), b.ld, b.block(j + 1, 0));
+    geru(at_most(kl, n - j - 1), columns, T(-1), &a(j + 1, j), 1, &b(j, 0), b.ld, b.block(j + 1, 0));
   }
 }
 
@@ -159,7 +179,7 @@ void solve_upper(index n, index kv, index columns, matrix<const T> u, matrix<T> 
     const index i = block.first, w = block.count;
     const matrix<T> solved = b.block(i, 0);
     trsm(side::left, uplo::upper, op::none, diag::non_unit, w, columns, T(1), u.block(i, i), solved);
-    const index full = smaller(i, kv - w), cut = smaller(w, i - full), top = i - full - cut;
+    const index full = at_most(i, kv - w), cut = at_most(w, i - full), top = i - full - cut;
     gemm(op::none, op::none, full, columns, w, T(-1), u.block(i - full, i), solved, T(1), b.block(i - full, 0));
     if (cut == w) {
       for (index c = 0; c < columns; ++c) copy(w, &solved(0, c), 1, work.column(c), 1);
@@ -167,7 +187,7 @@ void solve_upper(index n, index kv, index columns, matrix<const T> u, matrix<T> 
       for (index c = 0; c < columns; ++c) axpy(w, T(1), work.column(c), 1, &b(top, c), 1);
     } else if (cut > 0) {
       for (index c = 0; c < w; ++c) {
-        const index rows = smaller(cut, w - c);
+        const index rows = at_most(cut, w - c);
         for (index r = 0; r < c; ++r) work(r, c) = T(0);
         copy(rows, &u(i - full - rows, i + c), 1, &work(w - rows, c), 1);
       }
@@ -193,7 +213,7 @@ int gbtrf(index m, index n, index kl, index ku, matrix<T> ab, int* pivots) {
 template <class T>
 void gbtrs(index n, index kl, index ku, index nrhs, matrix<const T> ab, const int* pivots, matrix<T> b) {
   if (n == 0 || nrhs == 0) return;
-  const index kv = kl + ku, width = smaller(block_gbtrs(n, kv, nrhs), kv);
+  const index kv = kl + ku, width = at_most(block_gbtrs(n, kv, nrhs), kv);
   const matrix<const T> a = as_matrix(ab, kl, ku);
   if (width > 1)
     if (workspace<T> work(width * width); work) {

@@ -21,7 +21,7 @@ bool factor(uplo half, index n, matrix<T> a, index offset, progress& course) {
   }
   const T one(1);
   for (index j = 0; j < n; j += width) {
-    const index w = width < n - j ? width : n - j, next = j + w, rest = n - next;
+    const index w = at_most(width, n - j), next = j + w, rest = n - next;
     const matrix<T> block = a.block(j, j), before = half == uplo::upper ? a.block(0, j) : a.block(j, 0);
     herk(half, half == uplo::upper ? adjoint<T> : op::none, w, j, -1.0, before, 1.0, block);
     if (!factor(half, w, block, offset + j, course)) return false;
@@ -75,7 +75,7 @@ void lauum(uplo half, index n, matrix<T> a) {
   if (width <= 1 || width >= n) return multiply_columns(half, n, a);
   const T one(1);
   for (index i = 0; i < n; i += width) {
-    const index w = width < n - i ? width : n - i, next = i + w, rest = n - next;
+    const index w = at_most(width, n - i), next = i + w, rest = n - next;
     const matrix<T> block = a.block(i, i);
     if (half == uplo::upper) {
       const matrix<T> above = a.block(0, i), right = a.block(i, next);

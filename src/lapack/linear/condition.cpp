@@ -7,7 +7,7 @@
 namespace ruv {
 namespace {
 
-constexpr double smallest = safe_minimum / 0x1p-52, biggest = 1 / smallest;
+constexpr double smallest = safe_minimum / precision, biggest = 1 / smallest;
 
 double least(double a, double b) { return b < a ? b : a; }
 double most(double a, double b) { return b > a ? b : a; }
@@ -15,11 +15,8 @@ double most(double a, double b) { return b > a ? b : a; }
 // One solve: x and all that says how large its elements are.
 template <class T>
 class careful_solve {
-  // Magnitudes of complex numbers are |re| + |im|; halving them on the way keeps them in range.
-  static constexpr double half = is_complex<T> ? 0.5 : 1;
-  static double size(double x) { return std::fabs(x); }
-  static double size(cplx x) { return std::fabs(x.re) + std::fabs(x.im); }
-  static double size_of_largest(index n, const T* x) { return n > 0 ? size(x[iamax(n, x, 1) - 1]) : 0; }
+  // The magnitude of a complex number is |re| + |im|, which can be twice the largest double.
+  static constexpr double margin = is_complex<T> ? 0.5 : 1;
 
   const bool upper, plain, conjugated, unit;
   const index n;
@@ -48,7 +45,7 @@ class careful_solve {
   // A lower bound for the reciprocal of the largest number that a plain solve can meet.
   double growth() const {
     if (shrunk != 1) return 0;
-    double grow = half / most(largest, smallest), bound = grow;
+    double grow = margin / most(largest, smallest), bound = grow;
     if (unit) grow = least(1, grow);
     for (index step = 0; step < n; ++step) {
       if (grow <= smallest) return grow;
@@ -58,7 +55,7 @@ class careful_solve {
         grow /= beside;
         continue;
       }
-      const double d = size(a(j, j));
+      const double d = magnitude(a(j, j));
       const bool lost = is_complex<T> && d < smallest;
       if (plain) {
         bound = lost ? 0 : least(bound, least(1, d) * grow);
@@ -78,7 +75,7 @@ class careful_solve {
   void divide_row(index j, double norm) {
     if (unit && shrunk == 1) return;
     const T d = diagonal(j);
-    const double by = size(d), xj = size(x[j]);
+    const double by = magnitude(d), xj = magnitude(x[j]);
     if (by > smallest) {
       if (by < 1 && xj > by * biggest) multiply_all(1 / xj);
     } else if (by > 0) {
@@ -93,15 +90,16 @@ class careful_solve {
 
   void solve_column(index j) {
     divide_row(j, norms[j]);
-    const double xj = size(x[j]);
+    const double xj = magnitude(x[j]);
     if (xj > 1) {
-      if (norms[j] > (biggest - largest) / xj) multiply(0.5 / xj);
+      const double room = 1 / xj;
+      if (norms[j] > (biggest - largest) * room) multiply(0.5 * room);
     } else if (xj * norms[j] > biggest - largest) {
       multiply(0.5);
     }
     if (count(j) == 0) return;
     axpy(count(j), mul(-x[j], T(shrunk)), &a(first(j), j), 1, x + first(j), 1);
-    largest = size_of_largest(count(j), x + first(j));
+    largest = magnitude(x[first(j) + iamax(count(j), x + first(j), 1) - 1]);
   }
 
   T column_sum(index j, T factor) const {
@@ -119,10 +117,10 @@ class careful_solve {
   void solve_row(index j) {
     T factor(shrunk);
     double room = 1 / most(largest, 1);
-    if (norms[j] > (biggest - size(x[j])) * room) {
+    if (norms[j] > (biggest - magnitude(x[j])) * room) {
       room *= 0.5;
-      if (const T d = diagonal(j); size(d) > 1) {
-        room = least(1, room * size(d));
+      if (const T d = diagonal(j); magnitude(d) > 1) {
+        room = least(1, room * magnitude(d));
         factor = ladiv(factor, d);
       }
       if (room < 1) multiply_all(room);
@@ -134,7 +132,7 @@ class careful_solve {
     } else {
       x[j] = ladiv(x[j], diagonal(j)) - sum;
     }
-    largest = most(largest, size(x[j]));
+    largest = most(largest, magnitude(x[j]));
   }
 
  public:
@@ -153,20 +151,20 @@ class careful_solve {
   }
   template <class Plain>
   double operator()(Plain plain_solve) {
-    if (const double widest = norms[iamax(n, norms, 1) - 1]; !(widest <= biggest * half)) {
-      shrunk = half / (smallest * widest);
+    if (const double widest = norms[iamax(n, norms, 1) - 1]; !(widest <= biggest * margin)) {
+      shrunk = margin / (smallest * widest);
       scal(n, shrunk, norms, 1);
     }
-    for (index i = 0; i < n; ++i) largest = most(largest, size(mul(x[i], T(half))));
+    for (index i = 0; i < n; ++i) largest = most(largest, magnitude(mul(x[i], T(margin))));
 
     if (growth() * shrunk > smallest) {
       plain_solve();
     } else {
-      if (largest > biggest * half) {
-        multiply(biggest * half / largest);
+      if (largest > biggest * margin) {
+        multiply(biggest * margin / largest);
         largest = biggest;
       } else {
-        largest /= half;
+        largest /= margin;
       }
       for (index step = 0; step < n; ++step) plain ? solve_column(row(step)) : solve_row(row(step));
       scale /= shrunk;

@@ -8,7 +8,6 @@
 namespace ruv {
 
 int getc2(index n, matrix<double> a, int* row_pivots, int* column_pivots) {
-  constexpr double precision = 0x1p-52;
   int info = 0;
   double least = 0;
   const auto keep_away_from_zero = [&](index i) {

@@ -1,4 +1,6 @@
 // P A = L U with partial pivoting; solves and inverts with the factors.
+#include <utility>
+
 #include "core/blas.h"
 #include "lapack/auxiliary/scalar.h"
 #include "lapack/auxiliary/tuning.h"
@@ -6,26 +8,34 @@
 #include "lapack/progress.h"
 
 namespace ruv {
+namespace {
+
+// Interchanges in K columns at once: one column alone would wait for each exchange to reach the next.
+template <int K, class T>
+void exchange_rows(matrix<T> a, index first, index last, const int* pivots, bool forward) {
+  for (index step = 0; step < last - first; ++step) {
+    const index i = forward ? first + step : last - 1 - step, p = pivots[i] - 1;
+    for (int k = 0; k < K; ++k) std::swap(a(i, k), a(p, k));
+  }
+}
+
+}  // namespace
 
 template <class T>
 void laswp(index n, matrix<T> a, index first, index last, const int* pivots, bool forward) {
-  for (index j = 0; j < n; ++j) {
-    T* column = a.column(j);
-    for (index step = 0; step < last - first; ++step) {
-      const index i = forward ? first + step : last - 1 - step, p = pivots[i] - 1;
-      const T moved = column[i];
-      column[i] = column[p];
-      column[p] = moved;
-    }
-  }
+  constexpr int together = 4;
+  index j = 0;
+  for (; n - j >= together; j += together) exchange_rows<together>(a.block(0, j), first, last, pivots, forward);
+  for (; j < n; ++j) exchange_rows<1>(a.block(0, j), first, last, pivots, forward);
 }
 
 namespace {
 
-// A panel, column by column: each is brought up to date just before its pivot is chosen, each row of U just after.
+// A narrow panel, column by column: each is brought up to date just before its pivot is chosen, each row of U just
+// after. False when the factorization is to stop.
 template <class T>
-void factor_columns(index m, index n, matrix<T> a, int* pivots, index offset, progress& course) {
-  const index steps = m < n ? m : n;
+bool factor_columns(index m, index n, matrix<T> a, int* pivots, index offset, progress& course) {
+  const index steps = at_most(m, n);
   for (index j = 0; j < steps; ++j) {
     if (j > 0) gemv(op::none, m - j, j, T(-1), a.block(j, 0), a.column(j), 1, T(1), &a(j, j), 1);
     const index p = j + iamax(m - j, &a(j, j), 1) - 1;
@@ -42,21 +52,19 @@ void factor_columns(index m, index n, matrix<T> a, int* pivots, index offset, pr
     }
     if (j > 0) gemv(op::trans, j, n - j - 1, T(-1), a.block(0, j + 1), &a(j, 0), a.ld, T(1), &a(j, j + 1), a.ld);
   }
+  return course.advance(offset + n);
 }
 
 void count_from(index row, int* pivots, index n) {
   for (index i = 0; i < n; ++i) pivots[i] += static_cast<int>(row);
 }
 
-// Real matrices: after each panel all that stands right of it is updated. A panel is cut again by its own width.
+// Real matrices: after each panel all that stands right of it is updated.
 bool factor(index m, index n, matrix<double> a, int* pivots, index offset, progress& course) {
-  const index steps = m < n ? m : n, width = block_getrf(m, n);
-  if (width <= 1 || width >= steps) {
-    factor_columns(m, n, a, pivots, offset, course);
-    return course.advance(offset + n);
-  }
+  const index steps = at_most(m, n), width = block_getrf(m, n);
+  if (width <= 1 || width >= steps) return factor_columns(m, n, a, pivots, offset, course);
   for (index j = 0; j < steps; j += width) {
-    const index w = width < steps - j ? width : steps - j, next = j + w, right = n - next;
+    const index w = at_most(width, steps - j), next = j + w, right = n - next;
     if (!factor(m - j, w, a.block(j, j), pivots + j, offset + j, course)) return false;
     count_from(j, pivots + j, w);
     if (right <= 0) continue;
@@ -72,18 +80,11 @@ bool factor(index m, index n, matrix<double> a, int* pivots, index offset, progr
 
 // Complex matrices: each panel, and each block row of U, is brought up to date from all that stands left of it.
 bool factor(index m, index n, matrix<cplx> a, int* pivots, index offset, progress& course) {
-  static constexpr int widths[] = {8192, 4096, 2048, 1024, 128, 64, 32, 16};
-  index width = 0;
-  for (const int w : widths)
-    if (width == 0 && w < n) width = w;
-  if (width == 0) {
-    factor_columns(m, n, a, pivots, offset, course);
-    return course.advance(offset + n);
-  }
-  const index steps = m < n ? m : n;
+  const index steps = at_most(m, n), width = block_zgetrf(n);
+  if (width <= 1) return factor_columns(m, n, a, pivots, offset, course);
   const cplx one(1), minus_one(-1);
   for (index j = 0; j < steps; j += width) {
-    const index w = width < steps - j ? width : steps - j, next = j + w, right = n - next;
+    const index w = at_most(width, steps - j), next = j + w, right = n - next;
     if (j > 0) gemm(op::none, op::none, m - j, w, j, minus_one, a.block(j, 0), a.block(0, j), one, a.block(j, j));
     if (!factor(m - j, w, a.block(j, j), pivots + j, offset + j, course)) return false;
     count_from(j, pivots + j, w);
@@ -139,7 +140,7 @@ int getri(index n, matrix<T> a, const int* pivots, T* work, index lwork) {
 
   const matrix<T> l{work, n};
   for (index j = (n - 1) / width * width; j >= 0; j -= width) {
-    const index w = width < n - j ? width : n - j, next = j + w;
+    const index w = at_most(width, n - j), next = j + w;
     for (index c = 0; c < w; ++c)
       for (index i = j + c + 1; i < n; ++i) {
         l(i, c) = a(i, j + c);

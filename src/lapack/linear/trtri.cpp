@@ -53,7 +53,7 @@ int trtri(uplo half, diag unit, index n, matrix<T> a) {
   const bool upper = half == uplo::upper;
   const index last = (n - 1) / width * width;
   for (index start = 0; start <= last; start += width) {
-    const index j = upper ? start : last - start, w = width < n - j ? width : n - j;
+    const index j = upper ? start : last - start, w = at_most(width, n - j);
     const index first = upper ? 0 : j + w, done = upper ? j : n - first;  // the triangle inverted so far
     if (done > 0) {
       trmm(side::left, half, op::none, unit, done, w, T(1), a.block(first, first), a.block(first, j));
