@@ -2,7 +2,7 @@
 // right of B, and both are cut into blocks.
 #pragma once
 
-#include "blas/columns.h"
+#include "blas/add_columns.h"
 #include "blas/triangular.h"
 
 namespace ruv::RUV_LEVEL {

@@ -1,5 +1,5 @@
 // y := alpha op(A) x + beta y
-#include "blas/columns.h"
+#include "blas/add_columns.h"
 #include "blas/scale.h"
 #include "core/kernels.h"
 #include "core/sums.h"

@@ -1,7 +1,7 @@
 // y := alpha A x + beta y, where A is symmetric or Hermitian and one triangle of it is stored. A single pass over the
 // triangle: a column, scaled by x(j), goes into y, and its sum with x goes into y(j).
 #include "blas/scale.h"
-#include "blas/stored_columns.h"
+#include "blas/symmetric_columns.h"
 #include "core/kernels.h"
 
 namespace ruv::RUV_LEVEL {

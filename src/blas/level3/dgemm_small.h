@@ -2,7 +2,7 @@
 // and for any shape when there is no memory.
 #pragma once
 
-#include "blas/columns.h"
+#include "blas/add_columns.h"
 #include "blas/level3/gemm_blocks.h"
 #include "blas/scale.h"
 #include "core/sums.h"

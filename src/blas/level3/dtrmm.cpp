@@ -1,5 +1,5 @@
 // B := alpha op(A) B or B := alpha B op(A) for a triangular A
-#include "blas/columns.h"
+#include "blas/add_columns.h"
 #include "blas/panels.h"
 #include "blas/scale.h"
 #include "blas/triangle_beside.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "blas/scale.h"
-#include "blas/stored_columns.h"
+#include "blas/symmetric_columns.h"
 
 namespace ruv::RUV_LEVEL {
 

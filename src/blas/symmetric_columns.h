@@ -1,5 +1,5 @@
-// Columns of a stored triangle in a product: each is used on both sides of the diagonal. One pass over its rows adds A
-// t to y and returns the sums A^H x.
+// Columns of a triangle that stands for a whole symmetric or Hermitian matrix: each is used on both sides of the
+// diagonal. One pass over its rows adds A t to y and returns the sums A^H x.
 #pragma once
 
 #include "core/rows.h"
