@@ -142,7 +142,7 @@ TEST(gemm, only_avx2_fuses_and_never_in_whole_rows) {
   for (const auto& [e, product, other, fused] : cases)
     for (const kernels& level : levels()) {
       square a(40), b(40, 1), c(40);
-      const auto term = [&](index l) -> double& { return e.transa == op::none ? a(e.i, l) : a(l, e.i); };
+      const auto term = [&, &e = e](index l) -> double& { return e.transa == op::none ? a(e.i, l) : a(l, e.i); };
       term(product) = (e.transb == op::none ? b(product, e.j) : b(e.j, product)) = 1 + 0x1p-30;
       term(other) = -(1 + 0x1p-29);
       level.dgemm(e.transa, e.transb, e.m, e.n, e.k, 1, a, b, e.beta, c);
