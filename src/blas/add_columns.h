@@ -37,7 +37,7 @@ RUV_INLINE Y take_terms(Y y, Terms... terms) {
 // fewer than `tested_from` rows the steps start at row 0, wherever it lies.
 struct column_block {
   int columns;
-  row_order head = row_order::in_turn, body = row_order::in_turn, tail = row_order::in_turn;
+  row_order head, body, tail;
   int step = 1;
   index tested_from = 0;
   constexpr bool uniform() const { return head == body && body == tail; }
@@ -56,8 +56,8 @@ inline constexpr column_block full_block<cplx>{4,
 template <class T>
 inline constexpr column_block four_columns =
     fused && !is_complex<T> ? column_block{4, row_order::quad, row_order::in_turn, row_order::quad, 16}
-                            : column_block{4};
-inline constexpr column_block one_column{1};
+                            : column_block{4, row_order::in_turn, row_order::in_turn, row_order::in_turn};
+inline constexpr column_block one_column{1, row_order::in_turn, row_order::in_turn, row_order::in_turn};
 
 // Rows i .. end-1 take the terms of the columns C, as many rows at a time as V has lanes. Returns the first row left.
 template <row_order O, class V, class A, class T, class X, class Y, std::size_t... C>
@@ -75,10 +75,8 @@ RUV_INLINE index add_rows(index i, index end, A a, T alpha, X x, index j, Y y, s
   return i;
 }
 
-// y takes the block of columns from j on. `lead` rows lie ahead of the boundary on which its steps start.
-template <column_block B, class A, class T, class X, class Y>
-RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index lead = 0) {
-  constexpr std::make_index_sequence<B.columns> columns;
+template <column_block B, class A, class T, class X, class Y, std::size_t... C>
+RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index lead, std::index_sequence<C...> columns) {
   using V = vec<T, width<T>>;
   a = a.block(0, j);
   range body{0, m};
@@ -95,21 +93,19 @@ RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index lead =
   }
 }
 
-// All whole blocks among the columns j .. n-1; returns the first column left.
-template <column_block B, class T, class Y>
-RUV_INLINE index add_blocks(index j, index n, index m, T alpha, matrix<const T> a, strided<const T> x, Y y,
-                            index lead = 0) {
-  for (; n - j >= B.columns; j += B.columns) add_block<B>(m, alpha, a, x, j, y, lead);
-  return j;
-}
-
 // y := y + A (alpha x), every row taking the columns one after the other.
 template <class T>
 void add_in_turn(index m, index n, T alpha, matrix<const T> a, strided<const T> x, T* y) {
-  index j = add_blocks<column_block{8}>(0, n, m, alpha, a, x, y);
-  j = add_blocks<column_block{4}>(j, n, m, alpha, a, x, y);
-  j = add_blocks<column_block{2}>(j, n, m, alpha, a, x, y);
-  add_blocks<one_column>(j, n, m, alpha, a, x, y);
+  index j = 0;
+  const auto blocks_of = [&]<int Columns>(std::integral_constant<int, Columns>) {
+    constexpr column_block block{Columns, row_order::in_turn, row_order::in_turn, row_order::in_turn};
+    for (; n - j >= Columns; j += Columns)
+      add_block<block>(m, alpha, a, x, j, y, 0, std::make_index_sequence<Columns>());
+  };
+  blocks_of(std::integral_constant<int, 8>());
+  blocks_of(std::integral_constant<int, 4>());
+  blocks_of(std::integral_constant<int, 2>());
+  blocks_of(std::integral_constant<int, 1>());
 }
 
 // y is a pointer or a view. Full blocks are for callers whose vectors both have increment 1 (`unit`), or who sum like
@@ -117,9 +113,14 @@ void add_in_turn(index m, index n, T alpha, matrix<const T> a, strided<const T> 
 template <class T, class Y>
 RUV_INLINE void add_columns(index m, index n, T alpha, matrix<const T> a, strided<const T> x, Y y, bool unit,
                             index lead) {
-  index j = unit ? add_blocks<full_block<T>>(0, n, m, alpha, a, x, y, lead) : 0;
-  j = add_blocks<four_columns<T>>(j, n, m, alpha, a, x, y, lead);
-  add_blocks<one_column>(j, n, m, alpha, a, x, y, lead);
+  index j = 0;
+  const auto blocks_of = [&]<column_block B>(std::integral_constant<column_block, B>) {
+    for (; n - j >= B.columns; j += B.columns)
+      add_block<B>(m, alpha, a, x, j, y, lead, std::make_index_sequence<B.columns>());
+  };
+  if (unit) blocks_of(std::integral_constant<column_block, full_block<T>>());
+  blocks_of(std::integral_constant<column_block, four_columns<T>>());
+  blocks_of(std::integral_constant<column_block, one_column>());
 }
 
 }  // namespace ruv::RUV_LEVEL

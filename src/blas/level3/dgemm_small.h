@@ -29,7 +29,8 @@ struct column_updates : gemm_arguments<double> {
   RUV_INLINE void take(range rows, index l, index j, index lead = 0) const {
     const op_matrix<const double> factors(b, transb);
     const strided<const double> x(factors.at(0, j), k, factors.row_step);
-    add_block<B>(rows.count, alpha, a.block(rows.first, 0), x, l, c.column(j) + rows.first, lead);
+    add_block<B>(rows.count, alpha, a.block(rows.first, 0), x, l, c.column(j) + rows.first, lead,
+                 std::make_index_sequence<B.columns>());
   }
 
   // Where the level fuses, a column that has a neighbour takes its terms in other orders than the last of an odd

@@ -27,7 +27,8 @@ struct complex_updates : gemm_arguments<cplx> {
   index sweep(A columns, range of_c, index l) const {
     for (; k - l >= B.columns; l += B.columns)
       for (index j = of_c.first; j < of_c.end(); ++j)
-        add_block<B>(m, alpha, columns, column_of_b{{b, transb}, j}, l, c.column(j));
+        add_block<B>(m, alpha, columns, column_of_b{{b, transb}, j}, l, c.column(j), 0,
+                     std::make_index_sequence<B.columns>());
     return l;
   }
   template <column_block Eight, class A>
@@ -42,7 +43,7 @@ struct complex_updates : gemm_arguments<cplx> {
     if (transa == op::none)
       add<column_block{8, last, pairs, last, 2}>(a);
     else
-      add<column_block{8}>(transposed_a{a});
+      add<column_block{8, in_turn, in_turn, in_turn}>(transposed_a{a});
   }
 };
 
