@@ -21,6 +21,9 @@ void hemv(benchmark::State& state) {
   share_of_reading(state, o.bytes(), [&] {
     ruv::hemv(half, o.n, T(0.5), matrix<const T>(o.full()), o.x.data(), 1, T(0.0), o.y.data(), 1);
   });
+  if (std::is_same_v<T, double>)
+    state.counters["%triangle"] =
+        1e11 * state.counters["GB/s"] / triangle_reading_rate(half == uplo::upper, state.range(0));
 }
 BENCHMARK(hemv<double, uplo::upper>)->Arg(100)->Arg(2000);
 BENCHMARK(hemv<double, uplo::lower>)->Arg(100)->Arg(2000);

@@ -75,9 +75,20 @@ double peak_flops() {
   return 80.0 * steps / shortest(50, [] { benchmark::DoNotOptimize(fused_steps()); });
 }
 
+static auto reader() { return svc_hw_cpu_type() >= processor_type::avx ? read_with_avx : read_with_sse; }
+
+double triangle_reading_rate(bool upper, std::size_t n) {
+  const std::vector<double> matrix(n * n, 1.0);
+  const auto read = reader();
+  return 4.0 * n * (n + 1) / shortest(n < 500 ? 2000 : 20, [&] {
+           for (std::size_t j = 0; j < n; ++j)
+             benchmark::DoNotOptimize(read(&matrix[j * n + (upper ? 0 : j)], upper ? j + 1 : n - j));
+         });
+}
+
 double reading_rate(std::size_t bytes) {
   const std::vector<double> memory(bytes / sizeof(double) + 32, 1.0);
-  const auto read = svc_hw_cpu_type() >= processor_type::avx ? read_with_avx : read_with_sse;
+  const auto read = reader();
   const int runs = bytes < 1e6 ? 2000 : bytes < 1e8 ? 20 : 5;
   return bytes / shortest(runs, [&] { benchmark::DoNotOptimize(read(memory.data(), memory.size())); });
 }
