@@ -164,6 +164,9 @@ TEST(zgemm, signs_of_nan) {
     all[l].zgemm(T, T, 2, 1, 1, cplx(1), {ones, 1}, {nans, 1}, cplx(1), {added, 2});
     all[l].zgemm(C, T, 2, 1, 1, cplx(1), {nans, 1}, {ones, 1}, cplx(0), {stored, 2});
     EXPECT_TRUE(same_bits(added[0], cplx(q, q)) && same_bits(stored[0], cplx(-q, -q))) << all[l].level;
+    cplx one = {};
+    all[l].zgemm(T, T, 1, 1, 0, {1, q}, {ones, 1}, {ones, 1}, cplx(1), {&one, 1});
+    EXPECT_TRUE(same_bits(one, cplx(negated ? -q : q, q))) << all[l].level;
   }
 }
 

@@ -74,8 +74,10 @@ struct complex_dot_products : gemm_arguments<cplx> {
     };
     const many<cplx, R> s = lane_sum<Deals...>(many<cplx, R>{}, k, step);
     for (int r = 0; r < R; ++r) {
-      const cplx product = mul(s[r], alpha);
-      c(i + r, j) = beta == cplx(0) ? product : mul(c(i + r, j), beta) + product;
+      using V = lone<cplx>;
+      const V product = mul(V(s[r]), V(alpha));
+      cplx* const to = &c(i + r, j);
+      store(to, 0, beta == cplx(0) ? product : mul(load<V>(to, 0), V(beta)) + product);
     }
   }
 
