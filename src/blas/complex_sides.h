@@ -73,12 +73,11 @@ RUV_INLINE sides sum_of_products(dealt how, sides s, index n, const cplx* factor
 RUV_INLINE void gather(const beside<cplx>& p, range of, bool forward, sides* x) {
   const op_matrix<cplx> b(p.part_of_b(0, of.first), p.at == side::left ? op::none : op::trans);
   for (index i = 0; i < p.lines; ++i) {
-    sides line{};
+    x[i] = {};
     for (index s = 0; s < of.count; ++s) {
       const cplx e = *b.at(forward ? i : p.lines - 1 - i, s);
-      line.re.set(s, e.re), line.im.set(s, e.im);
+      x[i].re.set(s, e.re), x[i].im.set(s, e.im);
     }
-    x[i] = line;
   }
 }
 RUV_INLINE void scatter(const beside<cplx>& p, range of, bool forward, const sides* x) {

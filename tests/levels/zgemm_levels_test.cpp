@@ -157,6 +157,16 @@ TEST(zgemm, signs_of_nan) {
     EXPECT_TRUE(same_bits(scaled, cplx(negated ? -q : q, q))) << all[l].level;
     EXPECT_TRUE(same_bits(result(1, {0, 0}, {2, q}, {5, 6}), scaled)) << all[l].level;
     EXPECT_TRUE(same_bits(result(1, {0, 0}, {2, 0}, {q, other}), negated ? cplx(other, other) : cplx(q, q)));
+
+    // In sums over a column of A it is the factor from B that keeps the sign of its NaN, where beta is 0 that from A.
+    const cplx ones[] = {{1, 0}, {1, 0}}, nans[] = {{1, q}, {1, q}};
+    cplx added[2] = {}, stored[2] = {};
+    all[l].zgemm(T, T, 2, 1, 1, cplx(1), {ones, 1}, {nans, 1}, cplx(1), {added, 2});
+    all[l].zgemm(C, T, 2, 1, 1, cplx(1), {nans, 1}, {ones, 1}, cplx(0), {stored, 2});
+    EXPECT_TRUE(same_bits(added[0], cplx(q, q)) && same_bits(stored[0], cplx(-q, -q))) << all[l].level;
+    cplx one = {};
+    all[l].zgemm(T, T, 1, 1, 0, {1, q}, {ones, 1}, {ones, 1}, cplx(1), {&one, 1});
+    EXPECT_TRUE(same_bits(one, cplx(negated ? -q : q, q))) << all[l].level;
   }
 }
 

@@ -70,7 +70,7 @@ void multiply_by_pairs(gemm_arguments<cplx> g) {
   // Large blocks of B count as packed: their depth is padded, and two rows are too few.
   const bool padded =
       P.order == terms::apart || (P.order == terms::mixed && at_most(g.k, slice) * at_most(g.n, 5000) > 262144);
-  if (g.m >= (P.order == terms::mixed && padded ? 3 : P.m) && g.n >= P.n && g.k >= P.k) {
+  if (g.m >= (padded ? 3 : P.m) && g.n >= P.n && g.k >= P.k) {
     const complex_blocks<P.order> blocks{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
     const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool) {
       const index odd = rows.count % 2, count = slice.count;

@@ -50,6 +50,14 @@ struct complex_updates : gemm_arguments<cplx> {
 // Every element of C is a sum over a column of A.
 template <op A, op B>
 struct complex_dot_products : gemm_arguments<cplx> {
+  // Which factor leads shows in the last bit where products are fused, and in signs of NaN where real parts add a
+  // negated product.
+  template <class V>
+  RUV_INLINE bool a_leads() const {
+    if constexpr (level_real_part == real_part::add_negated) return B != op::none && beta == cplx(0);
+    return A == op::trans && B == op::trans && !std::is_same_v<V, cplx>;
+  }
+
   // The rows i .. i+R-1 of column j.
   template <int R, class... Deals>
   RUV_INLINE void take(index i, index j) const {
@@ -60,15 +68,16 @@ struct complex_dot_products : gemm_arguments<cplx> {
       for (int r = 0; r < R; ++r) {
         V x = load<V>(a.column(i + r), l);
         if constexpr (A == op::conj_trans) x = conj(x);
-        constexpr bool a_first = A == op::trans && B == op::trans && !std::is_same_v<V, cplx>;
-        s[r] = s[r] + (a_first ? mul(x, y) : mul(y, x));
+        s[r] = s[r] + (a_leads<V>() ? mul(x, y) : mul(y, x));
       }
       return s;
     };
     const many<cplx, R> s = lane_sum<Deals...>(many<cplx, R>{}, k, step);
     for (int r = 0; r < R; ++r) {
-      const cplx product = mul(s[r], alpha);
-      c(i + r, j) = beta == cplx(0) ? product : mul(c(i + r, j), beta) + product;
+      using V = lone<cplx>;
+      const V product = mul(V(s[r]), V(alpha));
+      cplx* const to = &c(i + r, j);
+      store(to, 0, beta == cplx(0) ? product : mul(load<V>(to, 0), V(beta)) + product);
     }
   }
 
