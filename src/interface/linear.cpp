@@ -106,7 +106,7 @@ int gbsv(const char* name, int n, int kl, int ku, int nrhs, T* ab, int ldab, int
   wrong.size(1, n).size(2, kl).size(3, ku).size(4, nrhs).at_least(6, ldab, 2LL * kl + ku + 1).leading(9, ldb, n, nrhs);
   if (const int info = wrong.info(name)) return info;
   if (const int info = ruv::gbtrf<T>(n, n, kl, ku, {ab, ldab}, pivots)) return info;
-  ruv::gbtrs<T>(n, kl, ku, nrhs, {ab, ldab}, pivots, {b, ldb});
+  ruv::gbtrs<T>(op::none, n, kl, ku, nrhs, {ab, ldab}, pivots, {b, ldb});
   return 0;
 }
 

@@ -49,7 +49,7 @@ int tptrs(uplo half, op trans, diag unit, index n, index nrhs, const T* ap, matr
 template <class T>
 int gbtrf(index m, index n, index kl, index ku, matrix<T> ab, int* pivots);
 template <class T>
-void gbtrs(index n, index kl, index ku, index nrhs, matrix<const T> ab, const int* pivots, matrix<T> b);
+void gbtrs(op trans, index n, index kl, index ku, index nrhs, matrix<const T> ab, const int* pivots, matrix<T> b);
 
 // Tridiagonal matrices: below, on and above the diagonal; the interchanges fill in a second diagonal above.
 template <class T>
