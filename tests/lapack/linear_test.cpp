@@ -338,6 +338,16 @@ TYPED_TEST(linear, band_systems) {
     }
 }
 
+// Without work memory the factor grows in place, and the element that fails is left as it was found.
+TEST(linear_complex, packed_factorization_leaves_the_failing_element) {
+  const int n = 33;
+  std::vector<cplx> ap(n * (n + 1) / 2, cplx(-1, 5));
+  RUV_Thread_Free_Buffers();
+  const memory_refused none_left;
+  EXPECT_EQ(pptrf(uplo::lower, n, ap.data()), 1);
+  EXPECT_EQ(ap[0], cplx(-1, 5));
+}
+
 TEST(linear_real, tridiagonal_systems) {
   random_numbers numbers;
   for (const int n : {1, 2, 3, 10, 50})

@@ -30,8 +30,9 @@ inline cplx quotient(cplx x, cplx d) {
 inline double reciprocal(double x) { return 1 / x; }
 inline cplx reciprocal(cplx x) {
   const double square = squared(x);
-  if (!in_range(square)) return xdiv(cplx(1), x);
-  return {x.re / square, -x.im / square};
+  if (in_range(square)) return {x.re / square, -x.im / square};
+  const long double re = x.re, im = x.im, wide = re * re + im * im;
+  return {static_cast<double>(re / wide), static_cast<double>(-im / wide)};
 }
 
 // x / d for numbers of any size: the extended exponent keeps what goes on in between from leaving the range.
