@@ -62,22 +62,23 @@ int factor_columns(packed<T> p) {
   return 0;
 }
 
-// The blocks of the factor from top to bottom, each in w with all that stands before it; the rest of its rows (upper)
-// or columns (lower) follow piece by piece in w2.
+// The blocks of the factor from top to bottom, each unpacked with all that stands before it; the rest of its rows
+// (upper) or columns (lower) follow piece by piece.
 template <class T>
 int factor_blocks(packed<T> p, index width, T* work) {
   const bool upper = p.half == uplo::upper;
   const T one(1);
   progress course{is_complex<T> ? "ZPPTRF" : "DPPTRF"};
-  const auto window = [=](range before, range block, auto copy_window) {
-    return upper ? copy_window(before, block) : copy_window(block, before);
+  // All that stands before row or column `next` in the columns or rows of a piece.
+  const auto unpack = [=](index next, range piece, matrix<T> w) {
+    upper ? p.unpack({0, next}, piece, w) : p.unpack(piece, {0, next}, w);
   };
   const auto behind = [=](matrix<T> w, index j) { return upper ? w.block(j, 0) : w.block(0, j); };
 
   for (const range block : blocks(p.n, width)) {
     const index j = block.first, w = block.count, next = block.end();
     const matrix<T> own{work, upper ? p.n : w}, own_block = behind(own, j);
-    window({0, next}, block, [&](range rows, range columns) { p.unpack(rows, columns, own); });
+    unpack(next, block, own);
     herk(p.half, upper ? adjoint<T> : op::none, w, j, -1.0, own, 1.0, own_block);
     if (const int failed = potf2(p.half, w, own_block)) return static_cast<int>(j) + failed;
     if (!course.advance(next)) return 0;
@@ -85,15 +86,16 @@ int factor_blocks(packed<T> p, index width, T* work) {
     for (range piece : blocks(p.n - next, w)) {
       piece.first += next;
       const matrix<T> other{work + p.n * width, upper ? p.n : piece.count}, other_block = behind(other, j);
-      window({0, next}, piece, [&](range rows, range columns) { p.unpack(rows, columns, other); });
+      unpack(next, piece, other);
       if (upper) {
         gemm(adjoint<T>, op::none, w, piece.count, j, -one, own, other, one, other_block);
         trsm(side::left, p.half, adjoint<T>, diag::non_unit, w, piece.count, one, own_block, other_block);
+        p.pack(block, piece, other_block);
       } else {
         gemm(op::none, adjoint<T>, piece.count, w, j, -one, other, own, one, other_block);
         trsm(side::right, p.half, adjoint<T>, diag::non_unit, piece.count, w, one, own_block, other_block);
+        p.pack(piece, block, other_block);
       }
-      window(block, piece, [&](range rows, range columns) { p.pack(rows, columns, other_block); });
     }
     p.pack(block, block, own_block);
   }
