@@ -2,7 +2,7 @@
 #include "lapack/linear/linear.h"
 
 #include "interface/arguments.h"
-#include "lapack/auxiliary/lapy2.h"
+#include "lapack/auxiliary/scalar.h"
 #include "lapack/auxiliary/tuning.h"
 
 namespace ruv::checked {
@@ -30,7 +30,7 @@ int gesv(const char* name, int n, int nrhs, T* a, int lda, int* pivots, T* b, in
 template <class T>
 int getri(const char* name, int n, T* a, int lda, const int* pivots, T* work, int lwork) {
   const index width = block_inverse(n);
-  work[0] = T(static_cast<double>(width * n));
+  work[0] = T(static_cast<double>(width) * n);
   checks wrong = arguments();
   wrong.size(1, n).leading(3, lda, n, n);
   if (lwork != -1) wrong.leading(6, lwork, n, n);

@@ -45,6 +45,16 @@ inline cplx ladiv(cplx x, cplx d) {
   return {static_cast<double>(re / divisor), static_cast<double>(im / divisor)};
 }
 
+// The length of (x, y), without overflow on the way.
+inline double lapy2(double x, double y) {
+  x = std::fabs(x), y = std::fabs(y);
+  if (std::isnan(x)) return x;
+  const double larger = y < x ? x : y, smaller = y > x ? x : y;
+  if (smaller == 0) return larger;
+  const double ratio = smaller / larger;
+  return larger * std::sqrt(1 + ratio * ratio);
+}
+
 // The transposition that makes a product with itself Hermitian.
 template <class T>
 inline constexpr op adjoint = is_complex<T> ? op::conj_trans : op::trans;
