@@ -2,7 +2,7 @@
 #include "lapack/linear/linear.h"
 
 #include "interface/arguments.h"
-#include "lapack/auxiliary/lapy2.h"
+#include "lapack/auxiliary/scalar.h"
 #include "lapack/auxiliary/tuning.h"
 
 namespace ruv::checked {
@@ -30,7 +30,7 @@ int gesv(const char* name, int n, int nrhs, T* a, int lda, int* pivots, T* b, in
 template <class T>
 int getri(const char* name, int n, T* a, int lda, const int* pivots, T* work, int lwork) {
   const index width = block_inverse(n);
-  work[0] = T(static_cast<double>(width * n));
+  work[0] = T(static_cast<double>(width) * n);
   checks wrong = arguments();
   wrong.size(1, n).leading(3, lda, n, n);
   if (lwork != -1) wrong.leading(6, lwork, n, n);
@@ -106,7 +106,7 @@ int gbsv(const char* name, int n, int kl, int ku, int nrhs, T* ab, int ldab, int
   wrong.size(1, n).size(2, kl).size(3, ku).size(4, nrhs).at_least(6, ldab, 2LL * kl + ku + 1).leading(9, ldb, n, nrhs);
   if (const int info = wrong.info(name)) return info;
   if (const int info = ruv::gbtrf<T>(n, n, kl, ku, {ab, ldab}, pivots)) return info;
-  ruv::gbtrs<T>(n, kl, ku, nrhs, {ab, ldab}, pivots, {b, ldb});
+  ruv::gbtrs<T>(op::none, n, kl, ku, nrhs, {ab, ldab}, pivots, {b, ldb});
   return 0;
 }
 

@@ -1,4 +1,5 @@
 // Condition estimates, and triangular solves that never overflow.
+#include "lapack/auxiliary/norm_estimate.h"
 #include "lapack/linear/linear.h"
 #include "support/plain.h"
 
@@ -33,6 +34,36 @@ TEST(condition, is_found_for_known_matrices) {
     // Ones on and above the diagonal, and the inverse, have norms 8 and 2. An estimate may miss some of the latter.
     const double found = condition(one_norm, dense(8, 8, [](index i, index j) { return double(i <= j); }));
     EXPECT_TRUE(found >= 1.0 / 16 && found <= 1.2 / 16) << found;
+  }
+}
+
+// Where rows are positive but for a factor of modulus 1, the estimate is the norm itself.
+TEST(condition, estimates_norms_of_complex_matrices) {
+  for (const index n : {1, 2, 9}) {
+    const cplx factors[] = {{1, 0}, {0, 1}, {-1, 0}, {0, -1}};
+    const auto size = [](index i, index j) { return 1.0 + i * j % 5; };
+    std::vector<cplx> x(n), v(n);
+    const auto apply = [&](bool adjoint) {
+      std::vector<cplx> y(n, cplx(0));
+      for (index i = 0; i < n; ++i)
+        for (index j = 0; j < n; ++j) {
+          const cplx a = mul(size(i, j), factors[i % 4]);
+          if (adjoint)
+            y[j] = y[j] + mul(conj(a), x[i]);
+          else
+            y[i] = y[i] + mul(a, x[j]);
+        }
+      x = y;
+      return true;
+    };
+    double norm = 0;
+    for (index j = 0; j < n; ++j) {
+      double sum = 0;
+      for (index i = 0; i < n; ++i) sum += size(i, j);
+      norm = std::max(norm, sum);
+    }
+    EXPECT_EQ(estimate_norm(n, x.data(), v.data(), complex_steps{}, apply), norm);
+    EXPECT_EQ(complex_steps::sum(n, v.data()), norm);
   }
 }
 

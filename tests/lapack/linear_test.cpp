@@ -104,6 +104,8 @@ class linear : public testing::Test {
 using scalar_types = testing::Types<double, cplx>;
 TYPED_TEST_SUITE(linear, scalar_types);
 
+const std::pair<op, CBLAS_TRANSPOSE> transposed[] = {{op::trans, CblasTrans}, {op::conj_trans, CblasConjTrans}};
+
 // On both sides of each change of panel width.
 const int orders[] = {1, 2, 8, 9, 10, 11, 17, 33, 65, 129, 257, 300, 520};
 
@@ -161,11 +163,11 @@ TYPED_TEST(linear, transposed_systems) {
   std::vector<int> pivots(n);
   ASSERT_EQ(lapack<T>(dgetrf, zgetrf, n, n, as, as.ld, pivots), 0);
   for (const int nrhs : {1, 3})
-    for (const auto& [transposed, trans] : {std::pair{op::trans, CblasTrans}, {op::conj_trans, CblasConjTrans}}) {
+    for (const auto& [trans, named] : transposed) {
       const dense<T> b = this->random(n, nrhs);
       const argument<T> bs(b, CblasColMajor);
-      getrs<T>(transposed, n, nrhs, {as, as.ld}, pivots.data(), {bs, bs.ld});
-      EXPECT_TRUE(this->solves(applied(trans, a), bs.now(), b)) << trans << ", nrhs " << nrhs;
+      getrs<T>(trans, n, nrhs, {as, as.ld}, pivots.data(), {bs, bs.ld});
+      EXPECT_TRUE(this->solves(applied(named, a), bs.now(), b)) << named << ", nrhs " << nrhs;
     }
 }
 
@@ -320,7 +322,30 @@ TYPED_TEST(linear, band_systems) {
       std::vector<int> pivots(n);
       ASSERT_EQ(lapack<T>(dgbsv, zgbsv, n, kl, ku, nrhs, ab, ldab, pivots, bs, bs.ld), 0);
       EXPECT_TRUE(this->solves(a, bs.now(), b));
+
+      for (const bool refused : {false, true})
+        for (const auto& [trans, named] : transposed) {
+          const argument<T> x(b, CblasColMajor);
+          testing::internal::CaptureStdout();
+          RUV_Thread_Free_Buffers();
+          {
+            const memory_refused none_left(refused ? 1 : SIZE_MAX);
+            gbtrs<T>(trans, n, kl, ku, nrhs, {ab, ldab}, pivots.data(), {x, x.ld});
+          }
+          testing::internal::GetCapturedStdout();
+          EXPECT_TRUE(this->solves(applied(named, a), x.now(), b)) << named << (refused ? ", no memory" : "");
+        }
     }
+}
+
+// Without work memory the factor grows in place, and the element that fails is left as it was found.
+TEST(linear_complex, packed_factorization_leaves_the_failing_element) {
+  const int n = 33;
+  std::vector<cplx> ap(n * (n + 1) / 2, cplx(-1, 5));
+  RUV_Thread_Free_Buffers();
+  const memory_refused none_left;
+  EXPECT_EQ(pptrf(uplo::lower, n, ap.data()), 1);
+  EXPECT_EQ(ap[0], cplx(-1, 5));
 }
 
 TEST(linear_real, tridiagonal_systems) {

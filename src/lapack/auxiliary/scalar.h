@@ -30,8 +30,9 @@ inline cplx quotient(cplx x, cplx d) {
 inline double reciprocal(double x) { return 1 / x; }
 inline cplx reciprocal(cplx x) {
   const double square = squared(x);
-  if (!in_range(square)) return xdiv(cplx(1), x);
-  return {x.re / square, -x.im / square};
+  if (in_range(square)) return {x.re / square, -x.im / square};
+  const long double re = x.re, im = x.im, wide = re * re + im * im;
+  return {static_cast<double>(re / wide), static_cast<double>(-im / wide)};
 }
 
 // x / d for numbers of any size: the extended exponent keeps what goes on in between from leaving the range.
@@ -42,6 +43,16 @@ inline cplx ladiv(cplx x, cplx d) {
   const long double ratio = small / large, divisor = large + small * ratio;
   const long double re = swapped ? b + a * ratio : a + b * ratio, im = swapped ? b * ratio - a : b - a * ratio;
   return {static_cast<double>(re / divisor), static_cast<double>(im / divisor)};
+}
+
+// The length of (x, y), without overflow on the way.
+inline double lapy2(double x, double y) {
+  x = std::fabs(x), y = std::fabs(y);
+  if (std::isnan(x)) return x;
+  const double larger = y < x ? x : y, smaller = y > x ? x : y;
+  if (smaller == 0) return larger;
+  const double ratio = smaller / larger;
+  return larger * std::sqrt(1 + ratio * ratio);
 }
 
 // The transposition that makes a product with itself Hermitian.

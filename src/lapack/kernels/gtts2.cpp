@@ -65,7 +65,8 @@ template <class Over>
 void solve_all(op trans, const factors& f, index nrhs, matrix<double> b, Over over) {
   index j = 0;
   for (; j + 4 <= nrhs; j += 4) solve<4>(trans, f, b.block(0, j), over);
-  for (; j < nrhs; ++j) solve<1>(trans, f, b.block(0, j), over);
+  for (; j + 2 <= nrhs; j += 2) solve<2>(trans, f, b.block(0, j), over);
+  if (j < nrhs) solve<1>(trans, f, b.block(0, j), over);
 }
 
 }  // namespace

@@ -160,38 +160,57 @@ void factor_panels(band_factors<T>& f, index width) {
   }
 }
 
-// Applies the interchanges and the multipliers of L to columns of B.
+// L or its transpose: the interchanges and the multipliers, column by column.
 template <class T>
-void solve_lower(index n, index kl, index columns, matrix<const T> a, const int* pivots, matrix<T> b) {
+void solve_lower(op trans, index n, index kl, index columns, matrix<const T> a, const int* pivots, matrix<T> b) {
   if (kl == 0) return;
-  for (index j = 0; j + 1 < n; ++j) {
-    const index p = pivots[j] - 1;
-    if (p != j) swap(columns, &b(p, 0), b.ld, &b(j, 0), b.ld);
-    geru(at_most(kl, n - j - 1), columns, T(-1), &a(j + 1, j), 1, &b(j, 0), b.ld, b.block(j + 1, 0));
+  for (index step = 0; step + 1 < n; ++step) {
+    const index j = trans == op::none ? step : n - 2 - step, p = pivots[j] - 1, below = at_most(kl, n - j - 1);
+    const auto exchange = [&] {
+      if (p != j) swap(columns, &b(p, 0), b.ld, &b(j, 0), b.ld);
+    };
+    if (trans == op::none) {
+      exchange();
+      geru(below, columns, T(-1), &a(j + 1, j), 1, &b(j, 0), b.ld, b.block(j + 1, 0));
+    } else {
+      if (trans == op::conj_trans) conjugate(columns, &b(j, 0), b.ld);
+      gemv(trans, below, columns, T(-1), b.block(j + 1, 0), &a(j + 1, j), 1, T(1), &b(j, 0), b.ld);
+      if (trans == op::conj_trans) conjugate(columns, &b(j, 0), b.ld);
+      exchange();
+    }
   }
 }
 
-// U X = B by diagonal blocks from the bottom. Above a block, U has a rectangle inside the band and then a triangle,
-// which the top of the matrix may cut.
+// U or its transpose, by diagonal blocks. What links a block to the rows that are still to be solved is a rectangle
+// inside the band and then a triangle, which the edge of the matrix may cut.
 template <class T>
-void solve_upper(index n, index kv, index columns, matrix<const T> u, matrix<T> b, index width, matrix<T> work) {
-  for (const range block : blocks(n, width, false)) {
-    const index i = block.first, w = block.count;
+void solve_upper(op trans, index n, index kv, index columns, matrix<const T> u, matrix<T> b, index width,
+                 matrix<T> work) {
+  const bool forward = trans != op::none;
+  for (const range block : blocks(n, width, forward)) {
+    const index i = block.first, w = block.count, rest = forward ? n - block.end() : i;
+    const index full = at_most(rest, kv - w), cut = at_most(w, rest - full);
+    const auto link = [=](index other) { return forward ? u.block(i, other) : u.block(other, i); };
     const matrix<T> solved = b.block(i, 0);
-    trsm(side::left, uplo::upper, op::none, diag::non_unit, w, columns, T(1), u.block(i, i), solved);
-    const index full = at_most(i, kv - w), cut = at_most(w, i - full), top = i - full - cut;
-    gemm(op::none, op::none, full, columns, w, T(-1), u.block(i - full, i), solved, T(1), b.block(i - full, 0));
+    trsm(side::left, uplo::upper, trans, diag::non_unit, w, columns, T(1), u.block(i, i), solved);
+    const index near = forward ? block.end() : i - full;
+    gemm(trans, op::none, full, columns, w, T(-1), link(near), solved, T(1), b.block(near, 0));
+    if (cut == 0) continue;
+
+    const matrix<const T> corner = link(forward ? i + kv : i - kv);
+    const matrix<T> far = b.block(forward ? i + kv : i - full - cut, 0);
     if (cut == w) {
       for (index c = 0; c < columns; ++c) copy(w, &solved(0, c), 1, work.column(c), 1);
-      trmm(side::left, uplo::lower, op::none, diag::non_unit, w, columns, T(-1), u.block(top, i), work);
-      for (index c = 0; c < columns; ++c) axpy(w, T(1), work.column(c), 1, &b(top, c), 1);
-    } else if (cut > 0) {
-      for (index c = 0; c < w; ++c) {
-        const index rows = at_most(cut, w - c);
+      trmm(side::left, uplo::lower, trans, diag::non_unit, w, columns, T(-1), corner, work);
+      for (index c = 0; c < columns; ++c) axpy(w, T(1), work.column(c), 1, far.column(c), 1);
+    } else {
+      const index top = forward ? 0 : w - cut;
+      for (index c = 0; c < (forward ? cut : w); ++c) {
+        const index first = at_least(top, c);
         for (index r = 0; r < c; ++r) work(r, c) = T(0);
-        copy(rows, &u(i - full - rows, i + c), 1, &work(w - rows, c), 1);
+        copy(w - first, &corner(first, c), 1, &work(first, c), 1);
       }
-      gemm(op::none, op::none, cut, columns, w, T(-1), work.block(w - cut, 0), solved, T(1), b.block(top, 0));
+      gemm(trans, op::none, cut, columns, w, T(-1), work.block(top, 0), solved, T(1), far);
     }
   }
 }
@@ -211,26 +230,25 @@ int gbtrf(index m, index n, index kl, index ku, matrix<T> ab, int* pivots) {
 }
 
 template <class T>
-void gbtrs(index n, index kl, index ku, index nrhs, matrix<const T> ab, const int* pivots, matrix<T> b) {
+void gbtrs(op trans, index n, index kl, index ku, index nrhs, matrix<const T> ab, const int* pivots, matrix<T> b) {
   if (n == 0 || nrhs == 0) return;
   const index kv = kl + ku, width = at_most(block_gbtrs(n, kv, nrhs), kv);
   const matrix<const T> a = as_matrix(ab, kl, ku);
-  if (width > 1)
-    if (workspace<T> work(width * width); work) {
-      for (const range columns : blocks(nrhs, width)) {
-        const matrix<T> part = b.block(0, columns.first);
-        solve_lower(n, kl, columns.count, a, pivots, part);
-        solve_upper(n, kv, columns.count, a, part, width, matrix<T>{work, width});
-      }
-      return;
-    }
-  solve_lower(n, kl, nrhs, a, pivots, b);
-  for (index j = 0; j < nrhs; ++j) tbsv(uplo::upper, op::none, diag::non_unit, n, kv, ab, b.column(j), 1);
+  const workspace<T> work(width > 1 ? width * width : 0);
+  for (const range columns : blocks(nrhs, work ? width : nrhs)) {
+    const matrix<T> part = b.block(0, columns.first);
+    if (trans == op::none) solve_lower(trans, n, kl, columns.count, a, pivots, part);
+    if (work)
+      solve_upper(trans, n, kv, columns.count, a, part, width, matrix<T>{work, width});
+    else
+      for (index j = 0; j < nrhs; ++j) tbsv(uplo::upper, trans, diag::non_unit, n, kv, ab, part.column(j), 1);
+    if (trans != op::none) solve_lower(trans, n, kl, columns.count, a, pivots, part);
+  }
 }
 
 #define RUV_INSTANTIATE(T)                                         \
   template int gbtrf(index, index, index, index, matrix<T>, int*); \
-  template void gbtrs(index, index, index, index, matrix<const T>, const int*, matrix<T>);
+  template void gbtrs(op, index, index, index, index, matrix<const T>, const int*, matrix<T>);
 RUV_INSTANTIATE(double)
 RUV_INSTANTIATE(cplx)
 #undef RUV_INSTANTIATE

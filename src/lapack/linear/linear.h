@@ -2,7 +2,7 @@
 // or the first column, from 1, that has no usable pivot.
 #pragma once
 
-#include "core/types.h"
+#include "core/view.h"
 
 namespace ruv {
 
@@ -19,6 +19,9 @@ int getri(index n, matrix<T> a, const int* pivots, T* work, index lwork);
 template <class T>
 void laswp(index n, matrix<T> a, index first, index last, const int* pivots, bool forward = true);
 
+// The first zero on the diagonal of a triangle, from 1; 0 if there is none.
+template <class T>
+int first_zero(triangle<const T> a, index n);
 // The inverse of a triangle, in place.
 template <class T>
 int trtri(uplo half, diag unit, index n, matrix<T> a);
@@ -49,7 +52,7 @@ int tptrs(uplo half, op trans, diag unit, index n, index nrhs, const T* ap, matr
 template <class T>
 int gbtrf(index m, index n, index kl, index ku, matrix<T> ab, int* pivots);
 template <class T>
-void gbtrs(index n, index kl, index ku, index nrhs, matrix<const T> ab, const int* pivots, matrix<T> b);
+void gbtrs(op trans, index n, index kl, index ku, index nrhs, matrix<const T> ab, const int* pivots, matrix<T> b);
 
 // Tridiagonal matrices: below, on and above the diagonal; the interchanges fill in a second diagonal above.
 template <class T>

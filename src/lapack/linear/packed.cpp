@@ -1,5 +1,7 @@
 // Positive definite and triangular systems with a packed triangle. Large ones are unpacked block by block into work
 // space, where the matrix routines can reach them.
+#include <initializer_list>
+
 #include "core/blas.h"
 #include "core/view.h"
 #include "core/workspace.h"
@@ -60,22 +62,23 @@ int factor_columns(packed<T> p) {
   return 0;
 }
 
-// The blocks of the factor from top to bottom, each in w with all that stands before it; the rest of its rows (upper)
-// or columns (lower) follow piece by piece in w2.
+// The blocks of the factor from top to bottom, each unpacked with all that stands before it; the rest of its rows
+// (upper) or columns (lower) follow piece by piece.
 template <class T>
 int factor_blocks(packed<T> p, index width, T* work) {
   const bool upper = p.half == uplo::upper;
   const T one(1);
   progress course{is_complex<T> ? "ZPPTRF" : "DPPTRF"};
-  const auto window = [=](range before, range block, auto copy_window) {
-    return upper ? copy_window(before, block) : copy_window(block, before);
+  // All that stands before row or column `next` in the columns or rows of a piece.
+  const auto unpack = [=](index next, range piece, matrix<T> w) {
+    upper ? p.unpack({0, next}, piece, w) : p.unpack(piece, {0, next}, w);
   };
   const auto behind = [=](matrix<T> w, index j) { return upper ? w.block(j, 0) : w.block(0, j); };
 
   for (const range block : blocks(p.n, width)) {
     const index j = block.first, w = block.count, next = block.end();
     const matrix<T> own{work, upper ? p.n : w}, own_block = behind(own, j);
-    window({0, next}, block, [&](range rows, range columns) { p.unpack(rows, columns, own); });
+    unpack(next, block, own);
     herk(p.half, upper ? adjoint<T> : op::none, w, j, -1.0, own, 1.0, own_block);
     if (const int failed = potf2(p.half, w, own_block)) return static_cast<int>(j) + failed;
     if (!course.advance(next)) return 0;
@@ -83,15 +86,16 @@ int factor_blocks(packed<T> p, index width, T* work) {
     for (range piece : blocks(p.n - next, w)) {
       piece.first += next;
       const matrix<T> other{work + p.n * width, upper ? p.n : piece.count}, other_block = behind(other, j);
-      window({0, next}, piece, [&](range rows, range columns) { p.unpack(rows, columns, other); });
+      unpack(next, piece, other);
       if (upper) {
         gemm(adjoint<T>, op::none, w, piece.count, j, -one, own, other, one, other_block);
         trsm(side::left, p.half, adjoint<T>, diag::non_unit, w, piece.count, one, own_block, other_block);
+        p.pack(block, piece, other_block);
       } else {
         gemm(op::none, adjoint<T>, piece.count, w, j, -one, other, own, one, other_block);
         trsm(side::right, p.half, adjoint<T>, diag::non_unit, piece.count, w, one, own_block, other_block);
+        p.pack(piece, block, other_block);
       }
-      window(block, piece, [&](range rows, range columns) { p.pack(rows, columns, other_block); });
     }
     p.pack(block, block, own_block);
   }
@@ -115,21 +119,21 @@ int factor_in_place(packed<T> p, range all_columns, index width) {
       for (index k = block.first; k < block.end(); ++k) eliminate(i, k);
     for (index k = block.first; k < block.end(); ++k) {
       for (index i = block.first; i < k; ++i) eliminate(i, k);
-      double left = real_part_of(p.a(k, k));
-      if (upper) left -= real_part_of(dotc(k, p.a.column(k), 1, p.a.column(k), 1));
-      p.a(k, k) = T(left);
-      if (left <= 0) return static_cast<int>(k + 1);
-      const double diagonal = std::sqrt(left);
-      p.a(k, k) = T(diagonal);
-      if (!upper) scal(n - k - 1, 1 / diagonal, &p.a(k, k) + 1, 1);
+      T &corner = p.a(k, k), *column = p.a.column(k);
+      if (upper) corner = T(real_part_of(corner)) - dotc(k, column, 1, column, 1);
+      if (real_part_of(corner) <= 0) return static_cast<int>(k + 1);
+      const double diagonal = std::sqrt(real_part_of(corner));
+      corner = T(diagonal);
+      if (!upper) scal(n - k - 1, 1 / diagonal, &corner + 1, 1);
     }
   }
   return 0;
 }
 
-// op(A) X = B, the diagonal blocks one after the other; work holds n width elements.
+// op(A) X = B, the diagonal blocks one after the other; work holds n width elements. A complex -1 comes with a zero of
+// either sign, which shows in the signs of zeros in X.
 template <class T>
-void solve_blocks(packed<const T> p, op trans, diag unit, index nrhs, matrix<T> b, index width, T* work) {
+void solve_blocks(packed<const T> p, op trans, diag unit, index nrhs, T minus_one, matrix<T> b, index width, T* work) {
   const bool forward = (p.half == uplo::lower) == (trans == op::none);
   for (const range columns : blocks(nrhs, width))
     for (const range block : blocks(p.n, width, forward)) {
@@ -148,7 +152,7 @@ void solve_blocks(packed<const T> p, op trans, diag unit, index nrhs, matrix<T> 
       }
       const matrix<T> solved = b.block(block.first, columns.first);
       trsm(side::left, p.half, trans, unit, block.count, columns.count, T(1), corner, solved);
-      gemm(trans, op::none, rest.count, columns.count, block.count, T(-1), side_piece, solved, T(1),
+      gemm(trans, op::none, rest.count, columns.count, block.count, minus_one, side_piece, solved, T(1),
            b.block(rest.first, columns.first));
     }
 }
@@ -196,22 +200,19 @@ template <class T>
 void pptrs(uplo half, index n, index nrhs, const T* factor, matrix<T> b) {
   if (n == 0 || nrhs == 0) return;
   const packed<const T> p(half, n, factor);
-  const op first = half == uplo::upper ? adjoint<T> : op::none, second = half == uplo::upper ? op::none : adjoint<T>;
+  const bool upper = half == uplo::upper;
+  const op both[] = {upper ? adjoint<T> : op::none, upper ? op::none : adjoint<T>};
   if (n <= crossover_packed_solve(n, nrhs)) {
-    solve_columns(p, first, diag::non_unit, nrhs, b);
-    solve_columns(p, second, diag::non_unit, nrhs, b);
+    for (const op trans : both) solve_columns(p, trans, diag::non_unit, nrhs, b);
     return;
   }
   const index width = block_pptrs(n, nrhs, false);
   if (workspace<T> work(n * width); work) {
-    solve_blocks<T>(p, first, diag::non_unit, nrhs, b, width, work);
-    solve_blocks<T>(p, second, diag::non_unit, nrhs, b, width, work);
+    for (const op trans : both) solve_blocks<T>(p, trans, diag::non_unit, nrhs, -T(1), b, width, work);
     return;
   }
-  for (const range columns : blocks(nrhs, block_pptrs(n, nrhs, true))) {
-    solve_in_place(p, first, columns.count, b.block(0, columns.first));
-    solve_in_place(p, second, columns.count, b.block(0, columns.first));
-  }
+  for (const range columns : blocks(nrhs, block_pptrs(n, nrhs, true)))
+    for (const op trans : both) solve_in_place(p, trans, columns.count, b.block(0, columns.first));
 }
 
 template <class T>
@@ -235,13 +236,12 @@ template <class T>
 int tptrs(uplo half, op trans, diag unit, index n, index nrhs, const T* ap, matrix<T> b) {
   const packed<const T> p(half, n, ap);
   if (unit == diag::non_unit)
-    for (index i = 0; i < n; ++i)
-      if (p.a(i, i) == T(0)) return static_cast<int>(i + 1);
+    if (const int info = first_zero(p.a, n)) return info;
 
   if (n > crossover_packed_solve(n, nrhs))
-    for (index width = block_tptrs(n), tries = 0; tries < 2 && (tries == 0 || width >= 8); ++tries, width /= 4)
+    for (const index width : {block_tptrs(n), block_tptrs(n) / 4})
       if (workspace<T> work(n * width); work) {
-        solve_blocks<T>(p, trans, unit, nrhs, b, width, work);
+        solve_blocks<T>(p, trans, unit, nrhs, T(-1), b, width, work);
         return 0;
       }
   solve_columns(p, trans, unit, nrhs, b);

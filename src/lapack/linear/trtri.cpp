@@ -6,7 +6,6 @@
 #include "lapack/linear/linear.h"
 
 namespace ruv {
-namespace {
 
 template <class T>
 int first_zero(triangle<const T> a, index n) {
@@ -14,6 +13,8 @@ int first_zero(triangle<const T> a, index n) {
     if (a(i, i) == T(0)) return static_cast<int>(i + 1);
   return 0;
 }
+
+namespace {
 
 // Column by column, from the corner where the inverse is known: multiply(first, n, x) multiplies x by the n by n
 // triangle that starts at row `first` and is done.
@@ -74,6 +75,8 @@ int tptri(uplo half, diag unit, index n, T* ap) {
   return 0;
 }
 
+template int first_zero(triangle<const double>, index);
+template int first_zero(triangle<const cplx>, index);
 template int trtri(uplo, diag, index, matrix<double>);
 template int trtri(uplo, diag, index, matrix<cplx>);
 template int tptri(uplo, diag, index, double*);
