@@ -189,6 +189,27 @@ TEST(level1, searches_next_to_a_nan) {
       EXPECT_EQ(list[l].idamax((c.x.size() - 1) / c.inc + 1, c.x.data(), c.inc), c.position[l]) << list[l].level;
 }
 
+// A NaN takes the place of an extreme that it follows in the same lane: so the result tells how many lanes there are,
+// and where they begin.
+TEST(level1, lanes_of_searches) {
+  struct {
+    int parts;  // 2: complex
+    index n, extreme, nan, position[7];
+  } const cases[] = {{1, 16, 2, 6, {7, 7, 7, 7, 7, 3, 8}},        {1, 17, 2, 6, {7, 7, 7, 7, 7, 3, 3}},
+                     {1, 29, 2, 10, {11, 11, 11, 11, 11, 3, 11}}, {1, 30, 2, 10, {11, 11, 11, 11, 11, 3, 3}},
+                     {2, 351, 1, 5, {7, 7, 7, 7, 7, 2, 6}},       {2, 352, 1, 5, {7, 7, 7, 7, 7, 2, 2}}};
+  const auto list = levels();
+  for (const auto& c : cases) {
+    vectors v([] { return 1.0; });
+    v.x[c.extreme * c.parts] = 2, v.x[c.nan * c.parts] = nan_value;
+    for (std::size_t l = 0; l < list.size(); ++l) {
+      const cplx* const pairs = reinterpret_cast<cplx*>(v.x);
+      EXPECT_EQ(c.parts == 1 ? list[l].idamax(c.n, v.x, 1) : list[l].izamax(c.n, pairs, 1), c.position[l])
+          << c.n << ' ' << list[l].level;
+    }
+  }
+}
+
 // At the lower levels single elements have always come out as from the x87 unit, which makes a signalling NaN quiet.
 TEST(level1, moves_of_signalling_nans) {
   constexpr std::uint64_t signalling = 0xfff0000000000123, quiet = signalling | 0x0008000000000000;
