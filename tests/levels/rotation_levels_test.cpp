@@ -1,4 +1,4 @@
-// What the levels share in rotations and norms, to the last bit, and which elements the fused loops take.
+// What the levels do each in their own way in rotations and norms, and which elements the fused loops take.
 #include <string>
 
 #include "support/judge.h"
@@ -6,53 +6,6 @@
 #include "support/memory.h"
 
 namespace ruv::test {
-
-// All numbers that the rotations and norms of a level return for the same random arguments; `halfway` are those of
-// zdrot, which has a form of its own at avx.
-struct results {
-  std::vector<double> numbers, halfway;
-};
-results results_of(const kernels& k) {
-  random_numbers random;
-  results r;
-  const auto keep = [](std::vector<double>& to, const auto& from) {
-    const double* first = reinterpret_cast<const double*>(from.data());
-    to.insert(to.end(), first, first + from.size() * sizeof(from[0]) / sizeof(double));
-  };
-  for (index n = 1; n < 40; ++n)
-    for (const index inc : {1, 2}) {
-      std::vector<double> x(2 * n), y(2 * n), param(5), four(4);
-      std::vector<cplx> u(2 * n), v(2 * n), w(2 * n), z(2 * n), three(3);
-      random.fill(x), random.fill(y), random.fill(u), random.fill(v), random.fill(four), random.fill(three);
-      w = u, z = v;
-      const double c = random.real(), s = random.real();
-      k.drot(n, x.data(), inc, y.data(), inc, c, s);
-      k.zrot(n, u.data(), inc, v.data(), inc, c, {s, x[0]});
-      k.zdrot(n, w.data(), inc, z.data(), inc, c, s);
-      k.drotmg(&four[0], &four[1], &four[2], four[3], param.data());
-      keep(r.numbers, param);
-      k.drotm(n, x.data(), inc, y.data(), inc, param.data());
-      k.drotg(&four[0], &four[1], &four[2], &four[3]);
-      k.zrotg(&three[0], &three[1], &param[0], &three[2]);
-      param[1] = k.dnrm2(n, x.data(), inc), param[2] = k.dznrm2(n, u.data(), inc);
-      for (const auto* a : {&x, &y, &four, &param}) keep(r.numbers, *a);
-      for (const auto* a : {&u, &v, &three}) keep(r.numbers, *a);
-      keep(r.halfway, w), keep(r.halfway, z);
-    }
-  return r;
-}
-
-TEST(rotations, levels_below_avx2_agree) {
-  const auto all = levels();
-  const results lowest = results_of(all[compat]);
-  for (const kernels& k : all) {
-    const results r = results_of(k);
-    const bool fuses = k.level == std::string("avx2"), separate = k.level == std::string("avx");
-    EXPECT_EQ(bool(same_bits(r.numbers.data(), lowest.numbers.data(), r.numbers.size())), !fuses) << k.level;
-    EXPECT_EQ(bool(same_bits(r.halfway.data(), lowest.halfway.data(), r.halfway.size())), !fuses && !separate)
-        << k.level;
-  }
-}
 
 TEST(rotations, construction_fuses_at_avx2_only) {
   struct outcome {

@@ -9,6 +9,7 @@ namespace ruv::RUV_LEVEL {
 using enum order;
 static constexpr order adjacent = per_level(by_8, by_8, chunks_left, paired, paired, by_16, by_16);
 static constexpr order apart = per_level(by_8, by_8, two_lanes, by_8, by_8, by_16, by_16);
+static constexpr order complex_apart = lanes == 4 ? by_16 : by_8;
 // Where a negative increment is as good as a positive one; elsewhere it starts at the far end.
 static constexpr bool forward = per_level(true, true, false, false, false, true, true);
 
@@ -34,7 +35,7 @@ double dzasum(index n, const cplx* x, index incx) {
   if (n < 1) return 0;
   if (incx == 1) return dasum(2 * n, &x->re, 1);
   const strided terms(x, n, incx);
-  return incx == 0 ? sum<in_turn>(n, terms) : sum < lanes == 4 ? by_16 : by_8 > (n, terms);
+  return incx == 0 ? sum<in_turn>(n, terms) : sum<complex_apart>(n, terms);
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -43,34 +43,34 @@ struct search {
       if (const double v = terms[i]; !holds(best, v)) best = v, position = i;
   }
 
-  // Lanes of G vectors of W, in steps of `group`. Positions are kept as doubles, so that every level compares and
-  // selects in one kind of vector.
+  // Lanes of G vectors of W, in steps of `group`.
   template <int W, int G, class X>
   RUV_INLINE void by_lanes(const X& terms, index& i, index end, index group) {
     using V = vec<double, W>;
     using native = typename V::native;
+    using integers = decltype(native() < native());
     if (end - i < group) return;
-    native extremes[G], positions[G], at[G];
+    native extremes[G];
+    integers positions[G], at[G];
     for (int g = 0; g < G; ++g) {
-      extremes[g] = V(best).v, positions[g] = V(static_cast<double>(position)).v;
-      for (int l = 0; l < W; ++l) at[g][l] = static_cast<double>(i + g * W + l);
+      extremes[g] = V(best).v;
+      for (int l = 0; l < W; ++l) positions[g][l] = position, at[g][l] = i + g * W + l;
     }
     for (const index stop = end - (end - i) % group; i < stop; i += G * W)
       for (int g = 0; g < G; ++g) {
         const native v = load<V>(terms, i + g * W).v;
         positions[g] = holds(extremes[g], v) ? positions[g] : at[g];
         extremes[g] = beats(v, extremes[g]) ? v : extremes[g];
-        at[g] += static_cast<double>(G * W);
+        at[g] += G * W;
       }
     if (best != best) return;  // a NaN met before the lanes began stays in all of them
     for (int g = 0; g < G; ++g)
       for (int l = 0; l < W; ++l)
         if (beats(extremes[g][l], best)) best = extremes[g][l];
-    double first = __builtin_inf();
+    position = all;
     for (int g = 0; g < G; ++g)
       for (int l = 0; l < W; ++l)
-        if (extremes[g][l] == best && positions[g][l] < first) first = positions[g][l];
-    position = static_cast<index>(first);
+        if (extremes[g][l] == best) position = at_most(positions[g][l], position);
   }
 };
 

@@ -66,7 +66,7 @@ double extended_norm(index n, Part part) {
 }  // namespace
 
 double dnrm2(index n, const double* x, index incx) {
-  if constexpr (scaled) return n == 1 ? magnitude(x[0]) : scaled_norm(n, x, incx);
+  if constexpr (scaled) return scaled_norm(n, x, incx);
   if (incx == 1 || incx == -1) return extended_norm<deal<1, 0, 1, 0, 2>>(n, [=](index i) { return x[i]; });
   const strided from(x, n, incx);
   return extended_norm<deal<1, 0, 1>>(n, [=](index i) { return from[i]; });
