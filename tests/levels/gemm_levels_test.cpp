@@ -73,12 +73,14 @@ std::ostream& operator<<(std::ostream& out, const element& e) {
 }
 
 // The sum of three terms at the places given, all others being 0: 1, 2^-53 and -1. Where 2^-53 comes to a sum that
-// holds the 1 it is lost; else it is the result.
-bool keeps_small_term(const kernels& level, const element& e, index one, index small, index minus_one) {
-  square a(40), b(40, 1), c(40);
+// holds the 1 it is lost; else it is the result. The matrix `moved` lies 8 bytes behind a 16-byte boundary.
+bool keeps_small_term(const kernels& level, const element& e, index one, index small, index minus_one, char moved = 0) {
+  square squares[] = {square(40), square(40, 1), square(40)};
+  const auto view = [&](char name) { return matrix<double>(squares[name - 'a']).block(name == moved, 0); };
+  const matrix<double> a = view('a'), c = view('c');
   const auto term = [&](index l) -> double& { return e.transa == op::none ? a(e.i, l) : a(l, e.i); };
   term(one) = 1, term(small) = 0x1p-53, term(minus_one) = -1;
-  level.dgemm(e.transa, e.transb, e.m, e.n, e.k, 1, a, b, e.beta, c);
+  level.dgemm(e.transa, e.transb, e.m, e.n, e.k, 1, a, view('b'), e.beta, c);
   EXPECT_TRUE(c(e.i, e.j) == 0x1p-53 || c(e.i, e.j) == 0) << level.level << ' ' << e;
   return c(e.i, e.j) != 0;
 }
@@ -121,6 +123,55 @@ TEST(gemm, lowest_levels_exchange_steps) {
         EXPECT_EQ(keeps_small_term(all[sse2], e, 0, 1, 2), exchanged) << e;
         EXPECT_FALSE(keeps_small_term(all[sse3], e, 0, 1, 2)) << e;
       }
+}
+
+// From sse2 to ssse3 sums start their vectors on a 16-byte boundary of one of the matrices.
+TEST(gemm, addresses_that_change_sums) {
+  constexpr op N = op::none, T = op::trans;
+  const struct {
+    element e;
+    index small, minus_one;
+    const char* guides;  // the matrix that counts at compat, sse2, sse3, ssse3, sse42, avx and avx2
+  } cases[] = {
+      {{N, N, 3, 3, 8, 0, 0, 1}, 4, 5, "-cc----"},  {{N, N, 3, 3, 8, 0, 2, 1}, 4, 5, "-ccc---"},
+      {{N, N, 3, 3, 8, 1, 2, 1}, 4, 5, "-------"},  {{T, N, 4, 2, 8, 0, 0, 1}, 1, 2, "-bba---"},
+      {{T, N, 5, 3, 32, 0, 2, 1}, 1, 2, "-bbb---"}, {{T, N, 5, 3, 32, 4, 2, 1}, 1, 8, "-bbb---"},
+      {{T, T, 3, 2, 32, 0, 0, 1}, 1, 4, "-aa----"}, {{T, T, 3, 2, 32, 0, 0, 0}, 1, 4, "-------"},
+      {{N, N, 5, 9, 32, 4, 0, 1}, 1, 2, "---b---"}, {{N, N, 5, 9, 32, 4, 8, 1}, 1, 8, "---b---"},
+      {{N, T, 5, 9, 32, 4, 8, 1}, 1, 8, "-------"},
+  };
+  for (const auto& [e, small, minus_one, guides] : cases)
+    for (const char* guide = guides; const kernels& level : levels()) {
+      const bool kept = keeps_small_term(level, e, 0, small, minus_one);
+      for (const char moved : {'a', 'b', 'c'})
+        EXPECT_EQ(keeps_small_term(level, e, 0, small, minus_one, moved) != kept, moved == *guide)
+            << level.level << ' ' << e << ", " << moved;
+      ++guide;
+    }
+}
+
+// A mode that rules out SSE4.1 stands in for a processor without it. It is read once, so this takes a process of its
+// own.
+TEST(gemm, without_sse41_ssse3_takes_steps_in_pairs) {
+  testing::FLAGS_gtest_death_test_style = "threadsafe";
+  const auto check = [] {
+    setenv("RUV_CBWR", "COMPATIBLE", 1);
+    constexpr op N = op::none;
+    const struct {
+      element e;
+      index small, minus_one;
+      bool kept;
+    } cases[] = {
+        {{N, N, 2, 7, 8, 0, 0, 1}, 1, 2, false},                                             // too narrow to pack
+        {{N, N, 2, 8, 8, 0, 0, 1}, 1, 2, true},   {{N, N, 2, 8, 8, 0, 0, 1}, 2, 4, false},   // whole rows
+        {{N, N, 3, 8, 32, 2, 0, 1}, 2, 4, true},  {{N, N, 3, 8, 32, 2, 0, 1}, 1, 4, false},  // the last row
+        {{N, N, 3, 9, 32, 2, 8, 1}, 4, 16, true}, {{N, N, 3, 9, 32, 2, 8, 1}, 8, 16, false},
+    };
+    for (const auto& [e, small, minus_one, kept] : cases)
+      EXPECT_EQ(keeps_small_term(levels()[ssse3], e, 0, small, minus_one), kept) << e << ", term " << small;
+    std::exit(testing::Test::HasFailure());
+  };
+  EXPECT_EXIT(check(), testing::ExitedWithCode(0), "");
 }
 
 // x x - (1 + 2^-29) is 2^-60 if the product is not rounded.

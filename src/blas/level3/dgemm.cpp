@@ -10,7 +10,7 @@ void dgemm(op transa, op transb, index m, index n, index k, double alpha, matrix
            matrix<const double> b, double beta, matrix<double> c) {
   if (m <= 0 || n <= 0) return;
   if (alpha == 0) return scale(part::full, m, n, c, beta);
-  const gemm_arguments<double> g{transa, transb, m, n, k, alpha, a, b, beta, c};
+  gemm_arguments<double> g{transa, transb, m, n, k, alpha, a, b, beta, c};
   if constexpr (!upper_levels) return multiply_by_tiles<tiled>(g);
   if constexpr (two_builds)
     if (!svc_sse41_allowed()) return multiply_by_lanes<without_sse41>(g);

@@ -20,7 +20,7 @@ inline bool reads_b_in_place(op transb, index m, index n, index k) {
 }
 
 template <tiling T>
-void multiply_by_tiles(gemm_arguments<double> g) {
+void multiply_by_tiles(gemm_arguments<double>& g) {
   if (g.m < 4 || g.n < 8 || g.k < 8) return multiply_unpacked(g);
   const bool in_place = reads_b_in_place(g.transb, g.m, g.n, g.k);
   const slicing slices{g.k, T.depth, true};

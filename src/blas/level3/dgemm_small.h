@@ -28,8 +28,8 @@ struct column_updates : gemm_arguments<double> {
   template <column_block B>
   RUV_INLINE void take(range rows, index l, index j, index lead = 0) const {
     const op_matrix<const double> factors(b, transb);
-    const strided<const double> x(factors.at(0, j), k, factors.row_step);
-    add_block<B>(rows.count, alpha, a.block(rows.first, 0), x, l, c.column(j) + rows.first, lead,
+    const strided<const double> x(factors.at(l, j), 1, factors.row_step);
+    add_block<B>(rows.count, alpha, a.block(rows.first, l), x, 0, c.column(j) + rows.first, lead,
                  std::make_index_sequence<B.columns>());
   }
 
@@ -108,25 +108,29 @@ struct dot_products : gemm_arguments<double> {
     for (; j < n; ++j) single_column(j);
   }
 
-  // B transposed. Here the upper levels take the depth in groups of four products, each summed on its own.
-  template <class V>
-  RUV_INLINE V group(index i, index j, index g) const {
-    const auto p = [&](int t) {
-      return term{load<V>(strided<const double>(a.column(i) + t, 1, 4), g),
-                  load<V>(strided<const double>(&b(j, t), 1, 4 * b.ld), g)};
+  // B transposed. Here the upper levels take the depth in groups of four products, each summed on its own. Where the
+  // level fuses, the groups that no period takes have another order.
+  template <class V, int... Periods>
+  RUV_INLINE void row_in_groups(index i, index j) const {
+    const auto p = [&](index l) { return term{load<V>(b.column(l), j), a(l, i)}; };
+    const auto group = [&](V s, index l, int first, int second, int third, int fourth) {
+      if constexpr (!fused) return s + sum_of(p(l), p(l + 1), p(l + 2), p(l + 3));
+      return s + chain(product(p(l + first)), p(l + second), p(l + third), p(l + fourth));
     };
-    if constexpr (!fused) return sum_of(p(0), p(1), p(2), p(3));
-    if constexpr (lanes_of<V> == 1) return chain(product(p(1)), p(0), p(2), p(3));
-    return chain(product(p(3)), p(2), p(1), p(0));
+    V s(0.0);
+    index g = take_periods<Periods...>(s, 0, k / 4, [&](V s, index g) { return group(s, 4 * g, 3, 2, 1, 0); });
+    for (; g < k / 4; ++g) s = group(s, 4 * g, 1, 0, 2, 3);
+    for (index l = 4 * g; l < k; ++l) s = s + product(p(l));
+    double sums[lanes_of<V>];
+    store(&sums[0], 0, s);
+    for (int q = 0; q < lanes_of<V>; ++q) finish(i, j + q, sums[q]);
   }
-  void rows_in_groups(index j) const {
-    for (index i = 0; i < m; ++i) {
-      const auto step = [&]<class V>(V s, index g) { return s + group<V>(i, j, g); };
-      double s =
-          j < n / 2 * 2 ? lane_sum<deal<2, 0>>(0.0, k / 4, step) : lane_sum<deal<2, 0, 1, 0, 1>>(0.0, k / 4, step);
-      for (index l = k / 4 * 4; l < k; ++l) s = s + a(l, i) * b(j, l);
-      finish(i, j, s);
-    }
+  void rows_in_groups() const {
+    sweep<double, 1>({0, n / 2 * 2}, [&]<class V>(V, index j) {
+      for (index i = 0; i < m; ++i) row_in_groups<V, 2>(i, j);
+    });
+    if (n % 2 != 0)
+      for (index i = 0; i < m; ++i) row_in_groups<double, 4, 8>(i, n - 1);
   }
   void rows_in_pairs(index j) const {
     const strided<const double> x(&b(j, 0), 1, b.ld);
@@ -139,11 +143,8 @@ struct dot_products : gemm_arguments<double> {
     }
   }
   void rows() const {
-    for (index j = 0; j < n; ++j)
-      if constexpr (upper_levels)
-        rows_in_groups(j);
-      else
-        rows_in_pairs(j);
+    if constexpr (upper_levels) return rows_in_groups();
+    for (index j = 0; j < n; ++j) rows_in_pairs(j);
   }
 };
 

@@ -76,19 +76,21 @@ void multiply_last_row(const Packed& packed, index i, range rows, range columns,
 }
 
 template <packing P>
-void multiply_by_lanes(gemm_arguments<double> g) {
+void multiply_by_lanes(gemm_arguments<double>& g) {
   const index kb = slice_depth(g.k, 256, P.granule);
   const bool in_place = 8 * at_most(g.k, kb) * at_most(g.n, 5000) <= P.in_place;
   const index more = in_place ? 0 : 1;
   if (g.m >= P.m + more && g.n >= P.n + more && g.k >= P.k + more) {
-    const packed_blocks<P.in_pairs ? 2 : 1> blocks{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
+    using blocks = packed_blocks<P.in_pairs ? 2 : 1>;
     const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {
       const double beta = first ? g.beta : 1;
       const index whole = rows.count / lanes * lanes;
       packed.multiply({rows.first, whole}, columns, slice, beta);
       for (index i = whole; i < rows.count; ++i) multiply_last_row<P>(packed, i, rows, columns, slice, beta, in_place);
     };
-    if (multiply_packed(blocks, g.m, g.n, {g.k, kb}, "xgemm", multiply)) return;
+    if (multiply_packed<blocks>({g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c}, g.m, g.n, {g.k, kb}, "xgemm",
+                                multiply))
+      return;
   }
   scale(part::full, g.m, g.n, g.c, g.beta);
   g.beta = 1;

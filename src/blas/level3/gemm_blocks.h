@@ -69,9 +69,14 @@ RUV_INLINE index panel_depth(index depth) { return round_up(depth, 4); }
 // Packs some rows of a slice. Row i of the block starts a panel at i panel_depth(depth). value(x) is what is stored for
 // x.
 template <panels P, class T, class Value>
-void pack_block(op_matrix<const T> a, range rows, range slice, T* to, Value value) {
+void pack_block(const op_matrix<const T>& a, range rows, range slice, T* to, Value value) {
   const index depth = slice.count, stride = panel_depth(depth);
-  a = a.block(rows.first, slice.first);
+  // One view, moved from panel to panel: a new one for each would cost small products much of their time.
+  op_matrix<const T> panel = a;
+  const auto panel_at = [&](index i, index l) -> const op_matrix<const T>& {
+    panel.data = a.at(rows.first + i, slice.first + l);
+    return panel;
+  };
   // Where rows are neighbours, a few steps at a time for all panels: that reads whole lines, and few pages at once.
   const index most = a.row_step == 1 ? 16 : depth;
   for (index l = 0, steps; l < depth; l += steps) {
@@ -79,9 +84,9 @@ void pack_block(op_matrix<const T> a, range rows, range slice, T* to, Value valu
     const index end = l + steps == depth ? stride - l : steps;
     index i = 0;
     for (; i + P.wide <= rows.count; i += P.wide)
-      pack_panel<P.wide>(P.wide, steps, end, a.block(i, l), to + i * stride + l * P.wide, value);
+      pack_panel<P.wide>(P.wide, steps, end, panel_at(i, l), to + i * stride + l * P.wide, value);
     for (; i < rows.count; i += P.narrow)
-      pack_panel<P.narrow>(rows.count - i, steps, end, a.block(i, l), to + i * stride + l * P.narrow, value);
+      pack_panel<P.narrow>(rows.count - i, steps, end, panel_at(i, l), to + i * stride + l * P.narrow, value);
   }
 }
 
