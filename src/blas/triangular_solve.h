@@ -87,8 +87,9 @@ void solve_columns(triangle<const T> a, index n, bool forward, bool unit, X x, b
     quartet<T> g(a, group, forward, x);
     for (int m = 0; m < 4; ++m) {
       const auto take = [&](int l) {
+        if (l >= m) return;
         const T e = g.column[l][g.row[m]];
-        if (l < m) g.x[m] = x_leads && l == 0 ? msub(g.x[l], e, g.x[m]) : msub(e, g.x[l], g.x[m]);
+        g.x[m] = x_leads && l == 0 ? msub(g.x[l], e, g.x[m]) : msub(e, g.x[l], g.x[m]);
       };
       (take(Order), ...);
       x[g.row[m]] = g.x[m] = over_diagonal(g.x[m], g.column[m], g.row[m], unit);

@@ -90,6 +90,29 @@ TEST(triangular2, families_of_levels) {
   expect_families<cplx>(routine::tbsv, "cccccca", {lower}, {none});
 }
 
+// A unit diagonal is not even loaded: its first element (lower) or its last one (upper) lies on an inaccessible page.
+template <class T>
+void expect_diagonal_unread(routine r) {
+  for (const kernels& k : levels())
+    for (const index n : {2, 4, 5, 9, 36})
+      for (const uplo half : {upper, lower})
+        for (const op o : {none, trans, conj_trans})
+          for (const index incx : {1, 2}) {
+            const bool packed = r == routine::tpmv || r == routine::tpsv;
+            const index size = packed ? n * (n + 1) / 2 : r == routine::tbsv ? n * (band + 1) : n * n;
+            const guarded<T> rest(size - 1, half == lower ? edge::begin : edge::end);
+            std::vector<T> x(n * incx);
+            run<T>(k, r, half, o, diag::unit, n, half == lower ? rest - 1 : rest, x.data(), incx);
+          }
+}
+
+TEST(triangular2, unit_diagonals_stay_unread) {
+  for (const routine r : {routine::trmv, routine::trsv, routine::tpmv, routine::tpsv, routine::tbsv}) {
+    expect_diagonal_unread<double>(r);
+    expect_diagonal_unread<cplx>(r);
+  }
+}
+
 constexpr double K = 0x1p53;
 
 // Element `row` of x starts at `start` and is coupled with its neighbours on one side, all 1, in ascending order. The
