@@ -1,6 +1,8 @@
 // Updates of a matrix by one column, or two, times a row: each element changes once, in place.
 #pragma once
 
+#include "blas/axpy_order.h"
+#include "blas/builds.h"
 #include "core/kernels.h"
 #include "core/rows.h"
 #include "core/sweep.h"
@@ -11,21 +13,26 @@ namespace ruv::RUV_LEVEL {
 // so that is fetched into the second-level cache meanwhile.
 template <class T, class F>
 RUV_INLINE void update_column(range rows, T* column, const T* next, F f) {
-  each_row<T, 1>(column, rows, [=]<class V>(V a, index i) {
+  constexpr int vectors = lanes == 4 ? 1 : 4;  // in a turn of the loop: columns are short, but small vectors many
+  each_row<T, vectors>(column, rows, [=]<class V>(V a, index i) {
     __builtin_prefetch(next + i, 0, 2);
     return f(a, i);
   });
 }
 
-// column := column + t x. Complex columns at unit stride are left to axpy where it rounds in a way of its own; it does
+// column := column + t x. At these levels complex columns at unit stride round as axpy does, which moreover does
 // nothing for a factor of zero.
 template <class T, class X>
 RUV_INLINE void add_multiple(range rows, T t, X x, T* column, const T* next) {
-  constexpr bool calls_axpy = per_level(false, false, false, true, true, true, true);
-  if constexpr (calls_axpy && is_complex<T> && neighbours<X>)
-    axpy(rows.count, t, x + rows.first, 1, column + rows.first, 1);
-  else
+  constexpr bool as_axpy = per_level(false, false, false, true, true, true, true);
+  if constexpr (as_axpy && is_complex<T> && neighbours<X>) {
+    if (t == T(0)) return;
+    if (own_ssse3_build()) return axpy(rows.count, t, x + rows.first, 1, column + rows.first, 1);
+    update_column(rows, column, next,
+                  [=]<class V>(V a, index i) { return add_product<adjacent>(t, load<V>(x, i), a); });
+  } else {
     update_column(rows, column, next, [=]<class V>(V a, index i) { return madd(load<V>(x, i), V(t), a); });
+  }
 }
 
 }  // namespace ruv::RUV_LEVEL

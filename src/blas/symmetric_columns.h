@@ -43,7 +43,7 @@ RUV_INLINE auto panel(column_order<Columns...>, many<T, sizeof...(Columns)> s, r
     V ai[count];
     for (int k = 0; k < count; ++k) {
       ai[k] = load<V>(a[k], i);
-      s[k] = s[k] + mul(xi, conj(ai[k]));
+      s[k] = s[k] + mul_conj(xi, ai[k]);
     }
     store(y, i, take(load<V>(y, i), term{ai[Columns], t[Columns]}...));
     return s;

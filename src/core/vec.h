@@ -110,12 +110,17 @@ RUV_INLINE vec<double, W> magnitude(vec<double, W> x) {
   return typename vec<double, W>::native((bits)x.v & INT64_MAX);
 }
 
+// Each number made of its own parts: 0 is the real one, 1 the imaginary one.
+template <int Re, int Im, int W>
+RUV_INLINE vec<cplx, W> of_parts(vec<cplx, W> x) {
+  if constexpr (W == 1)
+    return __builtin_shufflevector(x.v, x.v, Re, Im);
+  else
+    return __builtin_shufflevector(x.v, x.v, Re, Im, 2 + Re, 2 + Im);
+}
 template <int W>
 RUV_INLINE vec<cplx, W> exchanged(vec<cplx, W> x) {
-  if constexpr (W == 1)
-    return __builtin_shufflevector(x.v, x.v, 1, 0);
-  else
-    return __builtin_shufflevector(x.v, x.v, 1, 0, 3, 2);
+  return of_parts<1, 0>(x);
 }
 template <int W>
 RUV_INLINE vec<cplx, W> madd_parts(vec<cplx, W> a, vec<cplx, W> x, vec<cplx, W> y) {
@@ -138,13 +143,7 @@ RUV_INLINE vec<cplx, W> conj(vec<cplx, W> x) {
 template <real_part form = level_real_part, int W>
 RUV_INLINE vec<cplx, W> cmul(vec<cplx, W> u, vec<cplx, W> v) {
   using native = typename vec<cplx, W>::native;
-  native re, im;
-  if constexpr (W == 1) {
-    re = __builtin_shufflevector(u.v, u.v, 0, 0), im = __builtin_shufflevector(u.v, u.v, 1, 1);
-  } else {
-    re = __builtin_shufflevector(u.v, u.v, 0, 0, 2, 2), im = __builtin_shufflevector(u.v, u.v, 1, 1, 3, 3);
-  }
-  const native cross = im * exchanged(v).v;
+  const native re = of_parts<0, 0>(u).v, im = of_parts<1, 1>(u).v, cross = im * exchanged(v).v;
 #if defined(__FMA__)
   if constexpr (W == 2)
     return native(_mm256_fmaddsub_pd((__m256d)re, (__m256d)v.v, (__m256d)cross));
@@ -187,6 +186,16 @@ RUV_INLINE vec<cplx, W> madd(vec<cplx, W> a, vec<cplx, W> x, vec<cplx, W> y) {
 template <int W>
 RUV_INLINE vec<cplx, W> msub(vec<cplx, W> a, vec<cplx, W> x, vec<cplx, W> y) {
   return y - cmul(a, x);
+}
+
+// u conj(v). The sign goes to the half of u that meets the imaginary part of v: once, however many v there are.
+template <class V>
+RUV_INLINE V mul_conj(V u, V v) {
+  return mul(u, conj(v));
+}
+template <int W>
+RUV_INLINE vec<cplx, W> mul_conj(vec<cplx, W> u, vec<cplx, W> v) {
+  return madd_parts(conj(of_parts<0, 0>(u)), v, vec<cplx, W>(of_parts<1, 1>(u).v * exchanged(v).v));
 }
 
 // The lanes joined: 0 + 1, or (0 + 2) + (1 + 3).

@@ -115,6 +115,16 @@ TEST(hermitian2, rank_two_terms_are_joined_in_pairs_of_columns) {
   }
 }
 
+// alpha x(0) has an imaginary part of +0, its conjugate one of -0; only that leaves a -0 in the column.
+TEST(hermitian2, conjugates_keep_signs_of_zero) {
+  for (const kernels& k : levels()) {
+    const std::vector<cplx> x{{1, 1}, {1, -0.0}}, y{{0, 0}, {1, -0.0}};
+    std::vector<cplx> a(4, cplx(0, -0.0));
+    k.zher2(uplo::lower, 2, {1, -1}, x.data(), 1, y.data(), 1, {a.data(), 2});
+    EXPECT_TRUE(same_bits(a[1], cplx(2, -0.0))) << k.level;
+  }
+}
+
 // At unit stride the upper levels leave complex columns to their own axpy.
 TEST(hermitian2, rank_one_columns_are_those_of_axpy) {
   random_numbers numbers;

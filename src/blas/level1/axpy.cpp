@@ -1,4 +1,5 @@
 // y := alpha x + y
+#include "blas/axpy_order.h"
 #include "blas/builds.h"
 #include "core/kernels.h"
 #include "core/sums.h"
@@ -17,33 +18,17 @@ void daxpy(index n, double alpha, const double* x, index incx, double* y, index 
   for (index i = 0; i < n; ++i) to[i] = madd(alpha, from[i], to[i]);
 }
 
-// A part of y takes a product with alpha.re and one with alpha.im. Each + is a rounding; at levels that fuse it takes
-// in the product unrounded.
-enum class order {
-  joined,    // y + (re + im)
-  re_first,  // (y + re) + im
-  im_first   // (y + im) + re
-};
-
-template <order O, class V>
-static V add(cplx alpha, V x, V y) {
-  const V re(cplx(alpha.re, alpha.re)), im(cplx(-alpha.im, alpha.im));
-  if constexpr (O == order::re_first) return madd_parts(im, exchanged(x), madd_parts(re, x, y));
-  if constexpr (O == order::im_first) return madd_parts(re, x, madd_parts(im, exchanged(x), y));
-  return madd(V(alpha), x, y);
-}
-
-template <order O>
+template <axpy_order O>
 static void add(index n, cplx alpha, const cplx* x, cplx* y) {
-  sweep<cplx>({0, n}, [&]<class V>(V, index i) { store(y, i, add<O>(alpha, load<V>(x, i), load<V>(y, i))); });
+  sweep<cplx>({0, n}, [&]<class V>(V, index i) { store(y, i, add_product<O>(alpha, load<V>(x, i), load<V>(y, i))); });
 }
 
 // The own build of ssse3 keeps to whole vectors of memory, so its orders follow the addresses. With y alone between two
 // of them the products with x.re come first, but for the very first and last part.
 static void add_by_address(index n, cplx alpha, const cplx* x, cplx* y) {
   const bool even_x = lead<16>(x) == 0, even_y = lead<16>(y) == 0;
-  if (even_x == even_y) return add<order::re_first>(n, alpha, x, y);
-  if (even_y) return add<order::im_first>(n, alpha, x, y);
+  if (even_x == even_y) return add<axpy_order::re_first>(n, alpha, x, y);
+  if (even_y) return add<axpy_order::im_first>(n, alpha, x, y);
   const double first = madd(alpha, x[0], y[0]).re, last = madd(alpha, x[n - 1], y[n - 1]).im;
   for (index i = 0; i < n; ++i)
     y[i] = {y[i].re + alpha.re * x[i].re - alpha.im * x[i].im, y[i].im + alpha.im * x[i].re + alpha.re * x[i].im};
@@ -51,9 +36,8 @@ static void add_by_address(index n, cplx alpha, const cplx* x, cplx* y) {
 }
 
 void zaxpy(index n, cplx alpha, const cplx* x, index incx, cplx* y, index incy) {
-  using enum order;
-  constexpr order adjacent = per_level(joined, joined, joined, re_first, re_first, joined, re_first);
-  constexpr order apart = per_level(re_first, re_first, joined, joined, joined, joined, re_first);
+  using enum axpy_order;
+  constexpr axpy_order apart = per_level(re_first, re_first, joined, joined, joined, joined, re_first);
   if (n <= 0 || alpha == cplx(0)) return;
   if (incx == 1 && incy == 1) {
     if (!own_ssse3_build()) return add<adjacent>(n, alpha, x, y);
@@ -61,7 +45,7 @@ void zaxpy(index n, cplx alpha, const cplx* x, index incx, cplx* y, index incy) 
   }
   const strided from(x, n, incx);
   const strided to(y, n, incy);
-  for (index i = 0; i < n; ++i) to[i] = add<apart>(alpha, from[i], to[i]);
+  for (index i = 0; i < n; ++i) to[i] = add_product<apart>(alpha, from[i], to[i]);
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -30,6 +30,15 @@ range whole_groups(range rows, const double* first, bool aligned) {
   return left < Group ? range{rows.first, 0} : range{rows.first + peel, left - left % Group};
 }
 
+// The conjugate of a product. GCC would draw a plain minus into a fused one, and an exact zero would come out with the
+// other sign.
+double conj_product(double a, double x) { return a * x; }
+cplx conj_product(cplx a, cplx x) {
+  cplx p = cmul(a, x);
+  __asm__("" : "+x"(p.im));
+  return conj(p);
+}
+
 template <class T>
 class rank_two {
   const bool upper, unit, reproducible;
@@ -102,7 +111,7 @@ class rank_two {
     T* const column = a.column(j);
     if (active(j)) {
       const T xj = x[j], yj = y[j];
-      const T t1 = reproducible ? mul(alpha, conj(yj)) : mul(conj(yj), alpha), t2 = conj(mul(xj, alpha));
+      const T t1 = reproducible ? mul(alpha, conj(yj)) : mul(conj(yj), alpha), t2 = conj_product(xj, alpha);
       range rows = stored(upper ? part::upper : part::lower, j, n, n);
       if (is_complex<T> || alone(j)) {
         rows.cut(1, !upper);

@@ -1,0 +1,29 @@
+// How an element of y takes alpha x when both are complex.
+#pragma once
+
+#include "core/vec.h"
+
+namespace ruv::RUV_LEVEL {
+
+// A part of y takes a product with alpha.re and one with alpha.im. Each + is a rounding; at levels that fuse it takes
+// in the product unrounded.
+enum class axpy_order {
+  joined,    // y + (re + im)
+  re_first,  // (y + re) + im
+  im_first   // (y + im) + re
+};
+
+// For vectors whose elements are neighbours in memory. The own build of ssse3 has another order.
+inline constexpr axpy_order adjacent =
+    per_level(axpy_order::joined, axpy_order::joined, axpy_order::joined, axpy_order::re_first, axpy_order::re_first,
+              axpy_order::joined, axpy_order::re_first);
+
+template <axpy_order O, class V>
+RUV_INLINE V add_product(cplx alpha, V x, V y) {
+  const V re(cplx(alpha.re, alpha.re)), im(cplx(-alpha.im, alpha.im));
+  if constexpr (O == axpy_order::re_first) return madd_parts(im, exchanged(x), madd_parts(re, x, y));
+  if constexpr (O == axpy_order::im_first) return madd_parts(re, x, madd_parts(im, exchanged(x), y));
+  return madd(V(alpha), x, y);
+}
+
+}  // namespace ruv::RUV_LEVEL
