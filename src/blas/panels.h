@@ -50,8 +50,11 @@ void pack_panel(index rows, index depth, index padded, op_matrix<const T> a, T* 
   };
   if (rows < Width) {
     steps_from(0, rows, a.row_step, a.column_step);
-  } else if (a.row_step == 1) {  // the constants let whole vectors be moved
-    steps_from(0, Width, 1, a.column_step);
+  } else if (a.row_step == 1) {
+    // Where each step lies on another page the processor foresees none: as many again are fetched in time.
+    if (a.column_step * sizeof(T) >= 4096)
+      for (index l = 0; l < depth; ++l) __builtin_prefetch(a.at(0, depth + l), 0, 2);
+    steps_from(0, Width, 1, a.column_step);  // the constants let whole vectors be moved
   } else {
     index l = 0;
     if constexpr (!is_complex<T>) l = pack_rows<Width>(depth, a.data, a.row_step, to, value);

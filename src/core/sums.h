@@ -159,22 +159,25 @@ RUV_INLINE T lane_sum(T s, index n, Step step, index lead = 0) {
   return s;
 }
 
-// The sums of a whole tile, side by side in S: one partial sum after the other, so that the tile can fill the
-// registers. Of every whole group of terms the p-th of each period goes to partial sum p, the first of which starts at
-// s; they are joined by halves, as lanes are. Returns the first term that is left.
+// s and the terms i, i + Stride, .. below end, in Period / Stride partial sums that are joined by halves, as lanes are.
+// The first one starts at s. One is finished after the other, so that a sum can be a whole tile and fill the registers.
+template <int Period, int Stride = 1, class S, class Step>
+RUV_INLINE S periodic_sum(S s, index i, index end, Step step) {
+  if constexpr (Stride < Period) {
+    s = periodic_sum<Period, 2 * Stride>(s, i, end, step);
+    return s + periodic_sum<Period, 2 * Stride>(S{}, i + Stride, end, step);
+  } else {
+    for (; i < end; i += Period) s = step(s, i);
+    return s;
+  }
+}
+
+// Deals the whole groups that are left to as many partial sums as a period has terms. Returns the first term that is
+// left.
 template <int Period, int Group = Period, class S, class Step>
 RUV_INLINE index take_periods(S& s, index i, index n, Step step) {
   const index end = i + (n - i) / Group * Group;
-  if (end == i) return i;
-  S part[Period];
-  for (int p = 0; p < Period; ++p) {
-    S sum = p == 0 ? s : S{};
-    for (index l = i + p; l < end; l += Period) sum = step(sum, l);
-    part[p] = sum;
-  }
-  for (int half = Period / 2; half > 0; half /= 2)
-    for (int p = 0; p < half; ++p) part[p] = part[p] + part[p + half];
-  s = part[0];
+  if (end > i) s = periodic_sum<Period>(s, i, end, step);
   return end;
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/sums.h"
+#include "core/sweep.h"
 #include "core/view.h"
 
 namespace ruv::RUV_LEVEL {
@@ -46,20 +47,13 @@ class syrk_block {
     };
     sums s{};
     for (index l = take_periods<W>(s, 0, k, step); l < k; ++l) s = step(s, l);
+    double sum[4 * V * W];  // column by column; each takes what lies in the triangle
+    unrolled<4 * V>([&](auto e) { store(&sum[0], e * W, s[e]); });
     for (int q = 0; q < 4; ++q) {
-      double* const to = c.column(j + q);
-      range rows = stored(half, j + q, n);
-      if (rows.first < first) rows = {first, rows.end() - first};
-      for (int v = 0; v < V; ++v) {
-        const real_row sum = s[q * V + v];
-        const index top = i + v * W;
-        if (rows.first <= top && top + W <= rows.end()) {
-          store(to, top, madd(real_row(alpha), sum, load<real_row>(to, top)));
-        } else {
-          for (int r = 0; r < W; ++r)
-            if (rows.first <= top + r && top + r < rows.end()) to[top + r] = madd(alpha, sum[r], to[top + r]);
-        }
-      }
+      const range rows = stored(half, j + q, n);
+      const index from = at_least(first, rows.first), end = at_most(i + V * W, rows.end());
+      each_row<double, 1>(c.column(j + q), {from, end - from},
+                          [&]<class R>(R x, index r) { return madd(R(alpha), load<R>(&sum[q * V * W], r - i), x); });
     }
   }
   void columns_of_plain(index j) const {
