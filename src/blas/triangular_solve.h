@@ -103,7 +103,7 @@ void solve_columns(triangle<const T> a, index n, bool forward, bool unit, X x, b
     else
       each_row<T>(x, open, in_turn, [&](auto y, index i) {
         const auto p = [&](int m) { return solved.at(y, m, i); };
-        return -chain(-y, p(2), p(0)) - chain(product(p(3)), p(1));
+        return negated(chain(-y, p(2), p(0))) - chain(product(p(3)), p(1));
       });
   }
   while (open.count > 0) {
