@@ -104,7 +104,7 @@ void solve_columns(triangle<const T> a, index n, bool forward, bool unit, X x, b
     else
       each_row<T>(x, open, in_turn, [&](auto y, index i) {
         const auto p = [&](int m) { return solved.at(y, m, i); };
-        return -chain(-y, p(2), p(0)) - chain(product(p(3)), p(1));
+        return negated(chain(-y, p(2), p(0))) - chain(product(p(3)), p(1));
       });
   }
   while (open.count > 0) {
@@ -187,11 +187,11 @@ RUV_INLINE index solve_pairs(index s, index n, index k, bool descending, bool un
   return s;
 }
 
-// Solves with a triangle that has a band of k rows beside its diagonal. Transposed, the first `edge` rows go singly,
-// then pairs of rows, then a last one without a partner; where the elements of x are not neighbours all rows go singly.
+// Solves with a triangle that has k rows beside its diagonal, or `all` of them. Transposed, rows whose band the edge of
+// the matrix cuts off go singly, then pairs of rows, then a last one without a partner; where the elements of x are not
+// neighbours all rows go singly.
 template <int Boundary, class T>
-void solve_band(triangle<const T> a, bool upper, op trans, bool unit, index n, index k, index edge, T* array,
-                index incx) {
+void solve_band(triangle<const T> a, bool upper, op trans, bool unit, index n, index k, T* array, index incx) {
   if (n <= 0) return;
   if (trans == op::none)
     return with_vector(array, n, incx, [&](auto x) {
@@ -220,8 +220,9 @@ void solve_band(triangle<const T> a, bool upper, op trans, bool unit, index n, i
       const range rows{upper ? j - reach(s) : j + 1, reach(s)};
       solve_row<Deal>(view(a.column(j)), array, j, rows, aligning<Boundary>(array + rows.first), unit);
     };
+    const index cut_off = k == all ? 0 : at_most(k, n);
     index s = 0;
-    for (; s < edge; ++s) solve_alone(single_deal(), s);
+    for (; s < cut_off; ++s) solve_alone(single_deal(), s);
     in_order(a, upper, n, array, view,
              [&](auto x, auto columns) { s = solve_pairs(s, n, k, !upper, unit, x, columns, lead); });
     if (s < n) solve_alone(last_deal(), s);

@@ -216,7 +216,7 @@ struct fused_pairs {
       } else if constexpr (S == sign::plus) {
         a = onto(onto(a, 2), 0) + onto(p(3), 1);
       } else {
-        a = -onto(onto(-a, 0), 2) - onto(p(1), 3);
+        a = negated(onto(onto(-a, 0), 2)) - onto(p(1), 3);
       }
     }
     s = join(TwoSums ? a + b : a);

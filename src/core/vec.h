@@ -104,6 +104,18 @@ RUV_INLINE vec<double, W> msub(vec<double, W> a, vec<double, W> x, vec<double, W
   return y - a * x;
 }
 
+// -s of a sum that ends in a fused multiply-add. GCC would draw a plain minus into it, and an exact zero would come out
+// with the other sign.
+RUV_INLINE double negated(double s) {
+  __asm__("" : "+x"(s));
+  return -s;
+}
+template <int W>
+RUV_INLINE vec<double, W> negated(vec<double, W> s) {
+  __asm__("" : "+x"(s.v));
+  return -s;
+}
+
 template <int W>
 RUV_INLINE vec<double, W> magnitude(vec<double, W> x) {
   using bits = decltype(x.v < x.v);

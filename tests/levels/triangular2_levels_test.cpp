@@ -166,6 +166,16 @@ TEST(triangular2, orders_of_real_sums) {
   for (const order& c : cases) expect_order<double>(c);
 }
 
+// A row that takes nothing but zeros comes out as the negative of a fused sum at avx2: -(+0) - (+0).
+TEST(triangular2, sign_of_zero) {
+  for (const kernels& k : levels()) {
+    double ap[15] = {}, x[] = {1, 1, 1, 1, 0};
+    ap[11] = -0.0;  // what the third element gives to the last
+    k.dtpsv(lower, none, diag::unit, 5, ap, x, 1);
+    EXPECT_EQ(std::signbit(x[4]), k.level == std::string("avx2")) << k.level;
+  }
+}
+
 TEST(triangular2, orders_of_complex_sums) {
   constexpr auto unit = diag::unit, read = diag::non_unit;
   const std::vector<double> v = {1, K, 1, -K, 1, 3, K, -K};

@@ -6,7 +6,7 @@ namespace ruv::RUV_LEVEL {
 void dtbsv(uplo half, op trans, diag unit, index n, index k, matrix<const double> ab, double* x, index incx) {
   constexpr int boundary = per_level(0, 16, 16, 16, 0, 32, 0);
   solve_band<boundary>(triangle<const double>::band(half, ab, k), half == uplo::upper, trans, unit == diag::unit, n, k,
-                       at_most(k, n), x, incx);
+                       x, incx);
 }
 
 // The same with one axpy or one dot product for each column.
@@ -41,7 +41,7 @@ void ztbsv(uplo half, op trans, diag unit_diagonal, index n, index k, matrix<con
   if (use == medium_orders ? n >= 64 && n <= 700 : use == but_small_lower && (upper || trans != op::none || n >= 400))
     solve_by_kernels(a, upper, trans, unit, n, k, x, incx);
   else
-    solve_band<0>(a, upper, trans, unit, n, k, at_most(k, n), x, incx);
+    solve_band<0>(a, upper, trans, unit, n, k, x, incx);
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -5,7 +5,7 @@ namespace ruv::RUV_LEVEL {
 
 void dtrsv(uplo half, op trans, diag unit, index n, matrix<const double> a, double* x, index incx) {
   by_blocks<task::solve, 32>(half, trans, n, a, x, incx, [=](triangle<const double> block, index rows, double* part) {
-    solve_band<real_boundary>(block, half == uplo::upper, trans, unit == diag::unit, rows, all, 0, part, incx);
+    solve_band<real_boundary>(block, half == uplo::upper, trans, unit == diag::unit, rows, all, part, incx);
   });
 }
 
@@ -49,7 +49,7 @@ void ztrsv(uplo half, op trans, diag unit_diagonal, index n, matrix<const cplx> 
     if (trans == op::none)
       solve_complex_columns(block, upper, unit, rows, part, incx);
     else if (in_pairs)
-      solve_band<0>(block, upper, trans, unit, rows, all, 0, part, incx);
+      solve_band<0>(block, upper, trans, unit, rows, all, part, incx);
     else
       solve_complex_rows(block, upper, trans, unit, rows, part, incx);
   });
