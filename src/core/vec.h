@@ -104,7 +104,7 @@ RUV_INLINE vec<double, W> msub(vec<double, W> a, vec<double, W> x, vec<double, W
   return y - a * x;
 }
 
-// -s of a sum that ends in a fused multiply-add. GCC would draw a plain minus into it, and an exact zero would come out
+// -s of a number that a fused multiply-add gave. GCC would draw a plain minus into it, and an exact zero would come out
 // with the other sign.
 RUV_INLINE double negated(double s) {
   __asm__("" : "+x"(s));

@@ -30,13 +30,11 @@ range whole_groups(range rows, const double* first, bool aligned) {
   return left < Group ? range{rows.first, 0} : range{rows.first + peel, left - left % Group};
 }
 
-// The conjugate of a product. GCC would draw a plain minus into a fused one, and an exact zero would come out with the
-// other sign.
+// The conjugate of a product.
 double conj_product(double a, double x) { return a * x; }
 cplx conj_product(cplx a, cplx x) {
-  cplx p = cmul(a, x);
-  __asm__("" : "+x"(p.im));
-  return conj(p);
+  const cplx p = cmul(a, x);
+  return {p.re, negated(p.im)};
 }
 
 template <class T>
