@@ -54,7 +54,16 @@ void pack_panel(index rows, index depth, index padded, op_matrix<const T> a, T* 
     // Where each step lies on another page the processor foresees none: as many again are fetched in time.
     if (a.column_step * sizeof(T) >= 4096)
       for (index l = 0; l < depth; ++l) __builtin_prefetch(a.at(0, depth + l), 0, 2);
-    steps_from(0, Width, 1, a.column_step);  // the constants let whole vectors be moved
+    if constexpr (is_complex<T>)
+      steps_from(0, Width, 1, a.column_step);
+    else
+      for (index l = 0; l < depth; ++l) {
+        const double* const from = a.at(0, l);
+        double* const step = to + l * Width;
+        constexpr int whole = Width / lanes * lanes;
+        unrolled<Width / lanes>([&](auto v) { store(step, v * lanes, value(load<real_row>(from, v * lanes))); });
+        unrolled<Width - whole>([&](auto r) { step[whole + r] = value(from[whole + r]); });
+      }
   } else {
     index l = 0;
     if constexpr (!is_complex<T>) l = pack_rows<Width>(depth, a.data, a.row_step, to, value);

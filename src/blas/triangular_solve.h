@@ -15,14 +15,10 @@ struct backwards {
 };
 template <class V, class T>
 RUV_INLINE V load(const backwards<T>& x, index i) {
-  if constexpr (std::is_same_v<V, element_of<V>>) {
+  if constexpr (std::is_same_v<V, element_of<V>>)
     return x[i];
-  } else {
-    const V v = load<V>(x.last, 1 - i - lanes_of<V>);
-    V r;
-    for (int l = 0; l < lanes_of<V>; ++l) r.set(l, v[lanes_of<V> - 1 - l]);
-    return r;
-  }
+  else
+    return other_way_round(load<V>(x.last, 1 - i - lanes_of<V>));
 }
 template <class T>
 RUV_INLINE backwards<T> reversed(T* x, index n) {

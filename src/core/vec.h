@@ -233,9 +233,18 @@ using element_of = typename lane_traits<V>::element;
 template <class V>
 inline constexpr int lanes_of = lane_traits<V>::count;
 
-// Stands in loops over the few elements beside whole vectors. Left alone the compiler makes vectors of them as well,
-// and kernels twice as large; so it is not to know how i goes on.
-RUV_INLINE void single(index& i) { __asm__("" : "+r"(i)); }
+// The lanes from the last to the first.
+template <class V>
+RUV_INLINE V other_way_round(V x) {
+  if constexpr (lanes_of<V> == 1)
+    return x;
+  else if constexpr (lanes_of<V> == 4)
+    return __builtin_shufflevector(x.v, x.v, 3, 2, 1, 0);
+  else if constexpr (is_complex<element_of<V>>)
+    return __builtin_shufflevector(x.v, x.v, 2, 3, 0, 1);
+  else
+    return __builtin_shufflevector(x.v, x.v, 1, 0);
+}
 
 // load<V>(x, i) is x[i], x[i+1], .. for as many lanes as V has. x is a pointer or any view with [], and need not be
 // aligned, not even to its own elements.

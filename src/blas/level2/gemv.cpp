@@ -40,7 +40,7 @@ struct column_sums {
 
   // K sums side by side. A sum starts as its first product, not as that product added to 0.
   template <int K, factors F, class... Deals>
-  RUV_INLINE void take(index j, index lead) const {
+  void take(index j, index lead) const {
     const auto product = []<class V>(V a, V x, bool x_first) {
       a = conj_if<Conjugated>(a);
       // Products that are not fused are the same in either order. Then x is taken apart, once for all columns.
