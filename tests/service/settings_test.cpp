@@ -81,7 +81,7 @@ TEST(settings, decide_level_mode_and_variant) {
       {newest, {type("1")}, "7 1 1 avx2 48 2048 30720"},
       {newest, {type("8")}, "7 1 1 avx2 48 2048 30720"},
       {newest, {type("0x5")}, "7 1 1 avx2 48 2048 30720"},
-      {newest, {type("5" + std::string(31, ' '))}, "7 1 1 avx2 48 2048 30720"},
+      {newest, {type(std::string(31, ' ') + "5")}, "7 1 1 avx2 48 2048 30720"},
       {plain, {type("7")}, "4 1 0 ssse3 48 2048 30720"},
   };
   for (const auto& t : cases) {
