@@ -63,7 +63,7 @@ void multiply_last_row(const Packed& packed, range rows, range columns, index de
 }
 
 template <packing P>
-void multiply_by_pairs(gemm_arguments<cplx> g) {
+void multiply_by_pairs(gemm_arguments<cplx>& g) {
   scale(part::full, g.m, g.n, g.c, g.beta);
   g.beta = cplx(1);
   const index slice = slice_depth(g.k, P.slice, P.granule);
@@ -85,7 +85,7 @@ void multiply_by_pairs(gemm_arguments<cplx> g) {
 
 // Below ssse3 the last row and the last column of an odd number are products of their own.
 template <packing P>
-void multiply_whole_pairs(gemm_arguments<cplx> g) {
+void multiply_whole_pairs(gemm_arguments<cplx>& g) {
   if (g.m < P.m || g.n < P.n || g.k < P.k) return multiply_unpacked(g);
   const slicing slices{g.k, P.slice, true};
   const index m = g.m / 2 * 2, n = g.n / 2 * 2;
@@ -110,7 +110,7 @@ void zgemm(op transa, op transb, index m, index n, index k, cplx alpha, matrix<c
            cplx beta, matrix<cplx> c) {
   if (m <= 0 || n <= 0) return;
   if (alpha == cplx(0)) return scale(part::full, m, n, c, beta);
-  const gemm_arguments<cplx> g{transa, transb, m, n, k, alpha, a, b, beta, c};
+  gemm_arguments<cplx> g{transa, transb, m, n, k, alpha, a, b, beta, c};
   if constexpr (usual.order == terms::b_first) return multiply_whole_pairs<usual>(g);
   if constexpr (two_builds)
     if (!svc_sse41_allowed()) return multiply_by_pairs<without_sse41>(g);
