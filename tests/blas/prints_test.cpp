@@ -10,6 +10,7 @@
 #include "core/blas.h"
 #include "service/service.h"
 #include "support/judge.h"
+#include "support/print.h"
 
 namespace ruv::test {
 
@@ -66,29 +67,24 @@ class arguments {
 
   // Calls the kernel and takes its results into the print.
   template <class... P>
-  void call(void (*kernel)(P...), std::uint64_t& print) {
+  void call(void (*kernel)(P...), print& to) {
     size = 0, after_vector = false;
     std::apply(kernel, std::tuple<P...>{make<P>()...});
-    for (index i = 0; i < extent(); ++i) {
-      const double x = result[i] == result[i] ? result[i] : nan_value;
-      std::uint64_t bits;
-      std::memcpy(&bits, &x, sizeof x);
-      print = (print ^ bits) * 0x9e3779b97f4a7c15, print ^= print >> 32;
-    }
+    to.add(result, extent());
   }
 };
 
 template <auto& kernel>
 unsigned print_of(const char* transpositions) {
   const auto a = std::make_unique<arguments>(transpositions);
-  std::uint64_t print = 0;
-  for (int i = 0; i < 400; ++i) a->call(kernel, print);
-  return print >> 48;
+  print of_all;
+  for (int i = 0; i < 400; ++i) a->call(kernel, of_all);
+  return of_all.value();
 }
 
 struct {
   const char *name, *transpositions;
-  unsigned (*print)(const char* transpositions);
+  unsigned (*print_all)(const char* transpositions);
   const char* prints;  // of compat, sse2, .. avx2, and of sse42, avx and avx2 under a reproducibility mode
 } const table[] = {
     {"dgemv", "NT", print_of<dgemv_slot>, "2de3 b40f b40f b40f 6141 eeed 301c c643 7984 a611"},
@@ -135,9 +131,9 @@ TEST(prints, of_all_kernels) {
   const int level = svc_cpu_type() - processor_type::sse2;
   const int column = !reproducible() ? 1 + level : level <= 2 ? 0 : 4 + level;
   for (const auto& row : table) {
-    char print[5];
-    std::snprintf(print, sizeof print, "%04x", row.print(row.transpositions));
-    EXPECT_EQ(print, std::string(row.prints).substr(5 * column, 4)) << row.name;
+    char text[5];
+    std::snprintf(text, sizeof text, "%04x", row.print_all(row.transpositions));
+    EXPECT_EQ(text, std::string(row.prints).substr(5 * column, 4)) << row.name;
   }
 }
 

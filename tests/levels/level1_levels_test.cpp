@@ -4,6 +4,7 @@
 
 #include "support/judge.h"
 #include "support/levels.h"
+#include "support/print.h"
 
 namespace ruv::test {
 
@@ -126,14 +127,6 @@ struct vectors {
   double result[2] = {};
 };
 
-// Every bit counts.
-template <class Array>
-void add_to(std::uint64_t& print, const Array& numbers) {
-  std::uint64_t words[sizeof numbers / sizeof(std::uint64_t)];
-  std::memcpy(words, numbers, sizeof words);
-  for (const std::uint64_t word : words) print = (print ^ word) * 0x9e3779b97f4a7c15, print ^= print >> 32;
-}
-
 // The prints were taken when every routine agreed with a plain transcript of its steps. They hold for all compilers and
 // targets; other ones mean that some result has changed.
 void compare_prints(bool own_build) {
@@ -142,7 +135,7 @@ void compare_prints(bool own_build) {
     std::string letters = r.letters;
     if (r.two_builds && !own_build) letters[ssse3] = letters[sse42];
     random_numbers numbers;
-    std::vector<std::uint64_t> prints(list.size());
+    std::vector<print> prints(list.size());
     for (const int n : {1, 2, 3, 4, 7, 9, 14, 19, 33, 38, 71, 400})
       for (const auto& [incx, incy] : {std::pair{1, 1}, {-1, -1}, {2, 1}, {0, 1}, {1, 0}, {-2, -1}})
         for (int shifts = 0; shifts < 4; ++shifts) {
@@ -153,11 +146,13 @@ void compare_prints(bool own_build) {
           for (std::size_t l = 0; l < list.size(); ++l) {
             vectors v = start;
             v.run(r, list[l], n, shifts % 2 * 8, incx, shifts / 2 * 8, incy);
-            add_to(prints[l], v.x), add_to(prints[l], v.y), add_to(prints[l], v.result);
+            prints[l].add(v.x, std::size(v.x), true);
+            prints[l].add(v.y, std::size(v.y), true);
+            prints[l].add(v.result, 2, true);
           }
         }
     for (std::size_t l = 0; l < list.size(); ++l)
-      EXPECT_EQ(prints[l] >> 48, r.prints[letters[l] - 'a']) << r.name << ' ' << list[l].level;
+      EXPECT_EQ(prints[l].value(), r.prints[letters[l] - 'a']) << r.name << ' ' << list[l].level;
   }
 }
 

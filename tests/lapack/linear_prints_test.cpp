@@ -1,0 +1,99 @@
+// The results of the linear systems, to the last bit: a short print for each routine, taken when all agreed with a
+// plain transcript of their steps. The reproducible kernels serve below them, which every machine has.
+#include <map>
+#include <string>
+
+#include "lapack/linear/linear.h"
+#include "support/judge.h"
+#include "support/print.h"
+#include "support/process.h"
+
+namespace ruv::test {
+
+template <class T>
+void solve_all(const std::string& prefix) {
+  std::map<std::string, print> prints;
+  random_numbers numbers;
+  constexpr index nrhs = 13;
+  constexpr op ops[] = {op::none, op::trans, op::conj_trans};
+  using array = std::vector<T>;
+  const auto keep = [&](const char* name, const array& x) {
+    prints[name].add(reinterpret_cast<const double*>(x.data()), x.size() * sizeof(T) / sizeof(double));
+  };
+
+  for (const index n : {1, 5, 11, 20, 33, 70, 140, 300, 460}) {
+    const index ld = n + 1;
+    array a(ld * n), b(ld * nrhs), definite, lu, x, work(64 * n);
+    std::vector<int> pivots(n);
+    numbers.fill(a), numbers.fill(b);
+    definite = lu = a;
+    for (index i = 0; i < n; ++i) definite[i * (ld + 1)] = T(2.0 * n);
+    const auto solve = [&](const char* name, auto with) {
+      with(matrix<T>{(x = b).data(), ld});
+      keep(name, x);
+    };
+
+    getrf<T>(n, n, {lu.data(), ld}, pivots.data());
+    keep("getrf", lu);
+    for (const op o : ops) solve("getrs", [&](auto x) { getrs<T>(o, n, nrhs, {lu.data(), ld}, pivots.data(), x); });
+    getri<T>(n, {lu.data(), ld}, pivots.data(), work.data(), work.size());
+    keep("getri", lu);
+
+    for (const uplo half : {uplo::upper, uplo::lower}) {
+      array factor = definite, inverse = definite, packed, packed_inverse;
+      for (index j = 0; j < n; ++j)
+        for (index i = half == uplo::upper ? 0 : j; i < (half == uplo::upper ? j + 1 : n); ++i)
+          packed.push_back(definite[i + j * ld]);
+      packed_inverse = packed;
+      trtri<T>(half, diag::non_unit, n, {inverse.data(), ld});
+      keep("trtri", inverse);
+      potrf<T>(half, n, {factor.data(), ld});
+      keep("potrf", factor);
+      solve("potrs", [&](auto x) { potrs<T>(half, n, nrhs, {factor.data(), ld}, x); });
+      potri<T>(half, n, {factor.data(), ld});
+      keep("potri", factor);
+
+      for (const op o : ops)
+        solve("tptrs", [&](auto x) { tptrs<T>(half, o, diag::non_unit, n, nrhs, packed.data(), x); });
+      tptri<T>(half, diag::non_unit, n, packed_inverse.data());
+      keep("tptri", packed_inverse);
+      pptrf<T>(half, n, packed.data());
+      keep("pptrf", packed);
+      solve("pptrs", [&](auto x) { pptrs<T>(half, n, nrhs, packed.data(), x); });
+      pptri<T>(half, n, packed.data());
+      keep("pptri", packed);
+    }
+
+    for (const index kl : {2, 40}) {
+      const index ku = 2 * kl - 3, rows = 2 * kl + ku + 1;
+      array band(rows * n);
+      numbers.fill(band);
+      gbtrf<T>(n, n, kl, ku, {band.data(), rows}, pivots.data());
+      keep("gbtrf", band);
+      for (const op o : ops)
+        solve("gbtrs", [&](auto x) { gbtrs<T>(o, n, kl, ku, nrhs, {band.data(), rows}, pivots.data(), x); });
+    }
+    if constexpr (!is_complex<T>) {
+      double* const d = work.data();
+      numbers.fill(work);
+      gttrf(n, {d, d + n, d + 2 * n, d + 3 * n}, pivots.data());
+      keep("gttrf", work);
+      for (const op o : ops)
+        solve("gttrs", [&](auto x) { gttrs(o, n, nrhs, {d, d + n, d + 2 * n, d + 3 * n}, pivots.data(), x); });
+    }
+  }
+  for (const auto& [name, of] : prints) std::printf("%s%s %04x\n", prefix.c_str(), name.c_str(), of.value());
+}
+
+TEST(prints, of_linear_systems) {
+  const outcome got = in_process({"RUV_CBWR=COMPATIBLE"}, [] { solve_all<double>("d"), solve_all<cplx>("z"); });
+  EXPECT_EQ(got.output,
+            "dgbtrf 979f\ndgbtrs 498b\ndgetrf 5710\ndgetri f1c7\ndgetrs eaa9\ndgttrf b2b0\n"
+            "dgttrs fb15\ndpotrf da8d\ndpotri 9fe9\ndpotrs 63f3\ndpptrf 7646\ndpptri 2275\n"
+            "dpptrs e6b7\ndtptri 1e7e\ndtptrs ea72\ndtrtri 3226\n"
+            "zgbtrf c441\nzgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzpotrf 7364\n"
+            "zpotri 2326\nzpotrs a7c3\nzpptrf 9ab1\nzpptri b103\nzpptrs c49b\nztptri d312\n"
+            "ztptrs e3c0\nztrtri 17bf\n");
+}
+
+}  // namespace ruv::test
