@@ -14,7 +14,7 @@ enum class axpy_order {
 };
 
 // For vectors whose elements are neighbours in memory. The own build of ssse3 has another order.
-inline constexpr axpy_order adjacent =
+inline constexpr axpy_order adjacent_axpy =
     per_level(axpy_order::joined, axpy_order::joined, axpy_order::joined, axpy_order::re_first, axpy_order::re_first,
               axpy_order::joined, axpy_order::re_first);
 

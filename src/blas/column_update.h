@@ -29,7 +29,7 @@ RUV_INLINE void add_multiple(range rows, T t, X x, T* column, const T* next) {
     if (t == T(0)) return;
     if (own_ssse3_build()) return axpy(rows.count, t, x + rows.first, 1, column + rows.first, 1);
     update_column(rows, column, next,
-                  [=]<class V>(V a, index i) { return add_product<adjacent>(t, load<V>(x, i), a); });
+                  [=]<class V>(V a, index i) { return add_product<adjacent_axpy>(t, load<V>(x, i), a); });
   } else {
     update_column(rows, column, next, [=]<class V>(V a, index i) { return madd(load<V>(x, i), V(t), a); });
   }

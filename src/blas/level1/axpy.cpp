@@ -40,7 +40,7 @@ void zaxpy(index n, cplx alpha, const cplx* x, index incx, cplx* y, index incy) 
   constexpr axpy_order apart = per_level(re_first, re_first, joined, joined, joined, joined, re_first);
   if (n <= 0 || alpha == cplx(0)) return;
   if (incx == 1 && incy == 1) {
-    if (!own_ssse3_build()) return add<adjacent>(n, alpha, x, y);
+    if (!own_ssse3_build()) return add<adjacent_axpy>(n, alpha, x, y);
     if (lead<8>(x) == 0 && lead<8>(y) == 0) return add_by_address(n, alpha, x, y);
   }
   const strided from(x, n, incx);

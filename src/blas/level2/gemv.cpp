@@ -38,7 +38,8 @@ struct column_sums {
 
   RUV_INLINE void add(index j, T s) const { y[j] = madd(alpha, s, y[j]); }
 
-  // K sums side by side. A sum starts as its first product, not as that product added to 0.
+  // K sums side by side. A sum starts as its first product, not as that product added to 0. Inlined by force, eight of
+  // them would no longer fit the registers.
   template <int K, factors F, class... Deals>
   void take(index j, index lead) const {
     const auto product = []<class V>(V a, V x, bool x_first) {
