@@ -2,7 +2,6 @@
 // what they gave. The prints were taken when every kernel agreed with a plain transcript of its steps, and hold for all
 // compilers and targets. Another print means that some result has changed.
 #include <algorithm>
-#include <cstdlib>
 #include <memory>
 #include <string>
 #include <tuple>

@@ -1,6 +1,7 @@
 // What the levels share in the real product, to the last bit, and where they differ.
 #include "support/judge.h"
 #include "support/levels.h"
+#include "support/process.h"
 
 namespace ruv::test {
 
@@ -153,9 +154,7 @@ TEST(gemm, addresses_that_change_sums) {
 // A mode that rules out SSE4.1 stands in for a processor without it. It is read once, so this takes a process of its
 // own.
 TEST(gemm, without_sse41_ssse3_takes_steps_in_pairs) {
-  testing::FLAGS_gtest_death_test_style = "threadsafe";
-  const auto check = [] {
-    setenv("RUV_CBWR", "COMPATIBLE", 1);
+  expect_with_setting("RUV_CBWR", "COMPATIBLE", [] {
     constexpr op N = op::none;
     const struct {
       element e;
@@ -169,9 +168,7 @@ TEST(gemm, without_sse41_ssse3_takes_steps_in_pairs) {
     };
     for (const auto& [e, small, minus_one, kept] : cases)
       EXPECT_EQ(keeps_small_term(levels()[ssse3], e, 0, small, minus_one), kept) << e << ", term " << small;
-    std::exit(testing::Test::HasFailure());
-  };
-  EXPECT_EXIT(check(), testing::ExitedWithCode(0), "");
+  });
 }
 
 // x x - (1 + 2^-29) is 2^-60 if the product is not rounded.

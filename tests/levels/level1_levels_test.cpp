@@ -1,10 +1,10 @@
 // What the levels share in level 1, to the last bit, and in which order each of them forms its sums.
 #include <algorithm>
-#include <cstdlib>
 
 #include "support/judge.h"
 #include "support/levels.h"
 #include "support/print.h"
+#include "support/process.h"
 
 namespace ruv::test {
 
@@ -161,13 +161,7 @@ TEST(level1, results_to_the_last_bit) { compare_prints(true); }
 // The processor level is read once, so this takes a process of its own.
 TEST(level1, ssse3_takes_the_build_of_sse42_where_it_may) {
   if (!svc_has_sse41()) GTEST_SKIP();
-  testing::FLAGS_gtest_death_test_style = "threadsafe";
-  const auto compare = [] {
-    setenv("RUV_DEBUG_CPU_TYPE", "4", 1);
-    compare_prints(false);
-    std::exit(testing::Test::HasFailure());
-  };
-  EXPECT_EXIT(compare(), testing::ExitedWithCode(0), "");
+  expect_with_setting("RUV_DEBUG_CPU_TYPE", "4", [] { compare_prints(false); });
 }
 
 // Among ones, 2^53 swallows each 1 that is added to it alone; -2^53 ends that. What is left of the ones tells which of

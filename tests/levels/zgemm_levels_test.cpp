@@ -1,8 +1,8 @@
 // What the levels share in the complex product, to the last bit, and the orders in which they form its sums.
-#include <cstdlib>
 
 #include "support/judge.h"
 #include "support/levels.h"
+#include "support/process.h"
 
 namespace ruv::test {
 
@@ -132,13 +132,7 @@ TEST(zgemm, orders_of_summation) {
 // A mode that rules out SSE4.1 stands in for a processor without it. It is read once, so this takes a process of its
 // own.
 TEST(zgemm, orders_of_summation_without_sse41) {
-  testing::FLAGS_gtest_death_test_style = "threadsafe";
-  const auto check = [] {
-    setenv("RUV_CBWR", "COMPATIBLE", 1);
-    check_orders(levels()[ssse3], without_sse41);
-    std::exit(testing::Test::HasFailure());
-  };
-  EXPECT_EXIT(check(), testing::ExitedWithCode(0), "");
+  expect_with_setting("RUV_CBWR", "COMPATIBLE", [] { check_orders(levels()[ssse3], without_sse41); });
 }
 
 // The lowest levels form real parts in two ways, which show where a NaN comes in with an imaginary part.

@@ -1,6 +1,7 @@
 // Work in a process of its own: for settings, which a process reads once, and for what ends it.
 #pragma once
 
+#include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -40,6 +41,18 @@ outcome in_process(const std::vector<std::string>& settings, Work work) {
   waitpid(child, &status, 0);
   result.exit_code = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
   return result;
+}
+
+// The same for expectations, in a process that starts the test afresh: this one may have read its settings already.
+template <class Check>
+void expect_with_setting(const char* name, const char* value, Check check) {
+  testing::FLAGS_gtest_death_test_style = "threadsafe";
+  const auto run = [&] {
+    setenv(name, value, 1);
+    check();
+    std::exit(testing::Test::HasFailure());
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace ruv::test
