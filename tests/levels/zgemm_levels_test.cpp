@@ -1,5 +1,4 @@
 // What the levels share in the complex product, to the last bit, and the orders in which they form its sums.
-
 #include "support/judge.h"
 #include "support/levels.h"
 #include "support/process.h"
