@@ -37,7 +37,7 @@ template <class T>
 void getri(benchmark::State& state) {  // with the factorization
   measure<T>(state, 1, false, [](index n, auto& o, int* pivots) {
     ruv::getrf(n, n, o.c(), pivots);
-    ruv::getri(n, o.c(), pivots, o.y.data(), static_cast<index>(o.y.size()));
+    ruv::getri(n, o.c(), pivots, work<T>{o.y.data(), static_cast<index>(o.y.size())});
   });
 }
 template <class T, uplo Half>

@@ -45,10 +45,10 @@ class blocks {
 };
 
 // Which elements of an m by n matrix are meant, column by column.
-enum class part { full, upper, lower };
+enum class part { full, upper, lower, hessenberg };
 RUV_INLINE range stored(part p, index j, index m, index n) {
   if (j >= n) return {0, 0};
-  const index below = p == part::upper ? j + 1 : m;  // rows up to here
+  const index below = p == part::upper ? j + 1 : p == part::hessenberg ? j + 2 : m;  // rows up to here
   const index first = p == part::lower ? at_most(j, m) : 0;
   return {first, at_most(below, m) - first};
 }

@@ -83,6 +83,14 @@ class checks {
   }
 
   checks& at_least(int position, long long value, long long least) { return reject(position, value < least); }
+  checks& between(int position, long long least, long long value, long long most) {
+    return reject(position, value < least || value > most);
+  }
+  // The length of a work array. -1 asks for the best length, which counts for all arrays of a routine: pass `asked`
+  // where another one may have asked.
+  checks& work(int position, int length, long long least, bool asked = false) {
+    return reject(position, length != -1 && !asked && length < least);
+  }
 
   bool failed(const char* routine) const {
     if (wrong) xerbla(routine, from == caller::entry ? wrong - 1 : wrong, static_cast<int>(std::strlen(routine)));
@@ -91,5 +99,13 @@ class checks {
   // The answer of a LAPACK routine: 0, or minus the position, which is reported.
   int info(const char* routine) const { return failed(routine) ? -wrong : 0; }
 };
+
+inline checks arguments() { return checks(caller::lapack); }
+
+// A length as a routine reports it in the first element of a work array.
+template <class T>
+T length(index n) {
+  return T(static_cast<double>(n));
+}
 
 }  // namespace ruv

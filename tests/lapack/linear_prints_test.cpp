@@ -1,7 +1,6 @@
 // The results of the linear systems, to the last bit: a short print for each routine, taken when all agreed with a
-// plain transcript of their steps. The reproducible kernels serve below them, which every machine has.
-#include <map>
-#include <string>
+// plain transcript of their steps. Below them serve kernels that every machine has: the reproducible ones, and those of
+// a level whose results depend on addresses.
 
 #include "lapack/linear/linear.h"
 #include "support/judge.h"
@@ -12,14 +11,12 @@ namespace ruv::test {
 
 template <class T>
 void solve_all(const std::string& prefix) {
-  std::map<std::string, print> prints;
+  named_prints prints;
   random_numbers numbers;
   constexpr index nrhs = 13;
   constexpr op ops[] = {op::none, op::trans, op::conj_trans};
   using array = std::vector<T>;
-  const auto keep = [&](const char* name, const array& x) {
-    prints[name].add(reinterpret_cast<const double*>(x.data()), x.size() * sizeof(T) / sizeof(double));
-  };
+  const auto keep = [&](const char* name, const array& x) { prints.keep(prefix + name, x); };
 
   for (const index n : {1, 5, 11, 20, 33, 70, 140, 300, 460}) {
     const index ld = n + 1;
@@ -36,7 +33,7 @@ void solve_all(const std::string& prefix) {
     getrf<T>(n, n, {lu.data(), ld}, pivots.data());
     keep("getrf", lu);
     for (const op o : ops) solve("getrs", [&](auto x) { getrs<T>(o, n, nrhs, {lu.data(), ld}, pivots.data(), x); });
-    getri<T>(n, {lu.data(), ld}, pivots.data(), work.data(), work.size());
+    getri<T>(n, {lu.data(), ld}, pivots.data(), {work.data(), static_cast<index>(work.size())});
     keep("getri", lu);
 
     for (const uplo half : {uplo::upper, uplo::lower}) {
@@ -82,12 +79,19 @@ void solve_all(const std::string& prefix) {
         solve("gttrs", [&](auto x) { gttrs(o, n, nrhs, {d, d + n, d + 2 * n, d + 3 * n}, pivots.data(), x); });
     }
   }
-  for (const auto& [name, of] : prints) std::printf("%s%s %04x\n", prefix.c_str(), name.c_str(), of.value());
 }
 
 TEST(prints, of_linear_systems) {
-  const outcome got = in_process({"RUV_CBWR=COMPATIBLE"}, [] { solve_all<double>("d"), solve_all<cplx>("z"); });
-  EXPECT_EQ(got.output,
+  const auto prints = [](const char* setting) {
+    return in_process({setting}, [] { solve_all<double>("d"), solve_all<cplx>("z"); }).output;
+  };
+  EXPECT_EQ(prints("RUV_DEBUG_CPU_TYPE=3"),
+            "dgbtrf c26e\ndgbtrs 7723\ndgetrf f75c\ndgetri 45c1\ndgetrs 20b6\ndgttrf b2b0\n"
+            "dgttrs fb15\ndpotrf 8910\ndpotri f939\ndpotrs b2f3\ndpptrf 8e38\ndpptri 84a7\n"
+            "dpptrs 0e68\ndtptri 1e7e\ndtptrs e5dd\ndtrtri 9935\nzgbtrf c441\nzgbtrs ab98\n"
+            "zgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzpotrf 7364\nzpotri 37e2\nzpotrs a7c3\n"
+            "zpptrf 9968\nzpptri caa9\nzpptrs 4fb6\nztptri d312\nztptrs 0d1c\nztrtri 17bf\n");
+  EXPECT_EQ(prints("RUV_CBWR=COMPATIBLE"),
             "dgbtrf 979f\ndgbtrs 498b\ndgetrf 5710\ndgetri f1c7\ndgetrs eaa9\ndgttrf b2b0\n"
             "dgttrs fb15\ndpotrf da8d\ndpotri 9fe9\ndpotrs 63f3\ndpptrf 7646\ndpptri 2275\n"
             "dpptrs e6b7\ndtptri 1e7e\ndtptrs ea72\ndtrtri 3226\n"

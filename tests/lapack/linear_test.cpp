@@ -2,106 +2,12 @@
 // precision.
 #include "lapack/linear/linear.h"
 
-#include "support/plain.h"
+#include "support/lapack.h"
 
 namespace ruv::test {
 
-// Calls the LAPACK function for T; everything goes by reference, and the answer is *INFO.
-inline const int* reference(const int& x) { return &x; }
-inline const char* reference(const char& x) { return &x; }
-inline int* reference(std::vector<int>& x) { return x.data(); }
 template <class T>
-T* reference(const argument<T>& x) {
-  return x;
-}
-template <class T>
-T* reference(const guarded<T>& x) {
-  return x;
-}
-template <class T, class Real, class Complex, class... Arguments>
-int lapack(Real real, Complex complex, Arguments&&... arguments) {
-  int info = 99;
-  if constexpr (std::is_same_v<T, cplx>)
-    complex(reference(arguments)..., &info);
-  else
-    real(reference(arguments)..., &info);
-  return info;
-}
-
-template <class T>
-using wides = std::vector<wide_of<T>>;
-
-template <class T>
-wides<T> times(const dense<T>& a, const wides<T>& x) {
-  wides<T> y(a.rows);
-  for (index j = 0; j < a.columns; ++j)
-    for (index i = 0; i < a.rows; ++i) y[i] += test::times(widen(a(i, j)), x[j]);
-  return y;
-}
-template <class V>
-wide largest(const V& x) {
-  wide most = 0;
-  for (const auto& e : x) most = std::isnan(std::abs(e)) ? infinity : std::max<wide>(most, std::abs(e));
-  return most;
-}
-template <class T>
-wide norm(const dense<T>& a) {
-  wide most = 0;
-  for (index i = 0; i < a.rows; ++i) {
-    wide sum = 0;
-    for (index j = 0; j < a.columns; ++j) sum += size(a(i, j));
-    most = std::max(most, sum);
-  }
-  return most;
-}
-template <class T>
-wides<T> column(const dense<T>& a, index j) {
-  wides<T> x(a.rows);
-  for (index i = 0; i < a.rows; ++i) x[i] = widen(a(i, j));
-  return x;
-}
-// a and b agree, but for so many roundings of numbers as large as `scale`.
-template <class V>
-testing::AssertionResult near(const V& a, const V& b, wide scale, index roundings) {
-  V difference = a;
-  for (std::size_t i = 0; i < a.size(); ++i) difference[i] -= b[i];
-  const wide error = largest(difference);
-  if (std::isfinite(error) && error <= roundings * scale * std::numeric_limits<double>::epsilon() + 1e-300L)
-    return testing::AssertionSuccess();
-  return testing::AssertionFailure() << "error " << error << " for numbers of " << scale;
-}
-
-template <class T>
-class linear : public testing::Test {
-  random_numbers numbers;
-
- protected:
-  dense<T> random(index m, index n) {
-    return dense(m, n, [&](index, index) { return numbers.next<T>(); });
-  }
-  wides<T> random_vector(index n) {
-    wides<T> x(n);
-    for (auto& e : x) e = widen(numbers.next<T>());
-    return x;
-  }
-  dense<T> positive(index n) {  // well inside the positive definite ones
-    const dense<T> a = random(n, n);
-    return dense(n, n, [&](index i, index j) { return i == j ? T(n + 1.0) : i < j ? a(i, j) : conjugate(a(j, i)); });
-  }
-  testing::AssertionResult solves(const dense<T>& a, const dense<T>& x, const dense<T>& b) {
-    for (index j = 0; j < b.columns; ++j) {
-      const wide scale = norm(a) * largest(column(x, j)) + largest(column(b, j));
-      if (const auto right = near(times(a, column(x, j)), column(b, j), scale, 4 + a.rows); !right) return right;
-    }
-    return testing::AssertionSuccess();
-  }
-  // inverse a = 1, seen on a vector.
-  testing::AssertionResult inverts(const dense<T>& inverse, const dense<T>& a) {
-    const wides<T> x = random_vector(a.rows);
-    return near(times(inverse, times(a, x)), x, norm(inverse) * norm(a), 4 + a.rows);
-  }
-};
-using scalar_types = testing::Types<double, cplx>;
+class linear : public matrices<T> {};
 TYPED_TEST_SUITE(linear, scalar_types);
 
 const std::pair<op, CBLAS_TRANSPOSE> transposed[] = {{op::trans, CblasTrans}, {op::conj_trans, CblasConjTrans}};
@@ -150,8 +56,8 @@ TYPED_TEST(linear, factors_of_any_shape) {
       ASSERT_GE(pivots[i], i + 1);
       std::swap(swapped[i], swapped[pivots[i] - 1]);
     }
-    EXPECT_TRUE(near(times(l, times(u, x)), swapped, norm(l) * norm(u) + 1, 4 + m));
-    EXPECT_LE(norm(l), steps + 1);
+    EXPECT_TRUE(near(times(l, times(u, x)), swapped, largest_row(l) * largest_row(u) + 1, 4 + m));
+    EXPECT_LE(largest_row(l), steps + 1);
   }
 }
 
@@ -368,7 +274,7 @@ TEST(linear_real, tridiagonal_systems) {
         ASSERT_EQ(lapack<double>(dgttrs, dgttrs, trans, n, nrhs, dls, ds, dus, du2, pivots, bs, bs.ld), 0);
         const dense<double> x = bs.now(), op_a = applied(trans == 'N' ? CblasNoTrans : CblasTrans, a);
         for (index j = 0; j < nrhs; ++j)
-          EXPECT_TRUE(near(times(op_a, column(x, j)), column(b, j), norm(op_a) * largest(column(x, j)) + 1, 8));
+          EXPECT_TRUE(near(times(op_a, column(x, j)), column(b, j), largest_row(op_a) * largest(column(x, j)) + 1, 8));
       }
 }
 

@@ -27,6 +27,8 @@ using wide_complex = std::complex<long double>;
 
 inline wide widen(double x) { return x; }
 inline wide_complex widen(cplx x) { return {x.re, x.im}; }
+inline wide widen(wide x) { return x; }
+inline wide_complex widen(wide_complex x) { return x; }
 template <class T>
 using wide_of = decltype(widen(T()));
 
@@ -49,6 +51,8 @@ inline double real(double x) { return x; }
 inline double real(cplx x) { return x.re; }
 inline double conjugate(double x) { return x; }
 inline cplx conjugate(cplx x) { return {x.re, -x.im}; }
+inline wide conjugate(wide x) { return x; }
+inline wide_complex conjugate(wide_complex x) { return std::conj(x); }
 template <class T>
 inline const T nan_of = number<T>(nan_value, nan_value);
 

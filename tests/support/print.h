@@ -2,7 +2,10 @@
 #pragma once
 
 #include <cstdint>
+#include <cstdio>
 #include <cstring>
+#include <map>
+#include <string>
 
 #include "core/types.h"
 
@@ -21,6 +24,21 @@ class print {
     }
   }
   unsigned value() const { return static_cast<unsigned>(state >> 48); }
+};
+
+// Prints by name; told at the end, in the order of the names.
+class named_prints {
+  std::map<std::string, print> prints;
+
+ public:
+  template <class Array>
+  void keep(const std::string& name, const Array& x) {
+    using element = std::remove_cvref_t<decltype(x[0])>;
+    prints[name].add(reinterpret_cast<const double*>(x.data()), x.size() * sizeof(element) / sizeof(double));
+  }
+  ~named_prints() {
+    for (const auto& [name, of] : prints) std::printf("%s %04x\n", name.c_str(), of.value());
+  }
 };
 
 }  // namespace ruv::test

@@ -126,7 +126,7 @@ int potf2(uplo half, index n, matrix<T> a) {
 
 template <class T>
 int potrf(uplo half, index n, matrix<T> a) {
-  if (n < 128) return potf2(half, n, a);
+  if (n < crossover_potrf) return potf2(half, n, a);
   progress course{is_complex<T> ? "ZPOTRF" : "DPOTRF"};
   factor(half, n, a, 0, course);
   return course.info;

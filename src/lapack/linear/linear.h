@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/view.h"
+#include "lapack/auxiliary/work.h"
 
 namespace ruv {
 
@@ -12,9 +13,10 @@ int getrf(index m, index n, matrix<T> a, int* pivots);
 // op(A) X = B with the factors of getrf.
 template <class T>
 void getrs(op trans, index n, index nrhs, matrix<const T> lu, const int* pivots, matrix<T> b);
-// The inverse from the factors of getrf, in place; work holds lwork >= n elements.
+// The inverse from the factors of getrf, in place; work holds at least n elements.
 template <class T>
-int getri(index n, matrix<T> a, const int* pivots, T* work, index lwork);
+int getri(index n, matrix<T> a, const int* pivots, work<T> w);
+index getri_work(index n);  // the length that it wants
 // Exchanges row i with row pivots[i] for i in first .. last-1, or backwards.
 template <class T>
 void laswp(index n, matrix<T> a, index first, index last, const int* pivots, bool forward = true);

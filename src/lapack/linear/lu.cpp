@@ -129,19 +129,21 @@ void getrs(op trans, index n, index nrhs, matrix<const T> lu, const int* pivots,
   }
 }
 
+index getri_work(index n) { return block_inverse(n) * n; }
+
 // Solves X L = inv(U) for X, from the last block of columns to the first; the block's columns of L wait in work.
 template <class T>
-int getri(index n, matrix<T> a, const int* pivots, T* work, index lwork) {
+int getri(index n, matrix<T> a, const int* pivots, work<T> w) {
   if (const int info = trtri(uplo::upper, diag::non_unit, n, a)) return info;
   index width = block_inverse(n);
-  if (width < n && lwork < n * width) width = lwork / n;
+  if (width < n) width = at_most(width, w.size / n);
   const bool blocked = width >= 2 && width < n;
   if (!blocked) width = 1;
 
-  const matrix<T> l{work, n};
+  const matrix<T> l{w.data, n};
   for (index j = (n - 1) / width * width; j >= 0; j -= width) {
-    const index w = at_most(width, n - j), next = j + w;
-    for (index c = 0; c < w; ++c)
+    const index columns = at_most(width, n - j), next = j + columns;
+    for (index c = 0; c < columns; ++c)
       for (index i = j + c + 1; i < n; ++i) {
         l(i, c) = a(i, j + c);
         a(i, j + c) = T(0);
@@ -151,8 +153,8 @@ int getri(index n, matrix<T> a, const int* pivots, T* work, index lwork) {
       continue;
     }
     if (next < n)
-      gemm(op::none, op::none, n, w, n - next, T(-1), a.block(0, next), l.block(next, 0), T(1), a.block(0, j));
-    trsm(side::right, uplo::lower, op::none, diag::unit, n, w, T(1), l.block(j, 0), a.block(0, j));
+      gemm(op::none, op::none, n, columns, n - next, T(-1), a.block(0, next), l.block(next, 0), T(1), a.block(0, j));
+    trsm(side::right, uplo::lower, op::none, diag::unit, n, columns, T(1), l.block(j, 0), a.block(0, j));
   }
   for (index j = n - 2; j >= 0; --j)
     if (pivots[j] != j + 1) swap(n, a.column(j), 1, a.column(pivots[j] - 1), 1);
@@ -163,7 +165,7 @@ int getri(index n, matrix<T> a, const int* pivots, T* work, index lwork) {
   template void laswp(index, matrix<T>, index, index, const int*, bool);         \
   template int getrf(index, index, matrix<T>, int*);                             \
   template void getrs(op, index, index, matrix<const T>, const int*, matrix<T>); \
-  template int getri(index, matrix<T>, const int*, T*, index);
+  template int getri(index, matrix<T>, const int*, work<T>);
 RUV_INSTANTIATE(double)
 RUV_INSTANTIATE(cplx)
 #undef RUV_INSTANTIATE

@@ -187,11 +187,11 @@ void solve_columns(packed<const T> p, op trans, diag unit, index nrhs, matrix<T>
 template <class T>
 int pptrf(uplo half, index n, T* ap) {
   const packed<T> p(half, n, ap);
-  if (n <= 32) return factor_columns(p);
+  if (n <= crossover_pptrf) return factor_columns(p);
   const index width = block_pptrf(n);
   if (workspace<T> work(2 * n * width); work) return factor_blocks(p, width, static_cast<T*>(work));
 
-  const index last = half == uplo::lower ? at_most(n, 128) : 0;  // these go one by one
+  const index last = half == uplo::lower ? at_most(n, pptrf_last_columns) : 0;
   if (const int info = factor_in_place(p, {0, n - last}, block_pptrf_in_place(n))) return info;
   return factor_in_place(p, {n - last, last}, 1);
 }

@@ -1,0 +1,34 @@
+// Matrices as a whole: scaled, copied, set, searched.
+#pragma once
+
+#include "core/view.h"
+
+namespace ruv {
+
+// Multiplies by to / from in steps that neither overflow nor underflow. A factor that is NaN, or a `from` of 0, is
+// reported and changes nothing.
+template <class T>
+void lascl(part which, double from, double to, index m, index n, matrix<T> a);
+template <class T>
+void lascl(double from, double to, index n, T* x) {
+  lascl<T>(part::full, from, to, n, 1, {x, n});
+}
+
+template <class T, class From>
+void lacpy(part which, index m, index n, matrix<const From> from, matrix<T> to);
+// Sets the diagonal, and what the part has beside it.
+template <class T>
+void laset(part which, index m, index n, T beside, T diagonal, matrix<T> a);
+
+// How many rows, or columns, there are up to the last that is not all zero. The matrix is not empty.
+template <class T>
+index last_row(index m, index n, matrix<const T> a);
+template <class T>
+index last_column(index m, index n, matrix<const T> a);
+
+// c = a b for one real and one complex factor; a is m by k. real_work holds as many numbers as the complex factor and c
+// together.
+void larcm(index m, index n, matrix<const double> a, matrix<const cplx> b, matrix<cplx> c, double* real_work);
+void lacrm(index m, index n, matrix<const cplx> a, matrix<const double> b, matrix<cplx> c, double* real_work);
+
+}  // namespace ruv

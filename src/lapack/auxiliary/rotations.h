@@ -1,0 +1,32 @@
+// Plane rotations, one by one and in sequences.
+#pragma once
+
+#include "core/types.h"
+
+namespace ruv {
+
+// (c s; -conj(s) c) (f; g) = (r; 0)
+template <class T>
+struct rotation {
+  double c;
+  T s, r;
+};
+rotation<double> lartg(double f, double g);
+rotation<cplx> lartg(cplx f, cplx g);
+
+// (left.c left.s; -left.s left.c) (f g; 0 h) (right.c -right.s; right.s right.c) = (largest 0; 0 smallest), in size;
+// both have signs.
+struct triangle_svd {
+  double smallest, largest;
+  struct {
+    double c, s;
+  } left, right;
+};
+triangle_svd lasv2(double f, double g, double h);
+
+// Applies rotations k = 0, 1, .. or from the last to the first: to rows k and k + 1 of an m by n matrix from the left,
+// or to columns k and k + 1 from the right. None is left out, not even by an angle of 0.
+template <class T>
+void lasr(side at, bool forward, index m, index n, const double* c, const double* s, matrix<T> a);
+
+}  // namespace ruv

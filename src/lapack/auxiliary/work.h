@@ -1,0 +1,40 @@
+// Work arrays as callers hand them in: a start and a length. The length is part of the result, for it decides on paths
+// and block widths. A routine takes what it needs and hands on the rest; the size that it wants is a function beside
+// it.
+#pragma once
+
+#include "core/workspace.h"
+
+namespace ruv {
+
+template <class T>
+struct work {
+  T* data;
+  index size;
+
+  // Hands out the next n elements.
+  T* take(index n) {
+    T* const taken = data;
+    data += n, size -= n;
+    return taken;
+  }
+  matrix<T> take(index rows, index columns) { return {take(rows * columns), rows}; }
+  // What is left behind the next n elements.
+  work after(index n) const { return {data + n, size - n}; }
+};
+
+// A work array of the size that a routine wants: the caller's where it is long enough, else a buffer of the library's
+// own. Where that is refused it is the caller's after all, and the routine makes do with its length.
+template <class T>
+class wanted_work {
+  const workspace<T> own;
+  const work<T> chosen;
+
+ public:
+  wanted_work(work<T> given, index wanted)
+      : own(given.size < wanted ? wanted : 0), chosen(own ? work<T>{own, wanted} : given) {}
+  operator work<T>() const { return chosen; }
+  index size() const { return chosen.size; }
+};
+
+}  // namespace ruv

@@ -1,0 +1,76 @@
+// Orthogonal and unitary factors, made of reflectors H = 1 - tau v v^H. The first element of v is 1 and is not stored:
+// v lies where the factorization has made zeros.
+//
+// A blocked routine works with any length of work that its comment allows; the length that it wants is its `_work`.
+#pragma once
+
+#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/work.h"
+
+namespace ruv {
+
+// One reflector: H^H (alpha; x) = (beta; 0). Leaves beta in alpha and v in x, and returns tau; n counts alpha, too.
+template <class T>
+T larfg(index n, T& alpha, T* x, index incx);
+// c := H c or c H for an m by n matrix, with a v that has its 1 in place. work: n or m elements.
+template <class T>
+void larf(side at, index m, index n, const T* v, index incv, T tau, matrix<T> c, T* work);
+
+// Blocks of reflectors, H = 1 - V T V^H. H = H(1) H(2) .. forward, .. H(2) H(1) backward; v stands in columns, or
+// conjugated in rows.
+enum class direction { forward, backward };
+enum class along { columns, rows };
+template <class T>
+void larft(direction d, along v_lies, index n, index k, matrix<const T> v, const T* tau, matrix<T> t);
+// c := op(H) c or c op(H). work: k columns for the other size of c.
+template <class T>
+void larfb(side at, op trans, direction d, along v_lies, index m, index n, index k, matrix<const T> v,
+           matrix<const T> t, matrix<T> c, matrix<T> work);
+
+// A = Q R and A = L Q. work: at least n and m elements.
+template <class T>
+void geqrf(index m, index n, matrix<T> a, T* tau, work<T> w);
+template <class T>
+index geqrf_work(index m, index n);
+template <class T>
+void gelqf(index m, index n, matrix<T> a, T* tau, work<T> w);
+template <class T>
+index gelqf_work(index m, index n);
+template <class T>
+void gerq2(index m, index n, matrix<T> a, T* tau, T* work);  // A = R Q, row by row; work: m
+
+// A P = Q R. Columns whose column[j] is not 0 come first and stay there. Returns the length that it wanted.
+template <class T>
+void geqp3(index m, index n, matrix<T> a, int* column, T* tau, work<T> w, double* real_work);
+
+// The m by n matrix Q of k reflectors, in place of them: from QR, from LQ, from QL. work: at least n, m, n elements.
+template <class T>
+void orgqr(index m, index n, index k, matrix<T> a, const T* tau, work<T> w);
+template <class T>
+index orgqr_work(index m, index n, index k);
+template <class T>
+void orglq(index m, index n, index k, matrix<T> a, const T* tau, work<T> w);
+template <class T>
+index orglq_work(index m, index n, index k);
+template <class T>
+void orgql(index m, index n, index k, matrix<T> a, const T* tau, work<T> w);
+template <class T>
+index orgql_work(index m, index n, index k);
+
+// c := op(Q) c or c op(Q) for an m by n matrix and k reflectors, from QR, from LQ, from QL. work: at least n elements
+// from the left, m from the right.
+template <class T>
+void ormqr(side at, op trans, index m, index n, index k, matrix<const T> a, const T* tau, matrix<T> c, work<T> w);
+template <class T>
+void ormlq(side at, op trans, index m, index n, index k, matrix<const T> a, const T* tau, matrix<T> c, work<T> w);
+template <class T>
+void ormql(side at, op trans, index m, index n, index k, matrix<const T> a, const T* tau, matrix<T> c, work<T> w);
+// The length that each of the three wants.
+template <class T>
+index ormqr_work(side at, index m, index n, index k);
+
+// Puts column column[j] (from 1) of an m by n matrix into place j.
+template <class T>
+void lapmt(index m, index n, matrix<T> x, int* column);
+
+}  // namespace ruv

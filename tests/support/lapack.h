@@ -1,0 +1,152 @@
+// What tests of LAPACK functions share: the call, test matrices, and the judge of what comes out. A result is put back
+// into the equation that it solves, in extended precision.
+#pragma once
+
+#include "support/plain.h"
+
+namespace ruv::test {
+
+// Calls the LAPACK function for T; everything goes by reference, and the answer is *INFO.
+inline const int* reference(const int& x) { return &x; }
+inline const char* reference(const char& x) { return &x; }
+inline int* reference(std::vector<int>& x) { return x.data(); }
+template <class T>
+T* reference(const argument<T>& x) {
+  return x;
+}
+template <class T>
+T* reference(const guarded<T>& x) {
+  return x;
+}
+template <class T, class Real, class Complex, class... Arguments>
+int lapack(Real real, Complex complex, Arguments&&... arguments) {
+  int info = 99;
+  if constexpr (std::is_same_v<T, cplx>)
+    complex(reference(arguments)..., &info);
+  else
+    real(reference(arguments)..., &info);
+  return info;
+}
+
+template <class T>
+using wides = std::vector<wide_of<T>>;
+
+template <class T>
+wides<T> times(const dense<T>& a, const wides<T>& x) {
+  wides<T> y(a.rows);
+  for (index j = 0; j < a.columns; ++j)
+    for (index i = 0; i < a.rows; ++i) y[i] += test::times(widen(a(i, j)), x[j]);
+  return y;
+}
+template <class V>
+wide largest(const V& x) {
+  wide most = 0;
+  for (const auto& e : x) most = std::isnan(std::abs(e)) ? infinity : std::max<wide>(most, std::abs(e));
+  return most;
+}
+// The largest sum of magnitudes in a row.
+template <class T>
+wide largest_row(const dense<T>& a) {
+  wide most = 0;
+  for (index i = 0; i < a.rows; ++i) {
+    wide sum = 0;
+    for (index j = 0; j < a.columns; ++j) sum += size(a(i, j));
+    most = std::max(most, sum);
+  }
+  return most;
+}
+template <class T>
+wides<T> column(const dense<T>& a, index j) {
+  wides<T> x(a.rows);
+  for (index i = 0; i < a.rows; ++i) x[i] = widen(a(i, j));
+  return x;
+}
+// a and b agree, but for so many roundings of numbers as large as `scale`.
+template <class V>
+testing::AssertionResult near(const V& a, const V& b, wide scale, index roundings) {
+  V difference = a;
+  for (std::size_t i = 0; i < a.size(); ++i) difference[i] -= b[i];
+  const wide error = largest(difference);
+  if (std::isfinite(error) && error <= roundings * scale * std::numeric_limits<double>::epsilon() + 1e-300L)
+    return testing::AssertionSuccess();
+  return testing::AssertionFailure() << "error " << error << " for numbers of " << scale;
+}
+
+// The product of any matrices, in extended precision.
+template <class A, class B>
+auto multiplied(const dense<A>& a, const dense<B>& b) {
+  using element = decltype(widen(A()) * widen(B()));
+  dense<element> c(a.rows, b.columns, [](index, index) { return element(); });
+  for (index j = 0; j < b.columns; ++j)
+    for (index l = 0; l < b.rows; ++l) {
+      const element factor = widen(b(l, j));
+      for (index i = 0; i < a.rows; ++i) c(i, j) += times(element(widen(a(i, l))), factor);
+    }
+  return c;
+}
+template <class T>
+dense<T> adjoint_of(const dense<T>& a) {
+  return applied(CblasConjTrans, a);
+}
+template <class T>
+wide largest(const dense<T>& a) {
+  wide most = 0;
+  for (index j = 0; j < a.columns; ++j) {
+    const wide here = largest(column(a, j));
+    most = std::isnan(here) ? infinity : std::max(most, here);
+  }
+  return most;
+}
+template <class A, class B>
+testing::AssertionResult near(const dense<A>& a, const dense<B>& b, wide scale, index roundings) {
+  for (index j = 0; j < a.columns; ++j)
+    if (const auto right = near(column(a, j), column(b, j), scale, roundings); !right)
+      return testing::AssertionFailure() << right.message() << " in column " << j;
+  return testing::AssertionSuccess();
+}
+// The columns of q have length 1 and are at right angles.
+template <class T>
+testing::AssertionResult orthonormal(const dense<T>& q, index roundings = 0) {
+  const auto one = dense(q.columns, q.columns, [](index i, index j) { return T(i == j); });
+  return near(multiplied(adjoint_of(q), q), one, 1, roundings ? roundings : 10 + 4 * q.rows);
+}
+template <class Values>
+bool ascending(const Values& x, index n) {
+  for (index i = 1; i < n; ++i)
+    if (!(x[i - 1] <= x[i])) return false;
+  return true;
+}
+
+template <class T>
+class matrices : public testing::Test {
+  random_numbers numbers;
+
+ protected:
+  dense<T> random(index m, index n) {
+    return dense(m, n, [&](index, index) { return numbers.next<T>(); });
+  }
+  wides<T> random_vector(index n) {
+    wides<T> x(n);
+    for (auto& e : x) e = widen(numbers.next<T>());
+    return x;
+  }
+  dense<T> positive(index n) {  // well inside the positive definite ones
+    const dense<T> a = random(n, n);
+    return dense(n, n, [&](index i, index j) { return i == j ? T(n + 1.0) : i < j ? a(i, j) : conjugate(a(j, i)); });
+  }
+  testing::AssertionResult solves(const dense<T>& a, const dense<T>& x, const dense<T>& b) {
+    for (index j = 0; j < b.columns; ++j) {
+      const wide scale = largest_row(a) * largest(column(x, j)) + largest(column(b, j));
+      if (const auto right = near(times(a, column(x, j)), column(b, j), scale, 4 + a.rows); !right) return right;
+    }
+    return testing::AssertionSuccess();
+  }
+  // inverse a = 1, seen on a vector.
+  testing::AssertionResult inverts(const dense<T>& inverse, const dense<T>& a) {
+    const wides<T> x = random_vector(a.rows);
+    return near(times(inverse, times(a, x)), x, largest_row(inverse) * largest_row(a), 4 + a.rows);
+  }
+};
+using scalar_types = testing::Types<double, cplx>;
+
+}  // namespace ruv::test
