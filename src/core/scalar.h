@@ -56,6 +56,9 @@ RUV_INLINE cplx xdiv(cplx x, cplx d) {
 RUV_INLINE double divide(double x, double d) { return x / d; }
 RUV_INLINE cplx divide(cplx x, cplx d) { return xdiv(x, d); }
 
+// Is 1 / x finite, for every x of this size? Where it is not, one has to divide.
+RUV_INLINE bool has_reciprocal(double size) { return size >= 0x1p-1022; }
+
 RUV_INLINE double conj(double x) { return x; }
 RUV_INLINE cplx conj(cplx x) { return {x.re, -x.im}; }
 

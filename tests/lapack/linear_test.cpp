@@ -86,6 +86,27 @@ TYPED_TEST(linear, pivot_below_the_normal_numbers) {
   EXPECT_TRUE(pivot == 1 && a[1] == T(0.5)) << a[1];
 }
 
+// The same for a whole band matrix, which is solved column by column or for many right-hand sides at once.
+TYPED_TEST(linear, bands_below_the_normal_numbers) {
+  using T = TypeParam;
+  for (const int n : {12, 90})
+    for (const int k : {1, 70}) {
+      if (k >= n) continue;
+      const auto a = dense(n, n, [&](index i, index j) {
+        return T(std::abs(i - j) > k ? 0 : 1e-310 * (i == j ? 2 : i > j ? 0.5 / k : 0.25 / k));
+      });
+      const dense<T> b = scaled(T(1e-310), dense(n, 5, [](index i, index j) { return T(1.0 + i % 3 + j); }));
+      const int ldab = 3 * k + 1;
+      const argument<T> ab(a, [=](index i, index j) { return std::abs(i - j) > k ? -1 : 2 * k + i - j + j * ldab; }),
+          bs(b, CblasColMajor);
+      std::vector<int> pivots(n);
+      ASSERT_EQ(lapack<T>(dgbsv, zgbsv, n, k, k, 5, ab, ldab, pivots, bs, bs.ld), 0);
+      // Numbers of this size have some 44 bits.
+      for (index j = 0; j < 5; ++j)
+        EXPECT_TRUE(near(times(a, column(bs.now(), j)), column(b, j), 1e-310L * 100, n * 512L)) << n << ' ' << k;
+    }
+}
+
 TYPED_TEST(linear, singular_and_indefinite_matrices) {
   using T = TypeParam;
   for (const int n : {5, 40, 300})
@@ -244,6 +265,28 @@ TYPED_TEST(linear, band_systems) {
     }
 }
 
+// Without work memory a system keeps the range that it has with it.
+TYPED_TEST(linear, packed_systems_of_any_size_without_memory) {
+  using T = TypeParam;
+  const int n = 40;
+  for (const double s : {1e-290, 1e-220, 1.0, 1e210, 1e290})
+    for (const char half : {'U', 'L'}) {
+      const auto a = dense(
+          n, n, [&](index i, index j) { return i == j ? T(2 * s) : number<T>(s / 40, i < j ? s / 80 : -s / 80); });
+      const dense<T> b = scaled(T(s), this->random(n, 60));
+      const argument<T> ap(a, packed(half == 'U' ? CblasUpper : CblasLower, n)), bs(b, CblasColMajor);
+      testing::internal::CaptureStdout();
+      RUV_Thread_Free_Buffers();
+      {
+        const memory_refused none_left;
+        EXPECT_EQ(lapack<T>(dpptrf, zpptrf, half, n, ap), 0) << s;
+        EXPECT_EQ(lapack<T>(dpptrs, zpptrs, half, n, 60, ap, bs, bs.ld), 0);
+      }
+      testing::internal::GetCapturedStdout();
+      EXPECT_TRUE(this->solves(a, bs.now(), b)) << half << ' ' << s;
+    }
+}
+
 // Without work memory the factor grows in place, and the element that fails is left as it was found.
 TEST(linear_complex, packed_factorization_leaves_the_failing_element) {
   const int n = 33;
@@ -252,6 +295,17 @@ TEST(linear_complex, packed_factorization_leaves_the_failing_element) {
   const memory_refused none_left;
   EXPECT_EQ(pptrf(uplo::lower, n, ap.data()), 1);
   EXPECT_EQ(ap[0], cplx(-1, 5));
+}
+
+TEST(linear_real, tridiagonal_systems_below_the_normal_numbers) {
+  const int n = 5, nrhs = 4;
+  double dl[n], d[n], du[n], du2[n], b[n * nrhs];
+  std::fill(dl, dl + n, 0.5e-310), std::fill(d, d + n, 2e-310), std::fill(du, du + n, 0.25e-310);
+  for (int i = 0; i < n * nrhs; ++i) b[i] = (i % n ? 0.5e-310 : 0) + 2e-310 + (i % n < n - 1 ? 0.25e-310 : 0);  // x = 1
+  int pivots[n], info;
+  dgttrf(&n, dl, d, du, du2, pivots, &info);
+  dgttrs("N", &n, &nrhs, dl, d, du, du2, pivots, b, &n, &info);
+  for (const double x : b) EXPECT_NEAR(x, 1, 1e-12);
 }
 
 TEST(linear_real, tridiagonal_systems) {

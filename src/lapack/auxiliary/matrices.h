@@ -14,6 +14,10 @@ void lascl(double from, double to, index n, T* x) {
   lascl<T>(part::full, from, to, n, 1, {x, n});
 }
 
+// Divides a column by its pivot, which may be as small as a number can be.
+template <class T>
+void divide_by_pivot(index n, T pivot, T* x);
+
 template <class T, class From>
 void lacpy(part which, index m, index n, matrix<const From> from, matrix<T> to);
 // Sets the diagonal, and what the part has beside it.

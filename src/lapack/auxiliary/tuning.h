@@ -61,7 +61,8 @@ constexpr index block_lauum(index n) { return tiny(n, -1) ? 1 : stepped(n, {{128
 // Packed matrices are unpacked in blocks; without work space they are worked on in place, with widths of their own.
 constexpr index block_pptrf(index n) { return at_most(n, n <= 3000 ? 64 : at_least(16, ceiling(n, ceiling(n, 200)))); }
 constexpr index block_pptrf_in_place(index n) { return at_most(n, 128); }
-inline constexpr index crossover_pptrf = 32, pptrf_last_columns = 128;  // in place, the last of a lower triangle go singly
+inline constexpr index crossover_pptrf = 32,
+                       pptrf_last_columns = 128;  // in place, the last of a lower triangle go singly
 constexpr index block_pptrs(index n, index nrhs, bool in_place) {
   return at_most(n, at_least(16, ceiling(nrhs, ceiling(nrhs, in_place ? 48 : 200))));
 }

@@ -3,6 +3,7 @@
 #include "core/blas.h"
 #include "core/view.h"
 #include "core/workspace.h"
+#include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/scalar.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/linear/linear.h"
@@ -49,7 +50,7 @@ struct band_factors {
   // Divides the column by its pivot and subtracts it from the columns up to `last`.
   void eliminate(index j, index last) const {
     if (below(j) == 0) return;
-    scal(below(j), reciprocal(a(j, j)), &a(j + 1, j), 1);
+    divide_by_pivot(below(j), a(j, j), &a(j + 1, j));
     if (last > j) geru(below(j), last - j, T(-1), &a(j + 1, j), 1, &a(j, j + 1), a.ld, a.block(j + 1, j + 1));
   }
 };

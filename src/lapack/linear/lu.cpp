@@ -2,7 +2,7 @@
 #include <utility>
 
 #include "core/blas.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/linear/linear.h"
 #include "lapack/progress.h"
@@ -44,11 +44,7 @@ bool factor_columns(index m, index n, matrix<T> a, int* pivots, index offset, pr
       course.failed_at(offset + j);
     } else {
       if (p != j) swap(n, &a(j, 0), a.ld, &a(p, 0), a.ld);
-      const T pivot = a(j, j);
-      if (modulus(pivot) >= safe_minimum)
-        scal(m - j - 1, reciprocal(pivot), &a(j, j) + 1, 1);
-      else
-        for (index i = j + 1; i < m; ++i) a(i, j) = quotient(a(i, j), pivot);
+      divide_by_pivot(m - j - 1, a(j, j), &a(j, j) + 1);
     }
     if (j > 0) gemv(op::trans, j, n - j - 1, T(-1), a.block(0, j + 1), &a(j, 0), a.ld, T(1), &a(j, j + 1), a.ld);
   }
