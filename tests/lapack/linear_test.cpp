@@ -298,7 +298,7 @@ TEST(linear_complex, packed_factorization_leaves_the_failing_element) {
 }
 
 TEST(linear_real, tridiagonal_systems_below_the_normal_numbers) {
-  const int n = 5, nrhs = 4;
+  const int n = 12, nrhs = 4;
   double dl[n], d[n], du[n], du2[n], b[n * nrhs];
   std::fill(dl, dl + n, 0.5e-310), std::fill(d, d + n, 2e-310), std::fill(du, du + n, 0.25e-310);
   for (int i = 0; i < n * nrhs; ++i) b[i] = (i % n ? 0.5e-310 : 0) + 2e-310 + (i % n < n - 1 ? 0.25e-310 : 0);  // x = 1
