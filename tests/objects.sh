@@ -4,7 +4,8 @@
 set -eu
 namespace="ruv${#1}$1"
 for object in $2; do
-  nm "$object" | awk -v own="3$namespace" '
+  symbols=$(nm "$object")
+  echo "$symbols" | awk -v own="3$namespace" '
     $(NF - 1) ~ /^[WVu]$/ && index($NF, own) == 0 && $NF !~ /^(__x86\.get_pc_thunk|DW\.ref)/ { print "shared: " $NF; bad = 1 }
     $NF ~ /_GLOBAL__sub_I/ { print "constructor: " $NF; bad = 1 }
     END { exit bad }' || { echo "in $object"; exit 1; }
