@@ -34,9 +34,9 @@ RUV_INLINE void with_columns(op trans, F f) {
 
 // The step of a sum s + column(i) x(i) or s - column(i) x(i) from row `first` on: one sum or several side by side.
 // Which factor leads a complex product shows where it is fused: that of the column, or that of x if x_leads says so,
-// for terms dealt to lanes and for single ones.
+// for terms in lanes and for single ones.
 struct led_by_x {
-  bool dealt = false, single = false;
+  bool in_lanes = false, single = false;
 };
 template <sign S, class Column, class X>
 struct products {
@@ -47,7 +47,7 @@ struct products {
   template <class V>
   RUV_INLINE V add(V s, const Column& c, index i, V t) const {
     const V e = load<V>(c, first + i);
-    const V p = (lanes_of<V> > 1 ? x_leads.dealt : x_leads.single) ? mul(t, e) : mul(e, t);
+    const V p = (lanes_of<V> > 1 ? x_leads.in_lanes : x_leads.single) ? mul(t, e) : mul(e, t);
     return S == sign::plus ? s + p : s - p;
   }
   template <class V>
@@ -86,12 +86,12 @@ void by_blocks(uplo half, op trans, index n, matrix<const T> a, T* array, index 
 
 // Four neighbouring columns and the elements of x that belong to them, in the order in which they are taken.
 template <class T, class Column = const T*>
-struct quartet {
+struct column_group {
   Column column[4];
   index row[4];
   T x[4];
   template <class X, class View>
-  RUV_INLINE quartet(triangle<const T> a, range group, bool forward, const X& vector, View view) {
+  RUV_INLINE column_group(triangle<const T> a, range group, bool forward, const X& vector, View view) {
     for (int m = 0; m < 4; ++m) {
       row[m] = forward ? group.first + m : group.end() - 1 - m;
       column[m] = view(a.column(row[m]));
@@ -99,8 +99,8 @@ struct quartet {
     }
   }
   template <class X>
-  RUV_INLINE quartet(triangle<const T> a, range group, bool forward, const X& vector)
-      : quartet(a, group, forward, vector, [](const T* c) { return c; }) {}
+  RUV_INLINE column_group(triangle<const T> a, range group, bool forward, const X& vector)
+      : column_group(a, group, forward, vector, [](const T* c) { return c; }) {}
   // What member m adds to row i, or to as many rows as y has lanes.
   template <class Y>
   RUV_INLINE term<Y, T> at(const Y&, int m, index i) const {

@@ -15,8 +15,8 @@ static void solve_by_kernels(triangle<const cplx> a, bool upper, op trans, bool 
   const strided<cplx> x(array, n, incx);
   const bool conjugates = trans == op::conj_trans;
   for (range open{0, n}; open.count > 0;) {
-    const index j = open.cut(1, upper == (trans != op::none)).first, beside = upper ? j : n - 1 - j;
-    const index count = at_most(beside, k);
+    const index j = open.cut(1, upper == (trans != op::none)).first, stored = upper ? j : n - 1 - j;
+    const index count = at_most(stored, k);
     const range reached{upper ? j - count : j + 1, count};
     const cplx* const column = a.column(j) + reached.first;
     cplx* const window = x.lowest(reached);

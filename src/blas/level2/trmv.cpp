@@ -33,13 +33,13 @@ RUV_INLINE T nearest_first(int m, T own, bool transposed, bool unit, bool late, 
 // Not transposed, full storage: from the short columns to the long ones, each is added to the rows that it reaches.
 template <class T, class X>
 void add_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
-  constexpr bool lower_unit_late = !neighbours<X> || per_level(true, true, true, true, true, false, false);
+  constexpr bool lower_unit_late = !neighbours<X> || level_up_to(tier::sse42);
   const bool late = is_complex<T> && (upper ? unit : !unit || lower_unit_late);
   range rest{0, n};
   for (index singles = n % 4; singles > 0; --singles) add_column(a, rest.cut(1, upper), upper, unit, n, x);
   while (rest.count > 0) {
     const range group = rest.cut(4, upper);
-    const quartet<T> g(a, group, upper, x);
+    const column_group<T> g(a, group, upper, x);
     each_row<T>(
         x, outside(group, upper, n),
         [&](auto y, index i) { return chain(y, g.at(y, 0, i), g.at(y, 1, i), g.at(y, 2, i), g.at(y, 3, i)); },
@@ -51,14 +51,14 @@ void add_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
 }
 
 // Transposed: one element at a time, from the long columns to the short ones.
-template <class Deal, int Boundary, class T, class X, class View>
+template <class Groups, int Boundary, class T, class X, class View>
 RUV_INLINE void sum_column(triangle<const T> a, range column, bool upper, bool unit, index n, X x, View view) {
   const index j = column.first;
   const range rows = outside(column, upper, n);
   const auto elements = view(a.column(j));
   const T own = unit ? x[j] : mul(elements[j], x[j]);
-  x[j] = lane_sum<Deal>(own, rows.count, products<sign::plus, decltype(elements), X>{&elements, x, rows.first},
-                        aligning<Boundary>(a.column(j) + rows.first));
+  x[j] = lane_sum<Groups>(own, rows.count, products<sign::plus, decltype(elements), X>{&elements, x, rows.first},
+                          terms_to_align<Boundary>(a.column(j) + rows.first));
 }
 
 // Transposed: groups of four elements, their sums side by side. `inside(m, g)` is what member m takes from its own
@@ -69,16 +69,16 @@ void sum_columns(triangle<const T> a, index n, bool upper, bool unit, X x, View 
   range rest{0, n};
   while (rest.count >= 4) {
     const range group = rest.cut(4, !upper), rows = outside(group, upper, n);
-    const quartet<T, Column> g(a, group, !upper, x, view);
+    const column_group<T, Column> g(a, group, !upper, x, view);
     many<T, 4> s;
     for (int m = 0; m < 4; ++m) s[m] = inside(m, g);
-    s = lane_sum<deal<width<T>, 0>>(s, rows.count, products<sign::plus, Column, X>{g.column, x, rows.first},
-                                    aligning<Boundary>(a.column(g.row[decisive]) + rows.first));
+    s = lane_sum<grouped<per_vector<T>, 0>>(s, rows.count, products<sign::plus, Column, X>{g.column, x, rows.first},
+                                            terms_to_align<Boundary>(a.column(g.row[decisive]) + rows.first));
     for (int m = 0; m < 4; ++m) x[g.row[m]] = s[m];
   }
   // At most two terms are left for the others.
-  using deal_rest = std::conditional_t<fused && is_complex<T> && !neighbours<X>, deal<2, 0>, singly>;
-  while (rest.count > 0) sum_column<deal_rest, 0>(a, rest.cut(1, !upper), upper, unit, n, x, view);
+  using groups_rest = std::conditional_t<fused && is_complex<T> && !neighbours<X>, grouped<2, 0>, one_by_one>;
+  while (rest.count > 0) sum_column<groups_rest, 0>(a, rest.cut(1, !upper), upper, unit, n, x, view);
 }
 
 template <class T>
@@ -94,22 +94,22 @@ void multiply_block(uplo half, op trans, diag unit_diagonal, index n, triangle<c
         });
       else  // no groups
         for (range rest{0, n}; rest.count > 0;)
-          sum_column<deal<lanes, 0, 1, 2, 3>, boundary>(a, rest.cut(1, !upper), upper, unit, n, x, view);
+          sum_column<grouped<lanes, 0, 1, 2, 3>, boundary>(a, rest.cut(1, !upper), upper, unit, n, x, view);
     });
   });
 }
 
 template <index Block, class T>
 void multiply(uplo half, op trans, diag unit, index n, matrix<const T> a, T* x, index incx) {
-  by_blocks<task::multiply, Block>(half, trans, n, a, x, incx, [=](triangle<const T> block, index rows, T* part) {
-    multiply_block(half, trans, unit, rows, block, part, incx);
+  by_blocks<task::multiply, Block>(half, trans, n, a, x, incx, [=](triangle<const T> block, index rows, T* from) {
+    multiply_block(half, trans, unit, rows, block, from, incx);
   });
 }
 
 // What a group of a packed triangle, its columns in ascending order, gives to its own rows. The terms of a row are
 // added by ascending column; the longest row has orders of its own.
 template <bool Neighbours, class T>
-RUV_INLINE void packed_inside(const quartet<T>& g, bool upper, bool unit, T (&x)[4]) {
+RUV_INLINE void packed_inside(const column_group<T>& g, bool upper, bool unit, T (&x)[4]) {
   const auto p = [&](int m, int l) { return g.inside(m, l); };
   const auto finish = [&](int m, T s) { return unit ? s + g.x[m] : chain(s, p(m, m)); };
   for (int m = 0; m < 4; ++m) x[m] = g.own(m, unit);
@@ -124,7 +124,7 @@ RUV_INLINE void packed_inside(const quartet<T>& g, bool upper, bool unit, T (&x)
     else
       x[0] = ((x[0] + product(p(0, 1))) + product(p(0, 2))) + product(p(0, 3));
   } else {
-    constexpr bool first_late = is_complex<T> && Neighbours && per_level(true, true, true, true, true, false, false);
+    constexpr bool first_late = is_complex<T> && Neighbours && level_up_to(tier::sse42);
     x[1] = chain(x[1], p(1, 0));
     x[2] = fuses<T> && unit ? chain(x[2], p(2, 0), p(2, 1)) : finish(2, chain(product(p(2, 1)), p(2, 0)));
     if (!first_late)
@@ -142,7 +142,7 @@ void add_packed_columns(triangle<const T> a, index n, bool upper, bool unit, X x
   range rest{0, n};
   while (rest.count >= 4) {
     const range group = rest.cut(4, upper);
-    const quartet<T> g(a, group, true, x);
+    const column_group<T> g(a, group, true, x);
     const auto whole = [&](auto y, index i) {
       return y + chain(product(g.at(y, 1, i)), g.at(y, 0, i), g.at(y, 2, i), g.at(y, 3, i));
     };

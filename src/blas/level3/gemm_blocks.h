@@ -21,7 +21,7 @@ struct gemm_arguments {
 
 // The part of it that some of the rows, of the columns and of the depth make.
 template <class T>
-gemm_arguments<T> part_of(gemm_arguments<T> g, range rows, range columns, range slice) {
+gemm_arguments<T> subproduct(gemm_arguments<T> g, range rows, range columns, range slice) {
   g.a.data = op_matrix<const T>(g.a, g.transa).at(rows.first, slice.first);
   g.b.data = op_matrix<const T>(g.b, g.transb).at(slice.first, columns.first);
   g.c = g.c.block(rows.first, columns.first);

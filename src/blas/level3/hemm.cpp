@@ -100,7 +100,7 @@ struct hemm_parts {
 template <class T>
 void multiply_symmetric(side at, uplo half, index m, index n, T alpha, matrix<const T> a, matrix<const T> b, T beta,
                         matrix<T> c) {
-  constexpr bool by_panels = per_level(false, false, false, false, false, true, true);
+  constexpr bool by_panels = level_from(tier::avx);
   const bool left = at == side::left, lower = half == uplo::lower;
   const index size = is_complex<T> && by_panels && !left ? 128 : 256;
   const workspace<T> square(size * size, "xsymm");

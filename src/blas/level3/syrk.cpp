@@ -40,11 +40,11 @@ void syrk_nested(int depth, uplo half, index n, index k, double alpha, matrix<co
   for (const range b : blocks(n, order)) {
     const matrix<double> to = c.block(b.first, b.first);
     for (const range l : blocks(k, slice)) {
-      const matrix<const double> part = Plain ? a.block(b.first, l.first) : a.block(l.first, b.first);
+      const matrix<const double> slice_of_a = Plain ? a.block(b.first, l.first) : a.block(l.first, b.first);
       if (innermost)
-        syrk_block<Plain>(half, b.count, l.count, alpha, part, to);
+        syrk_block<Plain>(half, b.count, l.count, alpha, slice_of_a, to);
       else
-        syrk_nested<Plain>(depth + 1, half, b.count, l.count, alpha, part, to);
+        syrk_nested<Plain>(depth + 1, half, b.count, l.count, alpha, slice_of_a, to);
     }
     const range before{0, b.first}, after{b.end(), n - b.end()};
     if (half == uplo::lower)
@@ -94,11 +94,11 @@ void syrk_direct_transposed(uplo half, index n, index k, cplx alpha, matrix<cons
       const bool single = i == rows.end() - 1 && rows.count % 2 == 1;
       cplx sum(0);
       if constexpr (form == below)
-        sum = single && !from_zero ? lane_sum<deal<1, 0, 1, 2, 1>>(sum, k, step) : lane_sum<>(sum, k, step);
+        sum = single && !from_zero ? lane_sum<grouped<1, 0, 1, 2, 1>>(sum, k, step) : lane_sum<>(sum, k, step);
       else if (from_zero || (single && form == at_avx2))
-        sum = lane_sum<deal<2, 0, 1>>(sum, k, step);
+        sum = lane_sum<grouped<2, 0, 1>>(sum, k, step);
       else
-        sum = single ? lane_sum<deal<2, 0, 0, 0, 0>>(sum, k, step) : lane_sum<deal<2, 0, 0>>(sum, k, step);
+        sum = single ? lane_sum<grouped<2, 0, 0, 0, 0>>(sum, k, step) : lane_sum<grouped<2, 0, 0>>(sum, k, step);
       const cplx product = cmul(sum, alpha);
       c(i, j) = from_zero ? product : c(i, j) + product;
     }
@@ -108,7 +108,7 @@ void syrk_direct_transposed(uplo half, index n, index k, cplx alpha, matrix<cons
 }  // namespace
 
 void dsyrk(uplo half, op trans, index n, index k, double alpha, matrix<const double> a, double beta, matrix<double> c) {
-  constexpr bool nested = per_level(false, false, false, true, true, true, true);
+  constexpr bool nested = level_from(tier::ssse3);
   if (no_update(n, k, alpha, beta)) return;
   scale(part_of(half), n, n, c, beta);
   if (alpha == 0) return;
