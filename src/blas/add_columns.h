@@ -107,7 +107,7 @@ void add_in_turn(index m, index n, T alpha, matrix<const T> a, strided<const T> 
 }
 
 // y is a pointer or a view. Full blocks are for callers whose vectors both have increment 1 (`contiguous`), or who sum
-// like them. `ahead` rows lie ahead of the boundary on which vector rows start; with `all` there are none.
+// like them. `ahead` rows lie before the boundary on which vector rows start; with `all` there are none.
 template <class T, class Y>
 RUV_INLINE void add_columns(index m, index n, T alpha, matrix<const T> a, strided<const T> x, Y y, bool contiguous,
                             index ahead) {

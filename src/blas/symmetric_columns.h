@@ -1,4 +1,4 @@
-// Columns of a triangle that stands for a whole symmetric or Hermitian matrix: each is used on both split_vector of the
+// Columns of a triangle that stands for a whole symmetric or Hermitian matrix: each is used on both sides of the
 // diagonal. One pass over its rows adds A t to y and returns the sums A^H x.
 #pragma once
 

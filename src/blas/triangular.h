@@ -23,13 +23,35 @@ template <class V, class C>
 RUV_INLINE V load(const conjugated<C>& c, index i) {
   return conj(load<V>(c.column, i));
 }
+template <class C>
+inline constexpr bool is_conjugated = false;
+template <class C>
+inline constexpr bool is_conjugated<conjugated<C>> = true;
 
-// Calls f with the function through which a transposed routine looks at its columns.
-template <class T, class F>
-RUV_INLINE void with_columns(op trans, F f) {
-  if constexpr (is_complex<T>)
-    if (trans == op::conj_trans) return f([](auto column) { return conjugated<decltype(column)>{column}; });
-  f([](auto column) { return column; });
+// A column beside a strided vector: from either end, conjugated or not. These are values here, not types, so that the
+// routines have one form for all strided vectors.
+template <class T>
+struct any_column {
+  const T* first;
+  index inc = 1;
+  bool conjugates = false;
+  RUV_INLINE T operator[](index i) const {
+    const T x = first[i * inc];
+    return conjugates ? conj(x) : x;
+  }
+};
+
+// Calls f with the function through which a transposed routine with a vector like x looks at its columns.
+template <class T, class X, class F>
+RUV_INLINE void with_columns(op trans, X, F f) {
+  const bool conjugates = is_complex<T> && trans == op::conj_trans;
+  if constexpr (!neighbours<X>) {
+    f([=](const T* column) { return any_column<T>{column, 1, conjugates}; });
+  } else {
+    if constexpr (is_complex<T>)
+      if (conjugates) return f([](auto column) { return conjugated<decltype(column)>{column}; });
+    f([](auto column) { return column; });
+  }
 }
 
 // The step of a sum s + column(i) x(i) or s - column(i) x(i) from row `first` on: one sum or several side by side.

@@ -24,8 +24,8 @@ template <class T>
 RUV_INLINE backwards<T> reversed(T* x, index n) {
   return {x + (n - 1)};
 }
-template <class T>
-RUV_INLINE strided<T> reversed(strided<T> x, index n) {
+template <class V>
+RUV_INLINE V reversed(V x, index n) {
   x.first += (n - 1) * x.inc;
   x.inc = -x.inc;
   return x;
@@ -33,12 +33,23 @@ RUV_INLINE strided<T> reversed(strided<T> x, index n) {
 
 // Calls f(x, column) with the vector and the columns of a transposed triangle in the order of the solve: x[s] is the
 // s-th element to be solved, and column(s)[t] couples it with the t-th.
-template <class T, class X, class View, class F>
-RUV_INLINE void in_order(triangle<const T> a, bool upper, index n, X x, View view, F f) {
+template <class T, class View, class F>
+RUV_INLINE void in_order(triangle<const T> a, bool upper, index n, T* x, View view, F f) {
   if (upper)
     f(x, [=](index s) { return view(a.column(s)); });
   else
     f(reversed(x, n), [=](index s) { return view(reversed(a.column(n - 1 - s), n)); });
+}
+template <class T, class F>
+RUV_INLINE void in_order(triangle<const T> a, bool upper, index n, op trans, T* x, F f) {
+  with_columns<T>(trans, x, [&](auto view) { in_order(a, upper, n, x, view, f); });
+}
+template <class T, class F>
+RUV_INLINE void in_order(triangle<const T> a, bool upper, index n, op trans, strided<T> x, F f) {
+  f(upper ? x : reversed(x, n), [=](index s) {
+    const any_column<T> column{a.column(upper ? s : n - 1 - s), 1, trans == op::conj_trans};
+    return upper ? column : reversed(column, n);
+  });
 }
 
 template <class T, class Column>
@@ -149,82 +160,9 @@ RUV_INLINE void solve_by_four_rows(index n, bool unit, X x, Columns columns, Ahe
   }
 }
 
-// The same two sums for a pair of rows that share their terms.
-template <class Column, class X>
-RUV_INLINE void pair_sums(double& v, double& w, index n, const Column* c, X x, index first, index ahead) {
-  v = dot_two_sums<lanes, sign::minus>(v, n, x + first, c[0] + first, ahead);
-  w = dot_one_sum<lanes, sign::minus>(w, n, x + first, c[1] + first, ahead);
-}
-template <class Column, class X>
-RUV_INLINE void pair_sums(cplx& v, cplx& w, index n, const Column* c, X x, index first, index) {
-  const auto sums = lane_sum<>(many<cplx, 2>{{v, w}}, n, products<sign::minus, Column, X>{c, x, first});
-  v = sums[0], w = sums[1];
-}
-
-// Transposed: pairs of rows from row s on, in a band of k rows beside the diagonal. Returns the first row left.
-// ahead(s, i) is the number of terms from i on that are added one by one when s is the second row.
-template <class X, class Columns, class Ahead>
-RUV_INLINE index solve_by_two_rows(index s, index n, index k, bool descending, bool unit, X x, Columns columns,
-                                   Ahead ahead) {
-  for (; n - s >= 2; s += 2) {
-    const decltype(columns(0)) c[] = {columns(s), columns(s + 1)};
-    const index first = s < k ? 0 : s + 1 - k;  // of the terms that the two rows share
-    const bool one_more = k > 0 && first > 0;   // the first row has one more
-    auto v = x[s], w = x[s + 1];
-    if (one_more && descending) v = v - mul(c[0][first - 1], x[first - 1]);
-    pair_sums(v, w, s - first, c, x, first, ahead(s + 1, first));
-    if (one_more && !descending) v = v - mul(c[0][first - 1], x[first - 1]);
-    x[s] = v = over_diagonal(v, c[0], s, unit);
-    if (k == all)
-      w = msub(decltype(w)(c[1][s]), v, w);
-    else if (k > 0)
-      w = w - mul(c[1][s], v);
-    x[s + 1] = over_diagonal(w, c[1], s + 1, unit);
-  }
-  return s;
-}
-
-// Solves with a triangle that has k rows beside its diagonal, or `all` of them. Transposed, rows whose band the edge of
-// the matrix cuts off go one by one, then pairs of rows, then a last one without a partner; where the elements of x are
-// not neighbours all rows go one by one.
-template <int Boundary, class T>
-void solve_band(triangle<const T> a, bool upper, op trans, bool unit, index n, index k, T* array, index incx) {
-  if (n <= 0) return;
-  if (trans == op::none)
-    return with_vector(array, n, incx, [&](auto x) {
-      if (k == all)
-        solve_by_four_columns<far_terms::as_solved, 0, 1, 2>(a, n, !upper, unit, x);
-      else
-        solve_by_columns(a, n, !upper, unit, x, k);
-    });
-  with_columns<T>(trans, [&](auto view) {
-    constexpr bool conjugates = !std::is_same_v<decltype(view(a.base)), const T*>;
-    using complex_groups = std::conditional_t<conjugates, one_by_one, grouped<1, 0, 1, 2, 1>>;
-    using single_groups = std::conditional_t<is_complex<T>, complex_groups, grouped<lanes, 0, 1, 2, 3>>;
-    using last_groups =
-        std::conditional_t<is_complex<T> && !conjugates, grouped_from_left<1, 0, 1, 2, 3>, single_groups>;
-    const auto reach = [=](index s) { return at_most(s, k); };
-    const auto ahead = [=](index s, index first) { return upper ? terms_to_align<Boundary>(a.column(s) + first) : 0; };
-    if (incx != 1)
-      return in_order(a, upper, n, strided<T>(array, n, incx), view, [&](auto x, auto columns) {
-        for (index s = 0; s < n; ++s) {
-          const range rows{s - reach(s), reach(s)};
-          solve_row<single_groups>(columns(s), x, s, rows, ahead(s, rows.first), unit);
-        }
-      });
-    // A row on its own takes its terms by ascending index, in a lower triangle too.
-    const auto solve_alone = [&]<class Groups>(Groups, index s) {
-      const index j = upper ? s : n - 1 - s;
-      const range rows{upper ? j - reach(s) : j + 1, reach(s)};
-      solve_row<Groups>(view(a.column(j)), array, j, rows, terms_to_align<Boundary>(array + rows.first), unit);
-    };
-    const index cut_off = k == all ? 0 : at_most(k, n);
-    index s = 0;
-    for (; s < cut_off; ++s) solve_alone(single_groups(), s);
-    in_order(a, upper, n, array, view,
-             [&](auto x, auto columns) { s = solve_by_two_rows(s, n, k, !upper, unit, x, columns, ahead); });
-    if (s < n) solve_alone(last_groups(), s);
-  });
-}
+// Solves with a triangle that has k rows beside its diagonal, or `all` of them. Vectors of a sum start on a boundary of
+// so many bytes. Defined in tbsv.cpp, once for all who need it.
+template <class T>
+void solve_band(triangle<const T> a, bool upper, op trans, bool unit, index n, index k, T* x, index incx, int boundary);
 
 }  // namespace ruv::RUV_LEVEL

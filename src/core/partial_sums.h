@@ -6,8 +6,7 @@
 //                            (s + t0 + t2 + t4 + t6 + t8) + (t1 + t3 + t5 + t7 + t9)
 //   .. <grouped<2, 0, 0>>    the same, but it takes whole groups of four; the other terms follow one by one:
 //                            ((s + t0 + t2 + t4 + t6) + (t1 + t3 + t5 + t7)) + t8 + t9
-//   .. <grouped<2, 0, 1>>    of a group of four, the first two terms go to accumulator 0 and the others to accumulator
-//   1:
+//   .. <grouped<2, 0, 1>>    accumulator 0 takes the first two terms of a group of four, accumulator 1 the others:
 //                            (((s + t0 + t4) + (t2 + t6)) + ((t1 + t5) + (t3 + t7))) + t8 + t9
 #pragma once
 
@@ -131,7 +130,8 @@ template <joining How, int W, int... To>
 struct grouped_and_joined {
   template <class T, class Step>
   RUV_INLINE static index add(T& s, index i, index n, Step step) {
-    if (n - i < W * static_cast<index>(sizeof...(To))) return i;
+    constexpr int group = W * static_cast<int>(sizeof...(To));
+    if (n - i < group) return i;
     constexpr int accumulators = [] {
       int most = 0;
       for (int to : {To...}) most = to > most ? to : most;
@@ -140,7 +140,7 @@ struct grouped_and_joined {
     partial_sums<T, W, accumulators> sums(s);
     i = sums.template take<To...>(i, n, step);
     s = sums.template total<How>();
-    return i;
+    return group == 1 ? n : i;  // groups of one leave nothing, which a compiler may not see
   }
 };
 template <int W, int... To>

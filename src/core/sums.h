@@ -74,22 +74,25 @@ RUV_INLINE double dot_four_sums(double s, index n, const X& x, const Y& y, index
 
 // How many elements stand between p and the next boundary of so many bytes: 0 on a boundary and for 0 bytes, `all` if
 // no element ever lies on one. Sums take these terms one by one, ahead of their vectors.
+template <class T>
+RUV_INLINE index terms_before_boundary(int bytes, const T* p) {
+  if (bytes == 0) return 0;
+  const std::size_t past = reinterpret_cast<std::size_t>(p) & (bytes - 1), left = bytes - past;
+  if (past == 0) return 0;
+  return left % sizeof(T) == 0 ? static_cast<index>(left / sizeof(T)) : all;
+}
 template <int Bytes, class T>
 RUV_INLINE index terms_before_boundary(const T* p) {
-  if constexpr (Bytes == 0) {
-    return 0;
-  } else {
-    const std::size_t past = reinterpret_cast<std::size_t>(p) % Bytes;
-    if (past == 0) return 0;
-    return (Bytes - past) % sizeof(T) == 0 ? static_cast<index>((Bytes - past) / sizeof(T)) : all;
-  }
+  return terms_before_boundary(Bytes, p);
 }
 // The same while results may depend on addresses, and 0 in a reproducible run.
+template <class T>
+RUV_INLINE index terms_to_align(int bytes, const T* p) {
+  return bytes > 0 && !reproducible() ? terms_before_boundary(bytes, p) : 0;
+}
 template <int Bytes, class T>
 RUV_INLINE index terms_to_align(const T* p) {
-  if constexpr (Bytes > 0)
-    if (!reproducible()) return terms_before_boundary<Bytes>(p);
-  return 0;
+  return terms_to_align(Bytes, p);
 }
 
 // The boundary on which real sums start their vectors at the levels that read fast from there only.

@@ -33,23 +33,23 @@ void solve_by_eights(index n, bool unit, X x, Columns columns) {
 
 // Transposed, complex. The elements of a lower triangle arrive from the last to the first, and are grouped in another
 // way.
-template <bool Conjugates, class X, class Columns>
+template <class X, class Columns>
 void solve_packed_complex_rows(index n, bool unit, X x, Columns columns) {
-  constexpr bool upper = std::is_pointer_v<X>;
+  constexpr bool upper = std::is_pointer_v<X>, conjugates = is_conjugated<decltype(columns(0))>;
   constexpr bool by_eights = level_up_to(tier::sse2);
   constexpr bool in_pairs = level_from(tier::avx);
   const auto none = [](index) { return 0; };
   if constexpr (!neighbours<X>)
     solve_by_four_rows<grouped<1, 0>>(n, unit, x, columns, none);
   else if constexpr (by_eights)
-    solve_by_eights<std::conditional_t<Conjugates, one_by_one,
+    solve_by_eights<std::conditional_t<conjugates, one_by_one,
                                        std::conditional_t<upper, grouped<1, 0, 1, 2, 1>, grouped<1, 0, 1>>>>(n, unit, x,
                                                                                                              columns);
   else if constexpr (upper)
     solve_by_four_rows<std::conditional_t<in_pairs, grouped<2, 0, 1>, grouped<1, 0>>>(n, unit, x, columns, none);
   else
     solve_by_four_rows<grouped<per_vector<cplx>, 0>>(
-        n, unit, x, columns, none, {in_pairs || !Conjugates ? third_row::apart : third_row::straight});
+        n, unit, x, columns, none, {in_pairs || !conjugates ? third_row::apart : third_row::straight});
 }
 
 template <class T>
@@ -59,14 +59,12 @@ void solve_packed(uplo half, op trans, diag unit_diagonal, index n, const T* ap,
   const auto a = triangle<const T>::packed(half, ap, n);
   with_vector(array, n, incx, [&](auto x) {
     if (trans == op::none) return solve_packed_columns(a, n, upper, unit, x);
-    with_columns<T>(trans, [&](auto view) {
-      in_order(a, upper, n, x, view, [&](auto x, auto columns) {
-        if constexpr (is_complex<T>)
-          solve_packed_complex_rows<!std::is_same_v<decltype(view(ap)), const T*>>(n, unit, x, columns);
-        else
-          solve_by_four_rows<grouped<lanes, 0>>(
-              n, unit, x, columns, [&](index s) { return upper ? terms_to_align<real_boundary>(a.column(s)) : 0; });
-      });
+    in_order(a, upper, n, trans, x, [&](auto x, auto columns) {
+      if constexpr (is_complex<T>)
+        solve_packed_complex_rows(n, unit, x, columns);
+      else
+        solve_by_four_rows<grouped<lanes, 0>>(
+            n, unit, x, columns, [&](index s) { return upper ? terms_to_align<real_boundary>(a.column(s)) : 0; });
     });
   });
 }

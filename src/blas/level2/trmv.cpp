@@ -50,35 +50,62 @@ void add_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
   }
 }
 
+// What member m of a group of a packed upper triangle takes from the group when transposed. p(l) are the terms by
+// ascending row; that of the first row comes last where x lies together.
+template <bool Neighbours, class T, class Term>
+RUV_INLINE T packed_upper_inside(int m, T own, bool unit, Term p) {
+  const bool first_late = Neighbours && m > 1;
+  if (unit) {
+    for (int l = first_late; l < m; ++l) own = own + product(p(l));
+    return first_late ? own + product(p(0)) : own;
+  }
+  if (m == 0) return own;
+  if (m == 1) return chain(product(p(0)), p(1));
+  if (m == 2) return first_late ? chain(product(p(1)), p(2)) + product(p(0)) : chain(sum_of(p(0), p(1)), p(2));
+  if (fuses<T>)
+    return first_late ? sum_of(p(0), p(2)) + chain(product(p(1)), p(3))
+                      : sum_of(p(1), p(2)) + chain(product(p(0)), p(3));
+  return first_late ? sum_of(p(1), p(2), p(3), p(0)) : sum_of(p(0), p(1), p(2), p(3));
+}
+
 // Transposed: one element at a time, from the long columns to the short ones.
-template <class Groups, int Boundary, class T, class X, class View>
-RUV_INLINE void sum_column(triangle<const T> a, range column, bool upper, bool unit, index n, X x, View view) {
+template <class Groups, class T, class X, class View>
+RUV_INLINE void sum_column(triangle<const T> a, range column, bool upper, bool unit, index n, X x, View view,
+                           int boundary) {
   const index j = column.first;
   const range rows = outside(column, upper, n);
   const auto elements = view(a.column(j));
   const T own = unit ? x[j] : mul(elements[j], x[j]);
   x[j] = lane_sum<Groups>(own, rows.count, products<sign::plus, decltype(elements), X>{&elements, x, rows.first},
-                          terms_to_align<Boundary>(a.column(j) + rows.first));
+                          terms_to_align(boundary, a.column(j) + rows.first));
 }
 
-// Transposed: groups of four elements, their sums side by side. `inside(m, g)` is what member m takes from its own
-// group; the column of member `decisive` decides where vectors start.
-template <int Boundary, class T, class X, class View, class Inside>
-void sum_columns(triangle<const T> a, index n, bool upper, bool unit, X x, View view, int decisive, Inside inside) {
-  using Column = decltype(view(a.base));
-  range rest{0, n};
-  while (rest.count >= 4) {
-    const range group = rest.cut(4, !upper), rows = outside(group, upper, n);
-    const column_group<T, Column> g(a, group, !upper, x, view);
-    many<T, 4> s;
-    for (int m = 0; m < 4; ++m) s[m] = inside(m, g);
-    s = lane_sum<grouped<per_vector<T>, 0>>(s, rows.count, products<sign::plus, Column, X>{g.column, x, rows.first},
-                                            terms_to_align<Boundary>(a.column(g.row[decisive]) + rows.first));
-    for (int m = 0; m < 4; ++m) x[g.row[m]] = s[m];
-  }
-  // At most two terms are left for the others.
-  using groups_rest = std::conditional_t<fused && is_complex<T> && !neighbours<X>, grouped<2, 0>, one_by_one>;
-  while (rest.count > 0) sum_column<groups_rest, 0>(a, rest.cut(1, !upper), upper, unit, n, x, view);
+// Transposed: groups of four elements, their sums side by side. A packed upper triangle has orders of its own inside a
+// group, and another column decides where vectors start.
+template <class T, class X>
+void sum_columns(triangle<const T> a, bool packed, bool upper, op trans, bool unit, index n, X x, int boundary) {
+  const bool packed_upper = packed && upper;
+  with_columns<T>(trans, x, [&](auto view) {
+    using Column = decltype(view(a.base));
+    range rest{0, n};
+    while (rest.count >= 4) {
+      const range group = rest.cut(4, !upper), rows = outside(group, upper, n);
+      const column_group<T, Column> g(a, group, !upper, x, view);
+      many<T, 4> s;
+      for (int m = 0; m < 4; ++m)
+        s[m] = packed_upper  // the members come in descending order
+                   ? packed_upper_inside<neighbours<X>>(3 - m, g.own(m, unit), unit,
+                                                        [&](int l) { return g.across(m, 3 - l); })
+                   : nearest_first(m, g.own(m, unit), true, unit, false, [&](int l) { return g.across(m, l); });
+      s = lane_sum<grouped<per_vector<T>, 0>>(
+          s, rows.count, products<sign::plus, Column, X>{g.column, x, rows.first},
+          terms_to_align(boundary, a.column(g.row[packed_upper ? 0 : 3]) + rows.first));
+      for (int m = 0; m < 4; ++m) x[g.row[m]] = s[m];
+    }
+    // At most two terms are left for the others.
+    using groups_rest = std::conditional_t<fused && is_complex<T> && !neighbours<X>, grouped<2, 0>, one_by_one>;
+    while (rest.count > 0) sum_column<groups_rest>(a, rest.cut(1, !upper), upper, unit, n, x, view, 0);
+  });
 }
 
 template <class T>
@@ -86,16 +113,14 @@ void multiply_block(uplo half, op trans, diag unit_diagonal, index n, triangle<c
   constexpr int boundary = is_complex<T> ? per_level(0, 0, 0, 0, 0, 32, 0) : real_boundary;
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
   with_vector(array, n, incx, [&]<class X>(X x) {
-    if (trans == op::none) return add_columns(a, n, upper, unit, x);
-    with_columns<T>(trans, [&](auto view) {
-      if constexpr (is_complex<T> || neighbours<X>)
-        sum_columns<boundary>(a, n, upper, unit, x, view, 3, [=](int m, const auto& g) {
-          return nearest_first(m, g.own(m, unit), true, unit, false, [&](int l) { return g.across(m, l); });
-        });
-      else  // no groups
-        for (range rest{0, n}; rest.count > 0;)
-          sum_column<grouped<lanes, 0, 1, 2, 3>, boundary>(a, rest.cut(1, !upper), upper, unit, n, x, view);
-    });
+    if (trans == op::none)
+      add_columns(a, n, upper, unit, x);
+    else if constexpr (is_complex<T> || neighbours<X>)
+      sum_columns(a, false, upper, trans, unit, n, x, boundary);
+    else  // no groups
+      for (range rest{0, n}; rest.count > 0;)
+        sum_column<grouped<lanes, 0, 1, 2, 3>>(
+            a, rest.cut(1, !upper), upper, unit, n, x, [](const T* column) { return column; }, boundary);
   });
 }
 
@@ -160,42 +185,15 @@ void add_packed_columns(triangle<const T> a, index n, bool upper, bool unit, X x
   while (rest.count > 0) add_column(a, rest.cut(1, upper), upper, unit, n, x);
 }
 
-// What member m of a group of a packed upper triangle takes from the group when transposed. p(l) are the terms by
-// ascending row; that of the first row comes last where x lies together.
-template <bool Neighbours, class T, class Term>
-RUV_INLINE T packed_upper_inside(int m, T own, bool unit, Term p) {
-  const bool first_late = Neighbours && m > 1;
-  if (unit) {
-    for (int l = first_late; l < m; ++l) own = own + product(p(l));
-    return first_late ? own + product(p(0)) : own;
-  }
-  if (m == 0) return own;
-  if (m == 1) return chain(product(p(0)), p(1));
-  if (m == 2) return first_late ? chain(product(p(1)), p(2)) + product(p(0)) : chain(sum_of(p(0), p(1)), p(2));
-  if (fuses<T>)
-    return first_late ? sum_of(p(0), p(2)) + chain(product(p(1)), p(3))
-                      : sum_of(p(1), p(2)) + chain(product(p(0)), p(3));
-  return first_late ? sum_of(p(1), p(2), p(3), p(0)) : sum_of(p(0), p(1), p(2), p(3));
-}
-
 template <class T>
 void multiply_packed(uplo half, op trans, diag unit_diagonal, index n, const T* ap, T* array, index incx) {
-  constexpr int boundary = is_complex<T> ? 0 : real_boundary;
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
   const auto a = triangle<const T>::packed(half, ap, n);
-  with_vector(array, n, incx, [&]<class X>(X x) {
-    if (trans == op::none) return add_packed_columns(a, n, upper, unit, x);
-    with_columns<T>(trans, [&](auto view) {
-      if (upper)  // the members come in descending order
-        sum_columns<boundary>(a, n, upper, unit, x, view, 0, [=](int m, const auto& g) {
-          return packed_upper_inside<neighbours<X>>(3 - m, g.own(m, unit), unit,
-                                                    [&](int l) { return g.across(m, 3 - l); });
-        });
-      else
-        sum_columns<boundary>(a, n, upper, unit, x, view, 3, [=](int m, const auto& g) {
-          return nearest_first(m, g.own(m, unit), true, unit, false, [&](int l) { return g.across(m, l); });
-        });
-    });
+  with_vector(array, n, incx, [&](auto x) {
+    if (trans == op::none)
+      add_packed_columns(a, n, upper, unit, x);
+    else
+      sum_columns(a, true, upper, trans, unit, n, x, is_complex<T> ? 0 : real_boundary);
   });
 }
 

@@ -5,7 +5,7 @@ namespace ruv::RUV_LEVEL {
 
 void dtrsv(uplo half, op trans, diag unit, index n, matrix<const double> a, double* x, index incx) {
   by_blocks<task::solve, 32>(half, trans, n, a, x, incx, [=](triangle<const double> block, index rows, double* from) {
-    solve_band<real_boundary>(block, half == uplo::upper, trans, unit == diag::unit, rows, all, from, incx);
+    solve_band(block, half == uplo::upper, trans, unit == diag::unit, rows, all, from, incx, real_boundary);
   });
 }
 
@@ -22,22 +22,25 @@ static void solve_complex_columns(triangle<const cplx> a, bool upper, bool unit,
   });
 }
 
+// Transposed, complex. What decides the details is known beforehand but where the elements of x lie apart.
 static void solve_complex_rows(triangle<const cplx> a, bool upper, op trans, bool unit, index n, cplx* array,
                                index incx) {
-  const bool conjugates = trans == op::conj_trans;
-  const bool third_apart = per_level(false, false, false, false, false, !upper, true);
-  const row_forms form =
-      incx == 1 ? row_forms{upper ? third_row::straight : third_row::turned, {true, true}, conjugates, conjugates}
-                : row_forms{third_apart ? third_row::apart : third_row::straight,
-                            {false, conjugates},
-                            conjugates,
-                            conjugates && upper};
-  with_columns<cplx>(trans, [&](auto view) {
-    with_vector(array, n, incx, [&](auto x) {
-      in_order(a, upper, n, x, view, [&](auto x, auto columns) {
-        solve_by_four_rows<grouped<per_vector<cplx>, 0>>(
-            n, unit, x, columns, [](index) { return 0; }, form);
-      });
+  const auto solve = [=](auto x, auto columns, const row_forms& form) {
+    solve_by_four_rows<grouped<per_vector<cplx>, 0>>(
+        n, unit, x, columns, [](index) { return 0; }, form);
+  };
+  with_vector(array, n, incx, [&](auto x) {
+    in_order(a, upper, n, trans, x, [&]<class X>(X x, auto columns) {
+      if constexpr (neighbours<X>) {
+        constexpr bool conjugates = is_conjugated<decltype(columns(0))>;
+        constexpr third_row third = std::is_pointer_v<X> ? third_row::straight : third_row::turned;
+        solve(x, columns, {third, {true, true}, conjugates, conjugates});
+      } else {
+        const bool conjugates = trans == op::conj_trans;
+        const bool apart = level_is(tier::avx2) || (level_is(tier::avx) && !upper);
+        solve(x, columns,
+              {apart ? third_row::apart : third_row::straight, {false, conjugates}, conjugates, conjugates && upper});
+      }
     });
   });
 }
@@ -49,7 +52,7 @@ void ztrsv(uplo half, op trans, diag unit_diagonal, index n, matrix<const cplx> 
     if (trans == op::none)
       solve_complex_columns(block, upper, unit, rows, from, incx);
     else if (in_pairs)
-      solve_band<0>(block, upper, trans, unit, rows, all, from, incx);
+      solve_band(block, upper, trans, unit, rows, all, from, incx, 0);
     else
       solve_complex_rows(block, upper, trans, unit, rows, from, incx);
   });

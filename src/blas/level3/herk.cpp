@@ -30,7 +30,7 @@ struct tile {
   }
 };
 
-// Adds conj(x) y, part by chunk. A product can be mirrored, conj(x) coming second: it shows where products are fused.
+// Adds conj(x) y, part by part. A product can be mirrored, conj(x) coming second: it shows where products are fused.
 template <class V>
 RUV_INLINE void add_product(V& re, V& im, V x_re, V x_im, V y_re, V y_im, bool mirrored) {
   re = re + madd(x_re, y_re, x_im * y_im);

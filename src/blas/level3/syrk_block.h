@@ -94,7 +94,7 @@ class syrk_block {
     if (from < to) tile<Fused, 1>(from, j, ahead);
   }
   // The rows fall into runs of eight, then four, then single ones. Eight at a time are fused where the level fuses; one
-  // column decides the ahead for a whole run.
+  // column decides for a whole run how many terms come before the groups.
   void columns_of_transposed(index j) const {
     const index last = ahead_of(j + 3);
     if (half == uplo::upper) {
