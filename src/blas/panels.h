@@ -75,6 +75,7 @@ void pack_panel(index rows, index depth, index padded, op_matrix<const T> a, T* 
 // Puts the rows of a panel back, whose elements lie side by side in a.
 template <int Width>
 void unpack_panel(index rows, index depth, const double* panel, matrix<double> a) {
+  static_assert(Width % lanes == 0, "a panel is unpacked by whole vectors");
   using V = vec<double, lanes>;
   index l = 0;
   if (rows == Width)

@@ -68,6 +68,14 @@ struct block_size {
   bool adds_nothing = false;  // a product calls gemm even where no rows are left to take
 };
 
+// The largest order at one depth of nested sizes: what a buffer for a block has to hold.
+template <std::size_t Cases, std::size_t Depths>
+constexpr index largest_order(const block_size (&sizes)[Cases][Depths], int depth) {
+  index largest = 0;
+  for (const auto& nested : sizes) largest = at_least(largest, nested[depth].order);
+  return largest;
+}
+
 // Cuts the triangle into blocks along its diagonal, as often as there are sizes, and calls diagonal(block) for the last
 // ones. What joins a block to the other rows takes one gemm, whose shape decides how sums are formed: none may be
 // merged, split or left out.

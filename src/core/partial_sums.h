@@ -97,6 +97,7 @@ class partial_sums {
   // Returns the first term that is left.
   template <int... To, class Step>
   RUV_INLINE index take(index i, index n, Step step) {
+    static_assert(((To >= 0 && To < A) && ...), "a term goes to an accumulator that does not exist");
     constexpr int group = W * static_cast<int>(sizeof...(To));
     for (; n - i >= group; i += group) {
       index at = i;
@@ -183,6 +184,7 @@ RUV_INLINE S interleaved_sum(S s, index i, index end, Step step) {
 // Adds the terms of whole groups to s, interleaved. Returns the first term that is left.
 template <int Sums, int Group = Sums, class S, class Step>
 RUV_INLINE index add_interleaved(S& s, index i, index n, Step step) {
+  static_assert(Group % Sums == 0, "the partial sums take equal shares of a group");
   const index end = i + (n - i) / Group * Group;
   if (end > i) s = interleaved_sum<Sums>(s, i, end, step);
   return end;

@@ -9,6 +9,10 @@
 
 namespace ruv::test {
 
+// Programs that include this file are skipped where the build lacks a level.
+extern bool needs_all_levels;
+inline const bool needed = needs_all_levels = true;
+
 struct kernels {
   const char* level;
 #define RUV_KERNEL(group, result, name, common, parameters, arguments) result(*name) parameters;

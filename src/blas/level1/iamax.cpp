@@ -81,6 +81,7 @@ static index find_in(index n, X x, index ahead) {
   search<E> s{terms[0], 0};
   index i = 1;
   s.one_by_one(terms, i, ahead < n - 1 ? ahead + 1 : n);
+  static_assert(!p.doubled || 16 % (2 * p.at_once) == 0, "groups of 16 are taken in whole steps");
   if constexpr (p.doubled) s.template by_lanes<p.at_once, 2>(terms, i, n, 16);
   if constexpr (p.at_once > 1) s.template by_lanes<p.at_once, 1>(terms, i, n, p.at_once);
   s.one_by_one(terms, i, n);

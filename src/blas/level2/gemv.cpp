@@ -63,6 +63,7 @@ struct column_sums {
   // has the same distance to a boundary, so that one number holds for all and a sweep may take several groups.
   template <int Group, factors F, class... Groups>
   RUV_INLINE index take_groups(index j, index end, index from = 0) const {
+    static_assert(boundary<T> == 0 || Group * sizeof(T) % boundary<T> == 0);
     const index ahead = ahead_of(below(Group - 1), from);
     for (; contiguous && end - j >= 8; j += 8) take<8, F, Groups...>(j, ahead);
     for (; end - j >= Group; j += Group) take<Group, F, Groups...>(j, ahead);

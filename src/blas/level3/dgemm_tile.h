@@ -6,6 +6,8 @@
 namespace ruv::RUV_LEVEL {
 
 inline constexpr int tile_columns = 6, tile_vectors = tile_sums / tile_columns;
+static_assert(tile_vectors > 0, "a tile has at least one vector of rows");
+static_assert(tile_columns % 2 == 0, "rows that fill no vector read the columns of a panel in pairs");
 
 // c := s + beta c, and c := s without reading c if beta is 0.
 template <class V>
@@ -21,6 +23,7 @@ template <int V, int Crossed, int Sums>
   real_vector s[Sums * tile_columns * V];
   unrolled<Sums * tile_columns * V>([&](auto e) { s[e] = real_vector(0.0); });
   constexpr int group = Crossed ? 4 : Sums;
+  static_assert(depth_granule % group == 0, "the steps of a panel fill whole groups");
   do {
     unrolled<group * tile_columns * V>([&](auto e) {
       constexpr int q = e / (tile_columns * V), j = e / V % tile_columns, v = e % V;
@@ -63,6 +66,7 @@ struct packed_blocks {
 
   static constexpr int vectors = Sums == 1 ? tile_vectors : 1, height = vectors * lanes;
   static constexpr panels of_a{height, lanes}, of_b{tile_columns, tile_columns};
+  static_assert(!has_crossed_rows || 4 % height == 0, "crossed rows, the first two of four, are the first of a tile");
 
   // Row i of packed A, behind the whole panels, and column j of packed B.
   strided<const double> row(index i, index depth) const {

@@ -8,17 +8,18 @@ namespace ruv::RUV_LEVEL {
 namespace {
 
 // The blocks of A and B, from the outermost.
-constexpr block_size sizes[][3] = {
-    {{256, 2048}, {128, 512}, {128, 128}},           // A on the left
+constexpr block_size on_left[][3] = {
+    {{256, 2048}, {128, 512}, {128, 128}},
     {{256, 1024}, {128, 512}, {64, 128}},            // upper, transposed
     {{512, 1024, true}, {64, 512, true}, {64, 32}},  // lower, transposed
-    {{128, 1024}, {64, 128}, {8, 32}},               // on the right
-    {{128, 1024}, {64, 128}, {16, 32}},              // transposed
+};
+constexpr block_size on_right[][3] = {
+    {{128, 1024}, {64, 128}, {8, 32}}, {{128, 1024}, {64, 128}, {16, 32}},  // transposed
 };
 RUV_INLINE const block_size* sizes_of(const triangular_problem<double>& p) {
   const bool plain = p.trans == op::none;
-  if (p.at == side::right) return sizes[plain ? 3 : 4];
-  return sizes[plain ? 0 : p.half == uplo::upper ? 1 : 2];
+  if (p.at == side::right) return on_right[plain ? 0 : 1];
+  return on_left[plain ? 0 : p.half == uplo::upper ? 1 : 2];
 }
 
 // The rows of a block of B for V vectors of columns, which lie side by side: row i starts at x + i V lanes.
@@ -84,7 +85,7 @@ struct rows_of_columns {
 template <int V>
 void multiply_columns(const triangular_problem<double>& p, range columns, double alpha, bool odd_last) {
   constexpr int width = V * lanes;
-  alignas(32) double x[128 * width];
+  alignas(32) double x[largest_order(on_left, 2) * width];
   const matrix<double> b = p.b.block(0, columns.first);
   pack_panel<width>(columns.count, p.order, p.order, op_matrix<const double>(b, op::trans), x,
                     [=](auto e) { return alpha * e; });

@@ -8,13 +8,13 @@ namespace ruv::RUV_LEVEL {
 namespace {
 
 // The blocks of A and B, from the outermost.
-constexpr block_size sizes[][3] = {
-    {{64}, {32}},                           // A on the left, upper
-    {{512}, {256}},                         // lower
-    {{256}, {128}},                         // upper, transposed
-    {{512}, {128}},                         // lower, transposed
-    {{256, 1024}, {128, 1024}, {64, 256}},  // on the right
+constexpr block_size on_left[][2] = {
+    {{64}, {32}},    // upper
+    {{512}, {256}},  // lower
+    {{256}, {128}},  // upper, transposed
+    {{512}, {128}},  // lower, transposed
 };
+constexpr block_size on_right[] = {{256, 1024}, {128, 1024}, {64, 256}};
 
 // Some unknowns of V vectors of right-hand sides, which lie side by side: unknown i starts at x + i V lanes.
 template <int V>
@@ -87,7 +87,7 @@ struct unknowns {
 template <int V>
 void solve_side_by_side(const triangular_problem<double>& p, range columns) {
   constexpr int width = V * lanes;
-  alignas(32) double x[256 * width];
+  alignas(32) double x[largest_order(on_left, 1) * width];
   const matrix<double> b = p.b.block(0, columns.first);
   pack_panel<width>(columns.count, p.order, p.order, op_matrix<const double>(b, op::trans), x,
                     [](auto e) { return e; });
@@ -142,9 +142,10 @@ void dtrsm(side at, uplo half, op trans, diag unit, index m, index n, double alp
   const triangular_problem<double> whole(at, half, trans, unit, m, n, a, b);
   if (unit == diag::non_unit && has_subnormal_diagonal(whole)) return trsm_plain(whole, alpha, subtract_dot);
   scale(part::full, m, n, b, alpha);
-  const bool left = at == side::left;
-  by_blocks<task::solve>(whole, sizes[left ? 2 * (trans != op::none) + (half == uplo::lower) : 4], left ? 2 : 3, -1.0,
-                         left ? solve_on_left : solve_on_right);
+  if (at == side::left)
+    by_blocks<task::solve>(whole, on_left[2 * (trans != op::none) + (half == uplo::lower)], 2, -1.0, solve_on_left);
+  else
+    by_blocks<task::solve>(whole, on_right, 3, -1.0, solve_on_right);
 }
 
 }  // namespace ruv::RUV_LEVEL

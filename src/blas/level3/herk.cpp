@@ -22,6 +22,7 @@ inline constexpr int form = per_level(below, below, below, below, below, at_avx,
 
 // Rows side by side in vectors, columns next to each other.
 inline constexpr int tile_rows = lanes, tile_columns = 4;
+static_assert(order % tile_rows == 0 && order % tile_columns == 0, "the last tiles of a block read past it");
 struct tile {
   real_vector re[tile_columns]{}, im[tile_columns]{};
   RUV_INLINE friend tile operator+(tile a, const tile& b) {

@@ -44,6 +44,7 @@ constexpr packing without_sse41{terms::mixed, 2, 8, 2, 80, 2};
 // The last row of an odd number, through a depth that may be padded.
 template <packing P, class Packed>
 void multiply_last_row(const Packed& packed, range rows, range columns, index depth, index padded) {
+  static_assert(depth_granule % P.granule == 0, "the steps that a row reads are there, as zeros if need be");
   const index i = rows.count - 1, width_a = Packed::of_a.at(i, rows.count);
   const strided<const cplx> x(packed.packed_a + i / width_a * width_a * padded + i % width_a, depth, width_a);
   const auto panel = [&]<int Columns>(std::integral_constant<int, Columns>, index j) {

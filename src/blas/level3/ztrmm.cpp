@@ -12,7 +12,11 @@ constexpr block_size sizes[][3][2] = {
     {{{128, 1024}, {32, 256}}, {{64, 1024}, {32, 512}}, {{64, 1024}, {32, 512}}},    // on the right, upper
     {{{128, 1024}, {32, 256}}, {{128, 1024}, {32, 256}}, {{128, 1024}, {32, 256}}},  // lower
 };
-constexpr index largest_block = 64;
+constexpr index largest_block = [] {
+  index largest = 0;
+  for (const auto& nested : sizes) largest = at_least(largest, largest_order(nested, 1));
+  return largest;
+}();
 
 // What leads the product with the diagonal, that with the last of a group of four rows, and those in sums.
 struct leading {
