@@ -20,8 +20,8 @@ RUV_INLINE void update_column(range rows, T* column, const T* next, F f) {
   });
 }
 
-// column := column + t x. At these levels complex columns at unit stride round as axpy does, which moreover does
-// nothing for a factor of zero.
+// column := column + t x. At these levels complex columns beside an x with increment 1 round as axpy does, which
+// moreover does nothing for a factor of zero.
 template <class T, class X>
 RUV_INLINE void add_multiple(range rows, T t, X x, T* column, const T* next) {
   constexpr bool as_axpy = level_from(tier::ssse3);

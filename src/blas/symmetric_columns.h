@@ -30,8 +30,8 @@ RUV_INLINE void fetch_share(const T* column, index ld, index i) {
 }
 
 // y(i) takes a_k(i) t_k from each column, and s_k takes conj(a_k(i)) x(i), for the rows given. The sums are
-// grouped as stated; their products are always rounded. `next` is the distance to the four columns that follow, at unit
-// stride.
+// grouped as stated; their products are always rounded. `next` is the distance to the four columns that follow, where
+// the vectors lie together.
 template <class... Groups, int... Columns, class T, class X, class Y>
 RUV_INLINE auto both_ways(column_order<Columns...>, many<T, sizeof...(Columns)> s, range rows, const T* const* a,
                           const many<T, sizeof...(Columns)>& t, X x, Y y, index ahead = 0, index next = 0) {

@@ -5,7 +5,7 @@
 #include "core/types.h"
 #include "service/service.h"
 
-#define RUV_KERNEL(group, result, name, common, parameters, arguments) result name parameters;
+#define RUV_KERNEL(kind, result, name, common, parameters, arguments) result name parameters;
 namespace ruv::compat {
 #include "core/kernels.def"
 }

@@ -68,11 +68,12 @@ static cplx extended(index n, X x, X y) {
 }
 
 enum class form {
-  oldest,    // conjugated: the four sums, and extended precision off unit increments; plain: whole products by fours
+  // Conjugated: the four sums, and in extended precision where elements lie apart. Plain: whole products by fours.
+  oldest,
   aligned,   // the four sums, by halves where x and y lie on 16-byte boundaries
-  whole,     // whole products off unit increments
+  whole,     // whole products where elements lie apart
   halves,    // the four sums by halves, always
-  quarters,  // by quarters, and by halves off unit increments
+  quarters,  // by quarters, and by halves where elements lie apart
 };
 
 template <bool conjugated>

@@ -7,7 +7,7 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// At unit stride these levels take columns in pairs, which decides how an element takes its two terms.
+// With increments of 1 these levels take columns in pairs, which decides how an element takes its two terms.
 template <class T>
 constexpr bool in_pairs = !is_complex<T> || level_up_to(tier::sse2);
 
@@ -47,8 +47,8 @@ class rank_two {
 
   bool active(index j) const { return !(x[j] == T(0) && y[j] == T(0)); }
 
-  // The rows of column j, at unit stride, that it shares with its neighbour in a pair if both are updated. For real
-  // columns one of the two diagonal elements is among them.
+  // The rows of column j, with increments of 1, that it shares with its neighbour in a pair if both are updated. For
+  // real columns one of the two diagonal elements is among them.
   range shared(range rows, index j) const {
     constexpr index with_diagonal = is_complex<T> ? 0 : 1;
     const index skew = is_complex<T> && upper, first = (j + skew) / 2 * 2 - skew;
