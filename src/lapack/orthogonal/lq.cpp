@@ -82,9 +82,27 @@ void lq_panel_t(index m, index n, matrix<cplx> a, cplx* tau, matrix<cplx> t, cpl
 
 }  // namespace
 
+// From the last row up, with the 1 of each vector at its end.
+template <class T>
+void gerq2(index m, index n, matrix<T> a, T* tau, T* work) {
+  const index k = at_most(m, n);
+  for (index i = k - 1; i >= 0; --i) {
+    const index row = m - k + i, last = n - k + i;
+    T &corner = a(row, last), *const first = &a(row, 0);
+    reflect_row(last + 1, first, a.ld, corner, first, row, a, tau[i], work);
+    corner = T(real_part_of(corner));
+  }
+}
+
 template <class T>
 index gelqf_work(index m, index n) {
   return block_reflectors(m, n) * m;
+}
+
+template <class T>
+index gelqf_used(index m, index n) {
+  const index width = block_reflectors(m, n), k = at_most(m, n);
+  return width > 1 && width < k && crossover_reflectors < k ? width * m : m;
 }
 
 // In work lies T of a panel, over the scratch of the update, in m rows.
@@ -116,8 +134,10 @@ void gelqf(index m, index n, matrix<T> a, T* tau, work<T> w) {
   course.advance(k);
 }
 
-#define RUV_FOR(T)                            \
-  template index gelqf_work<T>(index, index); \
+#define RUV_FOR(T)                                      \
+  template void gerq2(index, index, matrix<T>, T*, T*); \
+  template index gelqf_work<T>(index, index);           \
+  template index gelqf_used<T>(index, index);           \
   template void gelqf(index, index, matrix<T>, T*, work<T>);
 RUV_FOR(double)
 RUV_FOR(cplx)
