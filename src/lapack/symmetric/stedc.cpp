@@ -82,4 +82,12 @@ int stedc(index n, double* d, double* e, matrix<double> z, double* work, int* in
   return 0;
 }
 
+int stedc(index n, double* d, double* e, matrix<cplx> z, double* work, int* integers) {
+  if (n <= leaf_order) return steqr(n, d, e, z, work);
+  const matrix<double> q{work, n};
+  const int info = stedc(n, d, e, q, work + n * n, integers);
+  lacpy(part::full, n, n, matrix<const double>(q), z);
+  return info;
+}
+
 }  // namespace ruv

@@ -20,6 +20,8 @@ int steqr(index n, double* d, double* e, matrix<T> z, double* work);
 // The same by divide and conquer. work: stedc_work(n) elements; integers: 5 n + 3.
 int stedc(index n, double* d, double* e, matrix<double> z, double* work, int* integers);
 constexpr index stedc_work(index n) { return 1 + 4 * n + n * n; }
+// As complex numbers; work: n * n elements more.
+int stedc(index n, double* d, double* e, matrix<cplx> z, double* work, int* integers);
 
 // Joins the solved halves of a tridiagonal matrix, the first of order n1. rho is the element of e between them. `order`
 // lists the eigenvalues of each half from the least on, and in the end those of the whole. False if a root is not
