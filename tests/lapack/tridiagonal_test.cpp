@@ -89,6 +89,8 @@ TEST(tridiagonal, values_and_vectors) {
     expect_pairs<double>(t, values,
                          [&](double* d, double* e, matrix<double> z) { return steqr(n, d, e, z, rotations); });
     expect_pairs<cplx>(t, values, [&](double* d, double* e, matrix<cplx> z) { return steqr(n, d, e, z, rotations); });
+    const memory_refused none;  // each sweep is applied at once
+    expect_pairs<cplx>(t, values, [&](double* d, double* e, matrix<cplx> z) { return steqr(n, d, e, z, rotations); });
   }
 }
 
