@@ -124,6 +124,10 @@ struct {
     {"ztrmm", "NTC", print_of<ztrmm_slot>, "2368 2368 2368 f80b f80b e35b 3a85 f80b e35b 3a85"},
     {"dtrsm", "NT", print_of<dtrsm_slot>, "cac1 be1f 150b 8c6f 9379 4a7a 68c1 9379 4a7a 68c1"},
     {"ztrsm", "NTC", print_of<ztrsm_slot>, "adc2 adc2 adc2 fa31 fa31 d474 82f7 fa31 d474 82f7"},
+    {"dsymv_lapack", "N", print_of<dsymv_lapack_slot>, "0308 82c2 82c2 82c2 82c2 bf4e bea3 0308 d19c 11e9"},
+    {"zhemv_lapack", "N", print_of<zhemv_lapack_slot>, "c8a8 d7bd d7bd d7bd d7bd d4ab 0a4e c8a8 b607 5b99"},
+    {"dsyr2_lapack", "N", print_of<dsyr2_lapack_slot>, "bba2 1459 1459 1459 1459 bf7f b1fe bba2 bba2 867a"},
+    {"zher2_lapack", "N", print_of<zher2_lapack_slot>, "26d9 2671 2671 2671 2671 3e98 7b45 26d9 26d9 af7c"},
 };
 
 TEST(prints, of_all_kernels) {
