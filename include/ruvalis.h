@@ -221,6 +221,30 @@ RUV_API void dgttrf(const int* N, double* DL, double* D, double* DU, double* DU2
 RUV_API void dgttrs(const char* TRANS, const int* N, const int* NRHS, const double* DL, const double* D,
                     const double* DU, const double* DU2, const int* IPIV, double* B, const int* LDB, int* INFO);
 
+/* Orthogonal factorizations. Q is left as reflectors: their vectors where the factorization made zeros, their factors
+ * in TAU. LWORK = -1 asks for the best size of WORK, here and in all that follows. */
+
+/* A = L Q, and A P = Q R with pivoting: columns J with JPVT(J) other than 0 come first; then JPVT(J) tells which column
+ * of A stands in place J. */
+RUV_API void dgelqf(const int* M, const int* N, double* A, const int* LDA, double* TAU, double* WORK, const int* LWORK,
+                    int* INFO);
+RUV_API void zgelqf(const int* M, const int* N, void* A, const int* LDA, void* TAU, void* WORK, const int* LWORK,
+                    int* INFO);
+RUV_API void dgeqp3(const int* M, const int* N, double* A, const int* LDA, int* JPVT, double* TAU, double* WORK,
+                    const int* LWORK, int* INFO);
+RUV_API void zgeqp3(const int* M, const int* N, void* A, const int* LDA, int* JPVT, void* TAU, void* WORK,
+                    const int* LWORK, double* RWORK, int* INFO);
+
+/* The first N columns of Q from the reflectors of a QR factorization, or its first M rows from those of an LQ one. */
+RUV_API void dorgqr(const int* M, const int* N, const int* K, double* A, const int* LDA, const double* TAU,
+                    double* WORK, const int* LWORK, int* INFO);
+RUV_API void zungqr(const int* M, const int* N, const int* K, void* A, const int* LDA, const void* TAU, void* WORK,
+                    const int* LWORK, int* INFO);
+RUV_API void dorglq(const int* M, const int* N, const int* K, double* A, const int* LDA, const double* TAU,
+                    double* WORK, const int* LWORK, int* INFO);
+RUV_API void zunglq(const int* M, const int* N, const int* K, void* A, const int* LDA, const void* TAU, void* WORK,
+                    const int* LWORK, int* INFO);
+
 /* The length of (X, Y), without overflow on the way. */
 RUV_API double dlapy2(const double* X, const double* Y);
 

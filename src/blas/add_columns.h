@@ -74,20 +74,20 @@ RUV_INLINE index add_rows(index i, index end, A a, T alpha, X x, index j, Y y, s
 }
 
 template <column_block B, class A, class T, class X, class Y, std::size_t... C>
-RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index lead, std::index_sequence<C...> columns) {
-  using V = vec<T, width<T>>;
+RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index ahead, std::index_sequence<C...> columns) {
+  using V = vec<T, per_vector<T>>;
   a = a.block(0, j);
   range body{0, m};
   if constexpr (!B.uniform()) {
-    const index ahead = m < B.tested_from ? 0 : lead;
+    if (m < B.tested_from) ahead = 0;
     body = ahead > m - B.step ? range{0, 0} : range{ahead, (m - ahead) / B.step * B.step};
-    add_rows<B.head, lone<T>>(0, body.first, a, alpha, x, j, y, columns);
+    add_rows<B.head, one_number<T>>(0, body.first, a, alpha, x, j, y, columns);
   }
   const index done = add_rows<B.body, V>(body.first, body.end(), a, alpha, x, j, y, columns);
-  add_rows<B.body, lone<T>>(done, body.end(), a, alpha, x, j, y, columns);
+  add_rows<B.body, one_number<T>>(done, body.end(), a, alpha, x, j, y, columns);
   if constexpr (!B.uniform()) {
     const index left = add_rows<B.tail, V>(body.end(), m, a, alpha, x, j, y, columns);
-    add_rows<B.tail, lone<T>>(left, m, a, alpha, x, j, y, columns);
+    add_rows<B.tail, one_number<T>>(left, m, a, alpha, x, j, y, columns);
   }
 }
 
@@ -106,17 +106,17 @@ void add_in_turn(index m, index n, T alpha, matrix<const T> a, strided<const T> 
   blocks_of(std::integral_constant<int, 1>());
 }
 
-// y is a pointer or a view. Full blocks are for callers whose vectors both have increment 1 (`unit`), or who sum like
-// them. `lead` rows lie ahead of the boundary on which vector rows start; with `all` there are none.
+// y is a pointer or a view. Full blocks are for callers whose vectors both have increment 1 (`contiguous`), or who sum
+// like them. `ahead` rows lie before the boundary on which vector rows start; with `all` there are none.
 template <class T, class Y>
-RUV_INLINE void add_columns(index m, index n, T alpha, matrix<const T> a, strided<const T> x, Y y, bool unit,
-                            index lead) {
+RUV_INLINE void add_columns(index m, index n, T alpha, matrix<const T> a, strided<const T> x, Y y, bool contiguous,
+                            index ahead) {
   index j = 0;
   const auto blocks_of = [&]<column_block B>(std::integral_constant<column_block, B>) {
     for (; n - j >= B.columns; j += B.columns)
-      add_block<B>(m, alpha, a, x, j, y, lead, std::make_index_sequence<B.columns>());
+      add_block<B>(m, alpha, a, x, j, y, ahead, std::make_index_sequence<B.columns>());
   };
-  if (unit) blocks_of(std::integral_constant<column_block, full_block<T>>());
+  if (contiguous) blocks_of(std::integral_constant<column_block, full_block<T>>());
   blocks_of(std::integral_constant<column_block, four_columns<T>>());
   blocks_of(std::integral_constant<column_block, one_column>());
 }

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "blas/axpy_order.h"
-#include "blas/builds.h"
+#include "blas/sse41.h"
 #include "core/kernels.h"
 #include "core/rows.h"
 #include "core/sweep.h"
@@ -20,14 +20,14 @@ RUV_INLINE void update_column(range rows, T* column, const T* next, F f) {
   });
 }
 
-// column := column + t x. At these levels complex columns at unit stride round as axpy does, which moreover does
-// nothing for a factor of zero.
+// column := column + t x. At these levels complex columns beside an x with increment 1 round as axpy does, which
+// moreover does nothing for a factor of zero.
 template <class T, class X>
 RUV_INLINE void add_multiple(range rows, T t, X x, T* column, const T* next) {
-  constexpr bool as_axpy = per_level(false, false, false, true, true, true, true);
+  constexpr bool as_axpy = level_from(tier::ssse3);
   if constexpr (as_axpy && is_complex<T> && neighbours<X>) {
     if (t == T(0)) return;
-    if (own_ssse3_build()) return axpy(rows.count, t, x + rows.first, 1, column + rows.first, 1);
+    if (keeps_ssse3_form()) return axpy(rows.count, t, x + rows.first, 1, column + rows.first, 1);
     update_column(rows, column, next,
                   [=]<class V>(V a, index i) { return add_product<adjacent_axpy>(t, load<V>(x, i), a); });
   } else {

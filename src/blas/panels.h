@@ -61,7 +61,7 @@ void pack_panel(index rows, index depth, index padded, op_matrix<const T> a, T* 
         const double* const from = a.at(0, l);
         double* const step = to + l * Width;
         constexpr int whole = Width / lanes * lanes;
-        unrolled<Width / lanes>([&](auto v) { store(step, v * lanes, value(load<real_row>(from, v * lanes))); });
+        unrolled<Width / lanes>([&](auto v) { store(step, v * lanes, value(load<real_vector>(from, v * lanes))); });
         unrolled<Width - whole>([&](auto r) { step[whole + r] = value(from[whole + r]); });
       }
   } else {
@@ -75,6 +75,7 @@ void pack_panel(index rows, index depth, index padded, op_matrix<const T> a, T* 
 // Puts the rows of a panel back, whose elements lie side by side in a.
 template <int Width>
 void unpack_panel(index rows, index depth, const double* panel, matrix<double> a) {
+  static_assert(Width % lanes == 0, "a panel is unpacked by whole vectors");
   using V = vec<double, lanes>;
   index l = 0;
   if (rows == Width)

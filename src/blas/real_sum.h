@@ -5,22 +5,22 @@
 
 namespace ruv::RUV_LEVEL {
 
-enum class order {
+enum class summation {
   in_turn,      // one term after the other
   two_lanes,    // even and odd terms
   by_8,         // four accumulators of two lanes, the rest in turn
   by_16,        // four accumulators of four lanes, the rest in turn
   chunks,       // four accumulators of two lanes that take the rest as well
   chunks_left,  // the same, joined from the left
-  paired        // pairs in groups of 32, apart from a first term that leads up to them
+  paired        // pairs in groups of 32, apart from a first term ahead of them
 };
 
-// `in_phase` says that all operands lie on a 16-byte boundary after the leading term; otherwise the pairs are dealt
+// `in_phase` says that all operands lie on a 16-byte boundary after the leading term; otherwise the pairs are spread
 // unevenly, and the last two to five terms stay out of them.
 template <class Step>
-double paired_sum(index n, Step step, index lead, bool in_phase) {
-  double sum = lead == 1 ? step(-0.0, 0) : 0.0;
-  index i = lead;
+double paired_sum(index n, Step step, index ahead, bool in_phase) {
+  double sum = ahead == 1 ? step(-0.0, 0) : 0.0;
+  index i = ahead;
   if (n - i >= (in_phase ? 1 : 6)) {
     partial_sums<double, 2, 4> s(0.0);
     if (in_phase) {
@@ -36,18 +36,18 @@ double paired_sum(index n, Step step, index lead, bool in_phase) {
   return sum;
 }
 
-// The terms 0 .. n-1, n > 0; the first `lead` of them come before the groups.
-template <order O, class Step>
-double real_sum(index n, Step step, index lead = 0, bool in_phase = true) {
-  if constexpr (O == order::in_turn) return lane_sum<>(0.0, n, step);
-  if constexpr (O == order::by_8) return lane_sum<deal<2, 0, 1, 2, 3>>(0.0, n, step, lead);
-  if constexpr (O == order::by_16) return lane_sum<deal<4, 0, 1, 2, 3>>(0.0, n, step, lead);
-  if constexpr (O == order::paired) return paired_sum(n, step, lead, in_phase);
+// The terms 0 .. n-1, n > 0; the first `ahead` of them come before the groups.
+template <summation O, class Step>
+double real_sum(index n, Step step, index ahead = 0, bool in_phase = true) {
+  if constexpr (O == summation::in_turn) return lane_sum<>(0.0, n, step);
+  if constexpr (O == summation::by_8) return lane_sum<grouped<2, 0, 1, 2, 3>>(0.0, n, step, ahead);
+  if constexpr (O == summation::by_16) return lane_sum<grouped<4, 0, 1, 2, 3>>(0.0, n, step, ahead);
+  if constexpr (O == summation::paired) return paired_sum(n, step, ahead, in_phase);
 
-  constexpr joining how = O == order::chunks_left ? joining::left : joining::pairs;
-  partial_sums<double, 2, 4> s(lead == 1 ? step(0.0, 0) : 0.0);
-  index i = lead;
-  if constexpr (O != order::two_lanes) {
+  constexpr joining how = O == summation::chunks_left ? joining::left : joining::pairs;
+  partial_sums<double, 2, 4> s(ahead == 1 ? step(0.0, 0) : 0.0);
+  index i = ahead;
+  if constexpr (O != summation::two_lanes) {
     i = s.template take<0, 1, 2, 3>(i, n, step);
     i = s.template take<0, 1>(i, n, step);
   }

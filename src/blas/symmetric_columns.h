@@ -24,7 +24,7 @@ struct column_order {};
 // Keeps what is used twice from being loaded twice, as GCC would do here.
 template <class V>
 RUV_INLINE V in_register(V x) {
-  if constexpr (lanes_of < V >> 1) __asm__("" : "+x"(x.v));
+  if constexpr (1 < lanes_of<V>) __asm__("" : "+x"(x.v));
   return x;
 }
 
@@ -36,11 +36,12 @@ RUV_INLINE void fetch_share(const T* column, index ld, index i) {
     __builtin_prefetch(column + i + (i % rows_in_line * 4 / rows_in_line + k) * ld, 0, 2);
 }
 
-// y(i) takes a_k(i) t_k from each column, and s_k takes conj(a_k(i)) x(i), for the rows given. The sums follow the
-// deals; their products are always rounded. `next` is the distance to the four columns that follow, at unit stride.
-template <class... Deals, int... Columns, class T, class X, class Y>
-RUV_INLINE auto panel(column_order<Columns...>, many<T, sizeof...(Columns)> s, range rows, const T* const* a,
-                      const many<T, sizeof...(Columns)>& t, X x, Y y, index lead = 0, index next = 0) {
+// y(i) takes a_k(i) t_k from each column, and s_k takes conj(a_k(i)) x(i), for the rows given. The sums are
+// grouped as stated; their products are always rounded. `next` is the distance to the four columns that follow, where
+// the vectors lie together.
+template <class... Groups, int... Columns, class T, class X, class Y>
+RUV_INLINE auto both_ways(column_order<Columns...>, many<T, sizeof...(Columns)> s, range rows, const T* const* a,
+                          const many<T, sizeof...(Columns)>& t, X x, Y y, index ahead = 0, index next = 0) {
   constexpr int count = sizeof...(Columns);
   const auto step = [&](auto s, index i) {
     using V = std::remove_cvref_t<decltype(s[0])>;
@@ -55,20 +56,20 @@ RUV_INLINE auto panel(column_order<Columns...>, many<T, sizeof...(Columns)> s, r
     store(y, i, take(load<V>(y, i), term{ai[Columns], t[Columns]}...));
     return s;
   };
-  return lane_sum<Deals...>(s, rows.count, step, lead);
+  return lane_sum<Groups...>(s, rows.count, step, ahead);
 }
 
 // The same for a single column, y += t a, with the long sum of a pair if it is real: returns s + a^H x. The vectors
 // start at the first row of the pass.
-RUV_INLINE double column_pass(double s, index n, const double* a, double t, const double* x, double* y,
-                              index lead = 0) {
-  s = pair_first<lanes>(s, n, a, x, lead);
+RUV_INLINE double column_both_ways(double s, index n, const double* a, double t, const double* x, double* y,
+                                   index ahead = 0) {
+  s = dot_two_sums<lanes>(s, n, a, x, ahead);
   for (index i = 0; i < n; ++i) y[i] = madd(a[i], t, y[i]);
   return s;
 }
-RUV_INLINE cplx column_pass(cplx s, index n, const cplx* a, cplx t, const cplx* x, cplx* y, index lead = 0) {
-  return panel<deal<width<cplx>, 0, 0>>(column_order<0>{}, many<cplx, 1>{s}, {0, n}, &a, many<cplx, 1>{t}, x, y,
-                                        lead)[0];
+RUV_INLINE cplx column_both_ways(cplx s, index n, const cplx* a, cplx t, const cplx* x, cplx* y, index ahead = 0) {
+  return both_ways<grouped<per_vector<cplx>, 0, 0>>(column_order<0>{}, many<cplx, 1>{s}, {0, n}, &a, many<cplx, 1>{t},
+                                                    x, y, ahead)[0];
 }
 
 // The diagonal of a Hermitian matrix counts as real.

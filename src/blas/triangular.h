@@ -23,20 +23,42 @@ template <class V, class C>
 RUV_INLINE V load(const conjugated<C>& c, index i) {
   return conj(load<V>(c.column, i));
 }
+template <class C>
+inline constexpr bool is_conjugated = false;
+template <class C>
+inline constexpr bool is_conjugated<conjugated<C>> = true;
 
-// Calls f with the function through which a transposed routine looks at its columns.
-template <class T, class F>
-RUV_INLINE void with_columns(op trans, F f) {
-  if constexpr (is_complex<T>)
-    if (trans == op::conj_trans) return f([](auto column) { return conjugated<decltype(column)>{column}; });
-  f([](auto column) { return column; });
+// A column beside a strided vector: from either end, conjugated or not. These are values here, not types, so that the
+// routines have one form for all strided vectors.
+template <class T>
+struct any_column {
+  const T* first;
+  index inc = 1;
+  bool conjugates = false;
+  RUV_INLINE T operator[](index i) const {
+    const T x = first[i * inc];
+    return conjugates ? conj(x) : x;
+  }
+};
+
+// Calls f with the function through which a transposed routine with a vector like x looks at its columns.
+template <class T, class X, class F>
+RUV_INLINE void with_columns(op trans, X, F f) {
+  const bool conjugates = is_complex<T> && trans == op::conj_trans;
+  if constexpr (!neighbours<X>) {
+    f([=](const T* column) { return any_column<T>{column, 1, conjugates}; });
+  } else {
+    if constexpr (is_complex<T>)
+      if (conjugates) return f([](auto column) { return conjugated<decltype(column)>{column}; });
+    f([](auto column) { return column; });
+  }
 }
 
 // The step of a sum s + column(i) x(i) or s - column(i) x(i) from row `first` on: one sum or several side by side.
 // Which factor leads a complex product shows where it is fused: that of the column, or that of x if x_leads says so,
-// for terms dealt to lanes and for single ones.
+// for terms in lanes and for single ones.
 struct led_by_x {
-  bool dealt = false, single = false;
+  bool in_lanes = false, single = false;
 };
 template <sign S, class Column, class X>
 struct products {
@@ -47,7 +69,7 @@ struct products {
   template <class V>
   RUV_INLINE V add(V s, const Column& c, index i, V t) const {
     const V e = load<V>(c, first + i);
-    const V p = (lanes_of<V> > 1 ? x_leads.dealt : x_leads.single) ? mul(t, e) : mul(e, t);
+    const V p = (lanes_of<V> > 1 ? x_leads.in_lanes : x_leads.single) ? mul(t, e) : mul(e, t);
     return S == sign::plus ? s + p : s - p;
   }
   template <class V>
@@ -86,12 +108,12 @@ void by_blocks(uplo half, op trans, index n, matrix<const T> a, T* array, index 
 
 // Four neighbouring columns and the elements of x that belong to them, in the order in which they are taken.
 template <class T, class Column = const T*>
-struct quartet {
+struct column_group {
   Column column[4];
   index row[4];
   T x[4];
   template <class X, class View>
-  RUV_INLINE quartet(triangle<const T> a, range group, bool forward, const X& vector, View view) {
+  RUV_INLINE column_group(triangle<const T> a, range group, bool forward, const X& vector, View view) {
     for (int m = 0; m < 4; ++m) {
       row[m] = forward ? group.first + m : group.end() - 1 - m;
       column[m] = view(a.column(row[m]));
@@ -99,8 +121,8 @@ struct quartet {
     }
   }
   template <class X>
-  RUV_INLINE quartet(triangle<const T> a, range group, bool forward, const X& vector)
-      : quartet(a, group, forward, vector, [](const T* c) { return c; }) {}
+  RUV_INLINE column_group(triangle<const T> a, range group, bool forward, const X& vector)
+      : column_group(a, group, forward, vector, [](const T* c) { return c; }) {}
   // What member m adds to row i, or to as many rows as y has lanes.
   template <class Y>
   RUV_INLINE term<Y, T> at(const Y&, int m, index i) const {

@@ -24,8 +24,8 @@ template <class T>
 RUV_INLINE backwards<T> reversed(T* x, index n) {
   return {x + (n - 1)};
 }
-template <class T>
-RUV_INLINE strided<T> reversed(strided<T> x, index n) {
+template <class V>
+RUV_INLINE V reversed(V x, index n) {
   x.first += (n - 1) * x.inc;
   x.inc = -x.inc;
   return x;
@@ -33,12 +33,23 @@ RUV_INLINE strided<T> reversed(strided<T> x, index n) {
 
 // Calls f(x, column) with the vector and the columns of a transposed triangle in the order of the solve: x[s] is the
 // s-th element to be solved, and column(s)[t] couples it with the t-th.
-template <class T, class X, class View, class F>
-RUV_INLINE void in_order(triangle<const T> a, bool upper, index n, X x, View view, F f) {
+template <class T, class View, class F>
+RUV_INLINE void in_order(triangle<const T> a, bool upper, index n, T* x, View view, F f) {
   if (upper)
     f(x, [=](index s) { return view(a.column(s)); });
   else
     f(reversed(x, n), [=](index s) { return view(reversed(a.column(n - 1 - s), n)); });
+}
+template <class T, class F>
+RUV_INLINE void in_order(triangle<const T> a, bool upper, index n, op trans, T* x, F f) {
+  with_columns<T>(trans, x, [&](auto view) { in_order(a, upper, n, x, view, f); });
+}
+template <class T, class F>
+RUV_INLINE void in_order(triangle<const T> a, bool upper, index n, op trans, strided<T> x, F f) {
+  f(upper ? x : reversed(x, n), [=](index s) {
+    const any_column<T> column{a.column(upper ? s : n - 1 - s), 1, trans == op::conj_trans};
+    return upper ? column : reversed(column, n);
+  });
 }
 
 template <class T, class Column>
@@ -47,15 +58,15 @@ RUV_INLINE T over_diagonal(T x, const Column& column, index j, bool unit) {
 }
 
 // Solves one row of a transposed triangle: x(j) takes the terms of the rows given, then the diagonal.
-template <class Deal, class Column, class X>
-RUV_INLINE void solve_row(const Column& column, X x, index j, range rows, index lead, bool unit) {
+template <class Groups, class Column, class X>
+RUV_INLINE void solve_row(const Column& column, X x, index j, range rows, index ahead, bool unit) {
   const products<sign::minus, Column, X> step{&column, x, rows.first};
-  x[j] = over_diagonal(lane_sum<Deal>(x[j], rows.count, step, lead), column, j, unit);
+  x[j] = over_diagonal(lane_sum<Groups>(x[j], rows.count, step, ahead), column, j, unit);
 }
 
 // One step of a solve by columns: x(j) /= a(j,j), then column j is subtracted from the rows still open.
 template <class T, class X>
-RUV_INLINE void solve_column(const T* column, index j, bool unit, X x, range open) {
+RUV_INLINE void eliminate(const T* column, index j, bool unit, X x, range open) {
   if (!unit) x[j] = divide(x[j], column[j]);
   const T solved = x[j];
   each_row<T>(x, open, [=]<class V>(V y, index i) { return msub(load<V>(column, i), V(solved), y); });
@@ -63,11 +74,11 @@ RUV_INLINE void solve_column(const T* column, index j, bool unit, X x, range ope
 
 // Solves A x = b by columns, a band of them reaching only `band` rows. No zero is skipped.
 template <class T, class X>
-void column_solve(triangle<const T> a, index n, bool forward, bool unit, X x, index band = all) {
+void solve_by_columns(triangle<const T> a, index n, bool forward, bool unit, X x, index band = all) {
   for (range open{0, n}; open.count > 0;) {
     const index j = open.cut(1, forward).first;
     range reached = open;
-    solve_column(a.column(j), j, unit, x, reached.cut(at_most(open.count, band), forward));
+    eliminate(a.column(j), j, unit, x, reached.cut(at_most(open.count, band), forward));
   }
 }
 
@@ -76,11 +87,11 @@ void column_solve(triangle<const T> a, index n, bool forward, bool unit, X x, in
 // products with the first member if asked to.
 enum class far_terms { as_solved, ascending };
 template <far_terms Far, int... Order, class T, class X>
-void solve_columns(triangle<const T> a, index n, bool forward, bool unit, X x, bool x_leads = false) {
+void solve_by_four_columns(triangle<const T> a, index n, bool forward, bool unit, X x, bool x_leads = false) {
   range open{0, n};
   while (open.count >= 4) {
     const range group = open.cut(4, forward);
-    quartet<T> g(a, group, forward, x);
+    column_group<T> g(a, group, forward, x);
     for (int m = 0; m < 4; ++m) {
       const auto take = [&](int l) {
         if (l >= m) return;
@@ -90,7 +101,7 @@ void solve_columns(triangle<const T> a, index n, bool forward, bool unit, X x, b
       (take(Order), ...);
       x[g.row[m]] = g.x[m] = over_diagonal(g.x[m], g.column[m], g.row[m], unit);
     }
-    const quartet<T> solved(a, group, forward || Far == far_terms::ascending, x);
+    const column_group<T> solved(a, group, forward || Far == far_terms::ascending, x);
     const auto in_turn = [&]<class V>(V y, index i) {
       for (int m = 0; m < 4; ++m) y = msub(load<V>(solved.column[m], i), V(solved.x[m]), y);
       return y;
@@ -105,7 +116,7 @@ void solve_columns(triangle<const T> a, index n, bool forward, bool unit, X x, b
   }
   while (open.count > 0) {
     const index j = open.cut(1, forward).first;
-    solve_column(a.column(j), j, unit, x, open);
+    eliminate(a.column(j), j, unit, x, open);
   }
 }
 
@@ -119,9 +130,9 @@ struct row_forms {
 };
 
 // Transposed: the n mod 4 rows first, each on its own, then groups of four, whose sums over the rows solved before them
-// run side by side. lead(s) is the number of terms that go singly when s is the last row of the group.
-template <class Deal, class X, class Columns, class Lead>
-RUV_INLINE void solve_rows(index n, bool unit, X x, Columns columns, Lead lead, row_forms form = {}) {
+// run side by side. ahead(s) is the number of terms that are added one by one when s is the last row of the group.
+template <class Groups, class X, class Columns, class Ahead>
+RUV_INLINE void solve_by_four_rows(index n, bool unit, X x, Columns columns, Ahead ahead, row_forms form = {}) {
   using Column = decltype(columns(0));
   using T = std::decay_t<decltype(x[0])>;
   index s = 0;
@@ -131,13 +142,13 @@ RUV_INLINE void solve_rows(index n, bool unit, X x, Columns columns, Lead lead, 
     const third_row order = s < 2 ? third_row::straight : form.third;
     const T v = order == third_row::straight ? lane_sum<>(x[s], s, step)
                 : order == third_row::turned ? step(step(x[s], 1), 0)
-                                             : lane_sum<deal<2, 0>>(x[s], s, step);
+                                             : lane_sum<grouped<2, 0>>(x[s], s, step);
     x[s] = over_diagonal(v, c, s, unit);
   }
   for (; s < n; s += 4) {
     const Column c[] = {columns(s), columns(s + 1), columns(s + 2), columns(s + 3)};
     many<T, 4> v{{x[s], x[s + 1], x[s + 2], x[s + 3]}};
-    v = lane_sum<Deal>(v, s, products<sign::minus, Column, X>{c, x, 0, form.outside}, lead(s + 3));
+    v = lane_sum<Groups>(v, s, products<sign::minus, Column, X>{c, x, 0, form.outside}, ahead(s + 3));
     for (int m = 0; m < 4; ++m) {
       for (int l = 0; l < m; ++l) {
         const T e = c[m][s + l];
@@ -149,80 +160,9 @@ RUV_INLINE void solve_rows(index n, bool unit, X x, Columns columns, Lead lead, 
   }
 }
 
-// The same two sums for a pair of rows that share their terms.
-template <class Column, class X>
-RUV_INLINE void pair_sums(double& v, double& w, index n, const Column* c, X x, index first, index lead) {
-  v = pair_first<lanes, sign::minus>(v, n, x + first, c[0] + first, lead);
-  w = pair_second<lanes, sign::minus>(w, n, x + first, c[1] + first, lead);
-}
-template <class Column, class X>
-RUV_INLINE void pair_sums(cplx& v, cplx& w, index n, const Column* c, X x, index first, index) {
-  const auto sums = lane_sum<>(many<cplx, 2>{{v, w}}, n, products<sign::minus, Column, X>{c, x, first});
-  v = sums[0], w = sums[1];
-}
-
-// Transposed: pairs of rows from row s on, in a band of k rows beside the diagonal. Returns the first row left. lead(s,
-// i) is the number of terms from i on that go singly when s is the second row.
-template <class X, class Columns, class Lead>
-RUV_INLINE index solve_pairs(index s, index n, index k, bool descending, bool unit, X x, Columns columns, Lead lead) {
-  for (; n - s >= 2; s += 2) {
-    const decltype(columns(0)) c[] = {columns(s), columns(s + 1)};
-    const index first = s < k ? 0 : s + 1 - k;  // of the terms that the two rows share
-    const bool lone = k > 0 && first > 0;       // the first row has one more
-    auto v = x[s], w = x[s + 1];
-    if (lone && descending) v = v - mul(c[0][first - 1], x[first - 1]);
-    pair_sums(v, w, s - first, c, x, first, lead(s + 1, first));
-    if (lone && !descending) v = v - mul(c[0][first - 1], x[first - 1]);
-    x[s] = v = over_diagonal(v, c[0], s, unit);
-    if (k == all)
-      w = msub(decltype(w)(c[1][s]), v, w);
-    else if (k > 0)
-      w = w - mul(c[1][s], v);
-    x[s + 1] = over_diagonal(w, c[1], s + 1, unit);
-  }
-  return s;
-}
-
-// Solves with a triangle that has k rows beside its diagonal, or `all` of them. Transposed, rows whose band the edge of
-// the matrix cuts off go singly, then pairs of rows, then a last one without a partner; where the elements of x are not
-// neighbours all rows go singly.
-template <int Boundary, class T>
-void solve_band(triangle<const T> a, bool upper, op trans, bool unit, index n, index k, T* array, index incx) {
-  if (n <= 0) return;
-  if (trans == op::none)
-    return with_vector(array, n, incx, [&](auto x) {
-      if (k == all)
-        solve_columns<far_terms::as_solved, 0, 1, 2>(a, n, !upper, unit, x);
-      else
-        column_solve(a, n, !upper, unit, x, k);
-    });
-  with_columns<T>(trans, [&](auto view) {
-    constexpr bool conjugates = !std::is_same_v<decltype(view(a.base)), const T*>;
-    using complex_deal = std::conditional_t<conjugates, singly, deal<1, 0, 1, 2, 1>>;
-    using single_deal = std::conditional_t<is_complex<T>, complex_deal, deal<lanes, 0, 1, 2, 3>>;
-    using last_deal = std::conditional_t<is_complex<T> && !conjugates, deal_left<1, 0, 1, 2, 3>, single_deal>;
-    const auto reach = [=](index s) { return at_most(s, k); };
-    const auto lead = [=](index s, index first) { return upper ? aligning<Boundary>(a.column(s) + first) : 0; };
-    if (incx != 1)
-      return in_order(a, upper, n, strided<T>(array, n, incx), view, [&](auto x, auto columns) {
-        for (index s = 0; s < n; ++s) {
-          const range rows{s - reach(s), reach(s)};
-          solve_row<single_deal>(columns(s), x, s, rows, lead(s, rows.first), unit);
-        }
-      });
-    // A row on its own takes its terms by ascending index, in a lower triangle too.
-    const auto solve_alone = [&]<class Deal>(Deal, index s) {
-      const index j = upper ? s : n - 1 - s;
-      const range rows{upper ? j - reach(s) : j + 1, reach(s)};
-      solve_row<Deal>(view(a.column(j)), array, j, rows, aligning<Boundary>(array + rows.first), unit);
-    };
-    const index cut_off = k == all ? 0 : at_most(k, n);
-    index s = 0;
-    for (; s < cut_off; ++s) solve_alone(single_deal(), s);
-    in_order(a, upper, n, array, view,
-             [&](auto x, auto columns) { s = solve_pairs(s, n, k, !upper, unit, x, columns, lead); });
-    if (s < n) solve_alone(last_deal(), s);
-  });
-}
+// Solves with a triangle that has k rows beside its diagonal, or `all` of them. Vectors of a sum start on a boundary of
+// so many bytes. Defined in tbsv.cpp, once for all who need it.
+template <class T>
+void solve_band(triangle<const T> a, bool upper, op trans, bool unit, index n, index k, T* x, index incx, int boundary);
 
 }  // namespace ruv::RUV_LEVEL

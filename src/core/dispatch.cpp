@@ -8,12 +8,12 @@
 namespace ruv {
 namespace {
 
-enum class group { blas, inner };
+enum class kind { blas, inner };
 
 // A function for each level from sse2 on, after the reproducible one.
 template <class Function>
-Function* variant(group g, int level, bool reproducible, std::initializer_list<Function*> by_level) {
-  const bool compatible = g == group::blas && reproducible && level <= processor_type::ssse3;
+Function* variant(kind k, int level, bool reproducible, std::initializer_list<Function*> by_level) {
+  const bool compatible = k == kind::blas && reproducible && level <= processor_type::ssse3;
   return by_level.begin()[compatible ? 0 : level - processor_type::sse2 + 1];
 }
 
@@ -25,10 +25,10 @@ void choose_kernels() {
     platform::terminate();
   }
   const bool mode = reproducible();
-#define RUV_KERNEL(g, result, name, common, parameters, arguments)                                               \
+#define RUV_KERNEL(k, result, name, common, parameters, arguments)                                               \
   __atomic_store_n(&name##_slot,                                                                                 \
                    variant<result parameters>(                                                                   \
-                       group::g, level, mode,                                                                    \
+                       kind::k, level, mode,                                                                     \
                        {compat::name, sse2::name, sse3::name, ssse3::name, sse42::name, avx::name, avx2::name}), \
                    __ATOMIC_RELAXED);
 #include "core/kernels.def"
@@ -37,11 +37,11 @@ void choose_kernels() {
 
 }  // namespace
 
-#define RUV_KERNEL(group, result, name, common, parameters, arguments) \
-  static result name##_first parameters {                              \
-    choose_kernels();                                                  \
-    return common arguments;                                           \
-  }                                                                    \
+#define RUV_KERNEL(kind, result, name, common, parameters, arguments) \
+  static result name##_first parameters {                             \
+    choose_kernels();                                                 \
+    return common arguments;                                          \
+  }                                                                   \
   result(*name##_slot) parameters = name##_first;
 #include "core/kernels.def"
 #undef RUV_KERNEL

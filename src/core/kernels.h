@@ -5,7 +5,7 @@
 
 namespace ruv::RUV_LEVEL {
 
-#define RUV_KERNEL(group, result, name, common, parameters, arguments) \
+#define RUV_KERNEL(kind, result, name, common, parameters, arguments) \
   result name parameters;                                              \
   RUV_INLINE result common parameters { return name arguments; }
 #include "core/kernels.def"

@@ -21,11 +21,18 @@ namespace ruv::RUV_LEVEL {
 
 inline constexpr tier level = tier::RUV_LEVEL;
 
-// The entry for this level: a routine that has several forms states in one row which level uses which.
+// The level whose forms of routines this one has.
+inline constexpr tier forms = level == tier::common ? tier::sse2 : level;
+
+// Which form is it? One that some levels have ..
+constexpr bool level_is(tier only) { return forms == only; }
+constexpr bool level_from(tier lowest) { return forms >= lowest; }
+constexpr bool level_up_to(tier highest) { return forms <= highest; }
+// .. or the entry for this level in a row.
 template <class T>
 constexpr T per_level(T compat, T sse2, T sse3, T ssse3, T sse42, T avx, T avx2) {
-  const T row[] = {compat, sse2, sse3, ssse3, sse42, avx, avx2, sse2};
-  return row[static_cast<int>(level)];
+  const T row[] = {compat, sse2, sse3, ssse3, sse42, avx, avx2};
+  return row[static_cast<int>(forms)];
 }
 
 inline constexpr int lanes = per_level(2, 2, 2, 2, 2, 4, 4);  // doubles in a vector

@@ -18,7 +18,7 @@ RUV_INLINE void unrolled(F f) {
 // step(V(), i) for the rows given, as many at a time as V has lanes; `Vectors` whole ones in a turn of the loop.
 template <class T, int Vectors = 4, class Step>
 RUV_INLINE void sweep(range rows, Step step) {
-  constexpr int W = width<T>;
+  constexpr int W = per_vector<T>;
   index i = rows.first;
   for (; rows.end() - i >= Vectors * W; i += Vectors * W)
     unrolled<Vectors>([&](auto v) { step(vec<T, W>(), i + v * W); });

@@ -71,14 +71,14 @@ struct vec {
   }
 };
 
-// How many numbers of this type a vector of the level holds, such a vector, and the type in which kernels compute with
-// a number on its own: a complex one is a vector by itself.
+// How many numbers of this type a vector of the level holds, and such vectors.
 template <class T>
-inline constexpr int width = is_complex<T> ? lanes / 2 : lanes;
-using real_row = vec<double, width<double>>;
-using complex_row = vec<cplx, width<cplx>>;
+inline constexpr int per_vector = is_complex<T> ? lanes / 2 : lanes;
+using real_vector = vec<double, per_vector<double>>;
+using complex_vector = vec<cplx, per_vector<cplx>>;
+// The type in which kernels compute with one number at a time: a complex one fills a vector by itself.
 template <class T>
-using lone = std::conditional_t<is_complex<T>, vec<T, 1>, T>;
+using one_number = std::conditional_t<is_complex<T>, vec<T, 1>, T>;
 
 // One fused rounding, on native vectors; only levels that fuse may call it.
 template <class N>

@@ -74,9 +74,9 @@ struct op_matrix {
         conjugated(o == op::conj_trans) {}
   RUV_INLINE T* at(index i, index j) const { return data + (i * row_step + j * column_step); }
   RUV_INLINE op_matrix block(index i, index j) const {
-    op_matrix part = *this;
-    part.data = at(i, j);
-    return part;
+    op_matrix other = *this;
+    other.data = at(i, j);
+    return other;
   }
   RUV_INLINE op_matrix transposed() const {
     op_matrix other = *this;

@@ -50,6 +50,11 @@ int read_cpu_type() {
 
 }  // namespace
 
+int svc_built_level(int level) {
+  while (RUV_MISSING_LEVELS >> level & 1) --level;
+  return level;
+}
+
 int svc_hw_cpu_type() {
   const int level = svc_instruction_level();
   if (level == 0) {
@@ -57,7 +62,7 @@ int svc_hw_cpu_type() {
     svc_print_message(message::needs_sse2);
     platform::terminate();
   }
-  return level > processor_type::sse42 && !svc_cpu_vendor_check() ? int{processor_type::sse42} : level;
+  return svc_built_level(level > processor_type::sse42 && !svc_cpu_vendor_check() ? int{processor_type::sse42} : level);
 }
 
 int svc_repro_mode() {
@@ -66,7 +71,7 @@ int svc_repro_mode() {
 }
 
 int svc_cpu_type() {
-  static const int type = read_cpu_type();
+  static const int type = svc_built_level(read_cpu_type());
   return type;
 }
 

@@ -12,10 +12,15 @@ namespace ruv {
 namespace processor_type {
 enum : int { sse2 = 2, sse3, ssse3, sse42, avx, avx2 };
 }
-int svc_cpu_type();           // the level of this process
-int svc_hw_cpu_type();        // the level that the processor gets without any setting
-int svc_instruction_level();  // the highest level that the processor can execute; 0 without SSE2
-bool svc_cpu_vendor_check();  // has the processor the vendor identification that admits avx and avx2?
+// Levels that this build lacks, as bits by their numbers. Only builds to work on the library lack any.
+#ifndef RUV_MISSING_LEVELS
+#define RUV_MISSING_LEVELS 0
+#endif
+int svc_built_level(int level);  // this one, or the next below that was built
+int svc_cpu_type();              // the level of this process
+int svc_hw_cpu_type();           // the level that the processor gets without any setting
+int svc_instruction_level();     // the highest level that the processor can execute; 0 without SSE2
+bool svc_cpu_vendor_check();     // has the processor the vendor identification that admits avx and avx2?
 bool svc_has_sse41();
 void svc_cpuid(unsigned leaf, unsigned subleaf, unsigned registers[4]);  // EAX, EBX, ECX, EDX
 

@@ -3,8 +3,10 @@
 // compilers and targets. Another print means that some result has changed.
 #include <algorithm>
 #include <memory>
+#include <sstream>
 #include <string>
 #include <tuple>
+#include <vector>
 
 #include "core/blas.h"
 #include "service/service.h"
@@ -21,6 +23,7 @@ class arguments {
   alignas(32) double input[2 * room], output[room + 4];
   const char* const transpositions;  // those that the kernel has
   index size = 0;                    // no dimension of this call is larger
+  std::vector<std::string> kinds;    // the options of this call, each with its place, and its size
   double* result = nullptr;
   bool after_vector = false;
 
@@ -37,6 +40,7 @@ class arguments {
     std::copy_n(values, extent(), result);
     return reinterpret_cast<std::remove_const_t<T>*>(result);
   }
+  void note(const std::string& option) { kinds.push_back(std::to_string(kinds.size() + 1) + ": " + option); }
   template <class P>
   P make() {
     if constexpr (std::is_pointer_v<P>) {
@@ -49,9 +53,14 @@ class arguments {
       return n;
     } else if constexpr (std::is_same_v<P, op>) {
       const char letter = transpositions[choose<index>({0, 1, 2}) % std::strlen(transpositions)];
+      note(std::string("trans ") + letter);
       return letter == 'N' ? op::none : letter == 'T' ? op::trans : op::conj_trans;
     } else if constexpr (std::is_enum_v<P>) {
-      return static_cast<P>(choose({0, 1}));
+      const P option = static_cast<P>(choose({0, 1}));
+      if constexpr (std::is_same_v<P, side>) note(option == side::left ? "side L" : "side R");
+      if constexpr (std::is_same_v<P, uplo>) note(option == uplo::upper ? "uplo U" : "uplo L");
+      if constexpr (std::is_same_v<P, diag>) note(option == diag::unit ? "diag U" : "diag N");
+      return option;
     } else if constexpr (std::is_same_v<P, double>) {
       return choose({0.0, 1.0, -1.0, 0.7, -1.3, 0.3});
     } else if constexpr (std::is_same_v<P, cplx>) {
@@ -66,77 +75,160 @@ class arguments {
 
   // Calls the kernel and takes its results into the print.
   template <class... P>
-  void call(void (*kernel)(P...), print& to) {
-    size = 0, after_vector = false;
+  void call(void (*kernel)(P...), print_by_kind& to) {
+    size = 0, after_vector = false, kinds.clear();
     std::apply(kernel, std::tuple<P...>{make<P>()...});
-    to.add(result, extent());
+    kinds.push_back(size <= 9 ? "sizes to 9" : size <= 33 ? "sizes to 33" : "sizes to 290");
+    print results;
+    results.add(result, extent());
+    to.add(kinds, results);
   }
 };
 
 template <auto& kernel>
-unsigned print_of(const char* transpositions) {
+print_by_kind print_of(const char* transpositions) {
   const auto a = std::make_unique<arguments>(transpositions);
-  print of_all;
+  print_by_kind of_all;
   for (int i = 0; i < 400; ++i) a->call(kernel, of_all);
-  return of_all.value();
+  return of_all;
 }
 
 struct {
   const char *name, *transpositions;
-  unsigned (*print_all)(const char* transpositions);
+  print_by_kind (*print_all)(const char* transpositions);
   const char* prints;  // of compat, sse2, .. avx2, and of sse42, avx and avx2 under a reproducibility mode
 } const table[] = {
-    {"dgemv", "NT", print_of<dgemv_slot>, "2de3 b40f b40f b40f 6141 eeed 301c c643 7984 a611"},
-    {"zgemv", "NTC", print_of<zgemv_slot>, "4e6e 4e6e 4e6e 4e6e 40f1 fcaa 6b51 40f1 bddd 1d91"},
-    {"dger", "NT", print_of<dger_slot>, "4164 4164 4164 7c18 7c18 7c18 c889 7c18 7c18 c889"},
-    {"zgerc", "NTC", print_of<zgerc_slot>, "9ef7 9ef7 9ef7 65c8 65c8 9ef7 3456 65c8 9ef7 3456"},
-    {"zgeru", "NTC", print_of<zgeru_slot>, "953e 953e 953e 008c 008c 953e 8f0a 008c 953e 8f0a"},
-    {"dsymv", "NT", print_of<dsymv_slot>, "6470 ee8c ee8c ee8c 6470 8387 1e02 6470 8387 1e02"},
-    {"zhemv", "NTC", print_of<zhemv_slot>, "5c25 5c25 d34f d34f d34f 6663 b35a d34f 6663 b35a"},
-    {"dsyr", "NT", print_of<dsyr_slot>, "0df1 0df1 0df1 0df1 0df1 0df1 702f 0df1 0df1 702f"},
-    {"zher", "NTC", print_of<zher_slot>, "d6ff d6ff d6ff 84bf 84bf d6ff 72f3 84bf d6ff 72f3"},
-    {"dspr", "NT", print_of<dspr_slot>, "8681 8681 8681 8681 8681 8681 5c8f 8681 8681 5c8f"},
-    {"zhpr", "NTC", print_of<zhpr_slot>, "22cd 22cd 22cd f665 f665 22cd 78a0 f665 22cd 78a0"},
-    {"dsyr2", "NT", print_of<dsyr2_slot>, "5a64 5a64 5a64 5a64 de42 de42 0053 5a64 5a64 e43f"},
-    {"zher2", "NTC", print_of<zher2_slot>, "88fb 88fb 02cf 02cf 02cf 02cf 4983 02cf 02cf a1a4"},
-    {"dtrmv", "NT", print_of<dtrmv_slot>, "7a60 ab75 ab75 ab75 18a3 f515 c887 7a60 38e2 50ed"},
-    {"ztrmv", "NTC", print_of<ztrmv_slot>, "5ad8 5ad8 5ad8 5ad8 5ad8 960a 90ca 5ad8 7c47 634f"},
-    {"dtrsv", "NT", print_of<dtrsv_slot>, "f151 a1af a1af a1af 7068 c1bc f4d0 f151 c16c f817"},
-    {"ztrsv", "NTC", print_of<ztrsv_slot>, "53b3 53b3 8080 8080 3cc4 57d4 91b8 3cc4 9ff0 495d"},
-    {"dtpmv", "NT", print_of<dtpmv_slot>, "2251 b516 b516 b516 2251 0a72 7b75 2251 0a72 7b75"},
-    {"ztpmv", "NTC", print_of<ztpmv_slot>, "3e74 3e74 3e74 3e74 3e74 0cbf 1008 3e74 0cbf 1008"},
-    {"dtpsv", "NT", print_of<dtpsv_slot>, "b06e 2620 2620 2620 b06e d3b5 26d8 b06e d3b5 26d8"},
-    {"ztpsv", "NTC", print_of<ztpsv_slot>, "0166 0166 e36e e36e e36e 795d c58e e36e 795d c58e"},
-    {"dtbsv", "NT", print_of<dtbsv_slot>, "2166 64b9 64b9 64b9 2166 6b59 d9f5 2166 fd58 d9f5"},
-    {"ztbsv", "NTC", print_of<ztbsv_slot>, "6dd8 6dd8 6dd8 83fc 3678 b060 dc36 3678 b060 dc36"},
-    {"dgemm", "NT", print_of<dgemm_slot>, "9eaf 8c4a 924e 03cf 50ca 5dbf db9d 50ca 5dbf db9d"},
-    {"zgemm", "NTC", print_of<zgemm_slot>, "d77a d77a d77a 7260 7260 525a 4031 7260 525a 4031"},
-    {"dsymm", "NT", print_of<dsymm_slot>, "ce93 8654 34b3 763f f973 7d38 474e f973 7d38 474e"},
-    {"zhemm", "NTC", print_of<zhemm_slot>, "2b44 2b44 2b44 4e49 4e49 1c17 34d8 4e49 1c17 34d8"},
-    {"zsymm", "NTC", print_of<zsymm_slot>, "4b48 4b48 4b48 434e 434e 517f 4261 434e 517f 4261"},
-    {"dsyrk", "NT", print_of<dsyrk_slot>, "c1cd c5e2 237d f516 5c93 0ffc c53d 5c93 0ffc c53d"},
-    {"zherk", "NC", print_of<zherk_slot>, "cea9 cea9 cea9 6703 6703 7cf4 4195 6703 7cf4 4195"},
-    {"zsyrk", "NT", print_of<zsyrk_slot>, "8bc0 8bc0 8bc0 50b6 50b6 5bcf ffc3 50b6 5bcf ffc3"},
-    {"dsyr2k", "NT", print_of<dsyr2k_slot>, "0609 0a22 e9f5 eb29 0789 fd99 755c 0789 fd99 755c"},
-    {"zher2k", "NC", print_of<zher2k_slot>, "4dbb 4dbb 4dbb cdff cdff f08c bae2 cdff f08c bae2"},
-    {"zsyr2k", "NT", print_of<zsyr2k_slot>, "1276 1276 1276 958a 958a 35b4 7e45 958a 35b4 7e45"},
-    {"dtrmm", "NT", print_of<dtrmm_slot>, "3bda 4c9c 8906 b3e3 e784 adba c6c5 e784 adba c6c5"},
-    {"ztrmm", "NTC", print_of<ztrmm_slot>, "2368 2368 2368 f80b f80b e35b 3a85 f80b e35b 3a85"},
-    {"dtrsm", "NT", print_of<dtrsm_slot>, "cac1 be1f 150b 8c6f 9379 4a7a 68c1 9379 4a7a 68c1"},
-    {"ztrsm", "NTC", print_of<ztrsm_slot>, "adc2 adc2 adc2 fa31 fa31 d474 82f7 fa31 d474 82f7"},
-    {"dsymv_lapack", "N", print_of<dsymv_lapack_slot>, "0308 82c2 82c2 82c2 82c2 bf4e bea3 0308 d19c 11e9"},
-    {"zhemv_lapack", "N", print_of<zhemv_lapack_slot>, "c8a8 d7bd d7bd d7bd d7bd d4ab 0a4e c8a8 b607 5b99"},
-    {"dsyr2_lapack", "N", print_of<dsyr2_lapack_slot>, "bba2 1459 1459 1459 1459 bf7f b1fe bba2 bba2 867a"},
-    {"zher2_lapack", "N", print_of<zher2_lapack_slot>, "26d9 2671 2671 2671 2671 3e98 7b45 26d9 26d9 af7c"},
+    {"dgemv", "NT", print_of<dgemv_slot>,
+     "e5ff3iqfB 2dc4WTzfF 2dc4WTzfF 2dc4WTzfF 3dc9WEcNF f596HWc5Y 7a6cIsE5W "
+     "a30d3bzFB 15433vrIq 2808EH3JW"},
+    {"zgemv", "NTC", print_of<zgemv_slot>,
+     "cd0bmYpUUQ cd0bmYpUUQ cd0bmYpUUQ cd0bmYpUUQ f846m+p7L0 337cEKZp-Q a2faUI4yNB "
+     "f846m+p7L0 ce8dSZaUZF bbb1mIhD2D"},
+    {"dger", "NT", print_of<dger_slot>,
+     "bda2Apq bda2Apq bda2Apq 70e6RkD 70e6RkD 70e6RkD 7b67Z9q "
+     "70e6RkD 70e6RkD 7b67Z9q"},
+    {"zgerc", "NTC", print_of<zgerc_slot>,
+     "90d0ZZ5 90d0ZZ5 90d0ZZ5 bddeKxj bddeKxj 90d0ZZ5 c459-x9 "
+     "bddeKxj 90d0ZZ5 c459-x9"},
+    {"zgeru", "NTC", print_of<zgeru_slot>,
+     "94daknm 94daknm 94daknm 2fb0+mG 2fb0+mG 94daknm 31a0KfV "
+     "2fb0+mG 94daknm 31a0KfV"},
+    {"dsymv", "NT", print_of<dsymv_slot>,
+     "425a-CpWL 0534sgR-G 0534sgR-G 0534sgR-G 425a-CpWL c9a2eLWPM 6679Q8Rfs "
+     "425a-CpWL c9a2eLWPM 6679Q8Rfs"},
+    {"zhemv", "NTC", print_of<zhemv_slot>,
+     "e839D+HaI e839D+HaI 8c58Ibydi 8c58Ibydi 8c58Ibydi c40cJI3S0 dc34Vl-Wr "
+     "8c58Ibydi c40cJI3S0 dc34Vl-Wr"},
+    {"dsyr", "NT", print_of<dsyr_slot>,
+     "9223WIQKa 9223WIQKa 9223WIQKa 9223WIQKa 9223WIQKa 9223WIQKa 0a38UxkB2 "
+     "9223WIQKa 9223WIQKa 0a38UxkB2"},
+    {"zher", "NTC", print_of<zher_slot>,
+     "90c5bVmkO 90c5bVmkO 90c5bVmkO 660bOoEWQ 660bOoEWQ 90c5bVmkO cbacLyOaK "
+     "660bOoEWQ 90c5bVmkO cbacLyOaK"},
+    {"dspr", "NT", print_of<dspr_slot>,
+     "bf25mWDbs bf25mWDbs bf25mWDbs bf25mWDbs bf25mWDbs bf25mWDbs ae36po2h9 "
+     "bf25mWDbs bf25mWDbs ae36po2h9"},
+    {"zhpr", "NTC", print_of<zhpr_slot>,
+     "f2b0GY89J f2b0GY89J f2b0GY89J b2df9CbkK b2df9CbkK f2b0GY89J f2e7Sue9k "
+     "b2df9CbkK f2b0GY89J f2e7Sue9k"},
+    {"dsyr2", "NT", print_of<dsyr2_slot>,
+     "b084zSS99 b084zSS99 b084zSS99 b084zSS99 af7bASS98 af7bASS98 0e6cYg9GW "
+     "b084zSS99 b084zSS99 88d5iTfVR"},
+    {"zher2", "NTC", print_of<zher2_slot>,
+     "5859TYNL0 5859TYNL0 082f2hVty 082f2hVty 082f2hVty 082f2hVty 2f50-5Uzs "
+     "082f2hVty 082f2hVty 73ffgnyWi"},
+    {"dtrmv", "NT", print_of<dtrmv_slot>,
+     "91dcnqgZ94LpC ef7agebCd-CZP ef7agebCd-CZP ef7agebCd-CZP c557hAbdswcpC 882bgSIktkSSb a335hUyoWE+Tv "
+     "91dcnqgZ94LpC 4db5Zdgs7eOSb d53fNJYoGJ2Tv"},
+    {"ztrmv", "NTC", print_of<ztrmv_slot>,
+     "84adpGet1b2JYn 84adpGet1b2JYn 84adpGet1b2JYn 84adpGet1b2JYn 84adpGet1b2JYn 82d74XIcrgAdvC 9ef4Dq+ZzCR731 "
+     "84adpGet1b2JYn 8d1fIjvRHo9Xk4 59dfaV+cFhKt31"},
+    {"dtrsv", "NT", print_of<dtrsv_slot>,
+     "466fnf5Lxwc0Q 96d25eezDr02T 96d25eezDr02T 96d25eezDr02T b469AOeYVlv0Q 9f41PuLKhbcxT f64b2B0ONrS4f "
+     "466fnf5Lxwc0Q 3c66mK5BvEYLT a3eeGnzBODqcf"},
+    {"ztrsv", "NTC", print_of<ztrsv_slot>,
+     "0899-x5jp1Fj5y 0899-x5jp1Fj5y 0f67mvijlTTB0b 0f67mvijlTTB0b 9f25pCiWlJ52Mb 3e55BmpZLLIkpa f9eae+N4ecAk-v "
+     "9f25pCiWlJ52Mb 4469eYzXNwDeca d4dfn6GEa7XfEv"},
+    {"dtpmv", "NT", print_of<dtpmv_slot>,
+     "4099e8+tTdp3C afa5Bp+YFSi8U afa5Bp+YFSi8U afa5Bp+YFSi8U 4099e8+tTdp3C be10ki+szDfWC 04e7jgJtZUeP+ "
+     "4099e8+tTdp3C be10ki+szDfWC 04e7jgJtZUeP+"},
+    {"ztpmv", "NTC", print_of<ztpmv_slot>,
+     "99d4NvyZS+HXDf 99d4NvyZS+HXDf 99d4NvyZS+HXDf 99d4NvyZS+HXDf 99d4NvyZS+HXDf 6c1a45Mo-57Vwf e468s2B90THz9H "
+     "99d4NvyZS+HXDf 6c1a45Mo-57Vwf e468s2B90THz9H"},
+    {"dtpsv", "NT", print_of<dtpsv_slot>,
+     "de9fA6U+NnTUx 4bb4A1UtwBiux 4bb4A1UtwBiux 4bb4A1UtwBiux de9fA6U+NnTUx bc7dcWUj3Yerx c386rvHAEtuk6 "
+     "de9fA6U+NnTUx bc7dcWUj3Yerx c386rvHAEtuk6"},
+    {"ztpsv", "NTC", print_of<ztpsv_slot>,
+     "45fbd4n7pcfltv 45fbd4n7pcfltv a646ZetLRFHcch a646ZetLRFHcch a646ZetLRFHcch 4967AVdLMcAopk eaaaFJNeVZ370O "
+     "a646ZetLRFHcch 4967AVdLMcAopk eaaaFJNeVZ370O"},
+    {"dtbsv", "NT", print_of<dtbsv_slot>,
+     "a79dlK2GYkARV 9f75jr2DD1YcV 9f75jr2DD1YcV 9f75jr2DD1YcV a79dlK2GYkARV b5945b2s9W2UO 3fb61kyYfNBc4 "
+     "a79dlK2GYkARV 1170i42XpHcRO 3fb61kyYfNBc4"},
+    {"ztbsv", "NTC", print_of<ztbsv_slot>,
+     "5ccbhBh1MYpenM 5ccbhBh1MYpenM 5ccbhBh1MYpenM 6a60fu5-9DK2nM 5368Wg0G9g1hm- f621rhj1Ywr9rV 39a0foNkuTv+Gz "
+     "5368Wg0G9g1hm- f621rhj1Ywr9rV 39a0foNkuTv+Gz"},
+    {"dgemm", "NT", print_of<dgemm_slot>,
+     "5f1bKsP8llA bc5676563K- f133JukLom- 652a5fzXpP5 376dU+eXxqg 361cH99cjfj 3c4fAQxTFXw "
+     "376dU+eXxqg 361cH99cjfj 3c4fAQxTFXw"},
+    {"zgemm", "NTC", print_of<zgemm_slot>,
+     "83c8mzzGVUcgb 83c8mzzGVUcgb 83c8mzzGVUcgb 3301QUfDm2yki 3301QUfDm2yki 8ebeQSsUQy+mC 7463q3VLoz+iy "
+     "3301QUfDm2yki 8ebeQSsUQy+mC 7463q3VLoz+iy"},
+    {"dsymm", "NT", print_of<dsymm_slot>,
+     "a670tnvSnQA 7ccfh7NLkGh b1de3SFb0-r 8afds3u8nha 360d1yXKZnl 509cZaNXzCY 6baet40J2-K "
+     "360d1yXKZnl 509cZaNXzCY 6baet40J2-K"},
+    {"zhemm", "NTC", print_of<zhemm_slot>,
+     "45f0LZWAOcI 45f0LZWAOcI 45f0LZWAOcI ab49f4UgX-y ab49f4UgX-y 7b31o0ovns5 a5fdUdY0idp "
+     "ab49f4UgX-y 7b31o0ovns5 a5fdUdY0idp"},
+    {"zsymm", "NTC", print_of<zsymm_slot>,
+     "1bbe2uLTr4U 1bbe2uLTr4U 1bbe2uLTr4U 68f2cYN0qsu 68f2cYN0qsu fca3MU1KC01 211bYHqCjXM "
+     "68f2cYN0qsu fca3MU1KC01 211bYHqCjXM"},
+    {"dsyrk", "NT", print_of<dsyrk_slot>,
+     "4960PpABgyh 3018vuAIjs4 91cdNqSyxER 0196XV+xpmx 4279tBFeXUm 7209lLE5fya 5dd6qNjBrBz "
+     "4279tBFeXUm 7209lLE5fya 5dd6qNjBrBz"},
+    {"zherk", "NC", print_of<zherk_slot>,
+     "cdccJXgHNHC cdccJXgHNHC cdccJXgHNHC f61a9Kz0HHC f61a9Kz0HHC f395F6qP7UL a222z8UO0NE "
+     "f61a9Kz0HHC f395F6qP7UL a222z8UO0NE"},
+    {"zsyrk", "NT", print_of<zsyrk_slot>,
+     "772dp4MrlWG 772dp4MrlWG 772dp4MrlWG a15bHR6sWJ4 a15bHR6sWJ4 0d82qR1Q0Rr 2d2aXDW24N+ "
+     "a15bHR6sWJ4 0d82qR1Q0Rr 2d2aXDW24N+"},
+    {"dsyr2k", "NT", print_of<dsyr2k_slot>,
+     "b860-weWQxI 23f1hsevmnK ed023BzOvKx d6d06r+7Uam 1506UZ+VQKW efa6Hr-AQeo 9e51UajfSLd "
+     "1506UZ+VQKW efa6Hr-AQeo 9e51UajfSLd"},
+    {"zher2k", "NC", print_of<zher2k_slot>,
+     "3ed67olIuVI 3ed67olIuVI 3ed67olIuVI ba0eIqkss7Q ba0eIqkss7Q dc5cy7YdNnz 4deaEM0vYGK "
+     "ba0eIqkss7Q dc5cy7YdNnz 4deaEM0vYGK"},
+    {"zsyr2k", "NT", print_of<zsyr2k_slot>,
+     "dead5AVKzxi dead5AVKzxi dead5AVKzxi bf12QQzs9g4 bf12QQzs9g4 f33debm2LgM f9b9mNu30EA "
+     "bf12QQzs9g4 f33debm2LgM f9b9mNu30EA"},
+    {"dtrmm", "NT", print_of<dtrmm_slot>,
+     "ba3dtVkFgs4Ip+U 65e8bD1bQiUj1Bt 719d+ib2s5rcUJt df5e2-wPyierS6t d7b5DdVocRbXomU 622dfHY7IEDRWbr 76d4GB0rEsRmxF3 "
+     "d7b5DdVocRbXomU 622dfHY7IEDRWbr 76d4GB0rEsRmxF3"},
+    {"ztrmm", "NTC", print_of<ztrmm_slot>,
+     "7df7UECOzhFAbxTj 7df7UECOzhFAbxTj 7df7UECOzhFAbxTj 07a4e+yeO9+fdNTj 07a4e+yeO9+fdNTj 4dbfe1eZC7DUAbVD "
+     "d275NIVl5H2wSyZm "
+     "07a4e+yeO9+fdNTj 4dbfe1eZC7DUAbVD d275NIVl5H2wSyZm"},
+    {"dtrsm", "NT", print_of<dtrsm_slot>,
+     "c489Ar45Y0oo+-c 2a65CAGxxC733K8 b69d5aXKhte-xK8 ae03KkYejVBDWl3 8b6bxpYsVG7LELv 442a+JUgX4tuXk8 33f83EEmPc7ex32 "
+     "8b6bxpYsVG7LELv 442a+JUgX4tuXk8 33f83EEmPc7ex32"},
+    {"ztrsm", "NTC", print_of<ztrsm_slot>,
+     "264dWEpYdj8GwPzr 264dWEpYdj8GwPzr 264dWEpYdj8GwPzr 676fZ27v1aKT0wzr 676fZ27v1aKT0wzr 12a95c6NTVJe9HMj "
+     "b339j8O0dFGlOs3D "
+     "676fZ27v1aKT0wzr 12a95c6NTVJe9HMj b339j8O0dFGlOs3D"},
+    {"dsymv_lapack", "N", print_of<dsymv_lapack_slot>, "- - - - - - - - - -"},
+    {"zhemv_lapack", "N", print_of<zhemv_lapack_slot>, "- - - - - - - - - -"},
+    {"dsyr2_lapack", "N", print_of<dsyr2_lapack_slot>, "- - - - - - - - - -"},
+    {"zher2_lapack", "N", print_of<zher2_lapack_slot>, "- - - - - - - - - -"},
 };
 
 TEST(prints, of_all_kernels) {
   const int level = svc_cpu_type() - processor_type::sse2;
   const int column = !reproducible() ? 1 + level : level <= 2 ? 0 : 4 + level;
   for (const auto& row : table) {
-    char text[5];
-    std::snprintf(text, sizeof text, "%04x", row.print_all(row.transpositions));
-    EXPECT_EQ(text, std::string(row.prints).substr(5 * column, 4)) << row.name;
+    std::string expected;
+    std::istringstream prints(row.prints);
+    for (int c = 0; c <= column; ++c) prints >> expected;
+    const print_by_kind print = row.print_all(row.transpositions);
+    EXPECT_EQ(print.text(), expected) << row.name << " has changed: " << print.changed_since(expected);
   }
 }
 

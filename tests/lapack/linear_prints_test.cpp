@@ -4,6 +4,7 @@
 
 #include "lapack/linear/linear.h"
 #include "support/judge.h"
+#include "support/levels.h"
 #include "support/print.h"
 #include "support/process.h"
 

@@ -340,39 +340,27 @@ TEST(linear_real, length_of_two) {
   EXPECT_TRUE(std::isnan(length(nan_value, 1)) && std::isnan(length(1, nan_value)));
 }
 
-// Wrong arguments: *INFO is minus the position, the report names it, and nothing is touched.
 TEST(linear_real, wrong_arguments) {
   double a[16] = {1}, b[4] = {1};
-  int pivots[4], info;
+  int pivots[4];
   const int two = 2, minus = -1, one = 1, zero = 0, three = 3, huge = 1 << 30;
-  struct {
-    const char* name;
-    int position;
-    std::function<void()> call;
-  } const cases[] = {
-      {"DGESV ", 1, [&] { dgesv(&minus, &minus, a, &zero, pivots, b, &zero, &info); }},
-      {"DGESV ", 7, [&] { dgesv(&two, &one, a, &two, pivots, b, &one, &info); }},
-      {"ZGESV ", 4, [&] { zgesv(&two, &one, a, &one, pivots, b, &one, &info); }},
-      {"DGETRF", 4, [&] { dgetrf(&two, &one, a, &one, pivots, &info); }},
-      {"DGETRI", 6, [&] { dgetri(&two, a, &two, pivots, b, &one, &info); }},
-      {"DPOSV ", 1, [&] { dposv("X", &two, &one, a, &two, b, &two, &info); }},
-      {"ZPOTRF", 2, [&] { zpotrf("u", &minus, a, &two, &info); }},
-      {"DPPTRS", 6, [&] { dpptrs("L", &two, &one, a, b, &one, &info); }},
-      {"DTPTRS", 3, [&] { dtptrs("L", "C", "T", &two, &one, a, b, &two, &info); }},
-      {"ZTRTRI", 5, [&] { ztrtri("L", "U", &two, a, &one, &info); }},
-      {"DGBSV ", 6, [&] { dgbsv(&two, &one, &one, &one, a, &three, pivots, b, &two, &info); }},
-      {"ZGBSV ", 6, [&] { zgbsv(&two, &huge, &huge, &one, a, &three, pivots, b, &two, &info); }},
-      {"DGTTRF", 1, [&] { dgttrf(&minus, a, a, a, a, pivots, &info); }},
-      {"DGTTRS", 10, [&] { dgttrs("N", &two, &one, a, a, a, a, pivots, b, &one, &info); }},
-  };
-  for (const auto& c : cases) {
-    testing::internal::CaptureStdout();
-    c.call();
-    EXPECT_EQ(testing::internal::GetCapturedStdout(), "\nVaren RUV ERROR: Parameter " + std::to_string(c.position) +
-                                                          " was incorrect on entry to " + c.name + ".\n");
-    EXPECT_EQ(info, -c.position) << c.name;
-    EXPECT_TRUE(a[0] == 1 && a[1] == 0 && b[1] == 0);
-  }
+  expect_reports({
+      {"DGESV ", 1, [&](int* info) { dgesv(&minus, &minus, a, &zero, pivots, b, &zero, info); }},
+      {"DGESV ", 7, [&](int* info) { dgesv(&two, &one, a, &two, pivots, b, &one, info); }},
+      {"ZGESV ", 4, [&](int* info) { zgesv(&two, &one, a, &one, pivots, b, &one, info); }},
+      {"DGETRF", 4, [&](int* info) { dgetrf(&two, &one, a, &one, pivots, info); }},
+      {"DGETRI", 6, [&](int* info) { dgetri(&two, a, &two, pivots, b, &one, info); }},
+      {"DPOSV ", 1, [&](int* info) { dposv("X", &two, &one, a, &two, b, &two, info); }},
+      {"ZPOTRF", 2, [&](int* info) { zpotrf("u", &minus, a, &two, info); }},
+      {"DPPTRS", 6, [&](int* info) { dpptrs("L", &two, &one, a, b, &one, info); }},
+      {"DTPTRS", 3, [&](int* info) { dtptrs("L", "C", "T", &two, &one, a, b, &two, info); }},
+      {"ZTRTRI", 5, [&](int* info) { ztrtri("L", "U", &two, a, &one, info); }},
+      {"DGBSV ", 6, [&](int* info) { dgbsv(&two, &one, &one, &one, a, &three, pivots, b, &two, info); }},
+      {"ZGBSV ", 6, [&](int* info) { zgbsv(&two, &huge, &huge, &one, a, &three, pivots, b, &two, info); }},
+      {"DGTTRF", 1, [&](int* info) { dgttrf(&minus, a, a, a, a, pivots, info); }},
+      {"DGTTRS", 10, [&](int* info) { dgttrs("N", &two, &one, a, a, a, a, pivots, b, &one, info); }},
+  });
+  EXPECT_TRUE(a[0] == 1 && a[1] == 0 && b[1] == 0);
 }
 
 }  // namespace ruv::test

@@ -46,62 +46,90 @@ const cplx factor(0.7, -0.4);
 // its own; the other one has the letter of sse42.
 struct routine {
   std::string name, letters;
-  std::vector<std::uint16_t> prints;  // of all that they give, for the letters from a on
+  std::vector<std::string> prints;  // of all that they give, for the letters from a on
   void (*run)(const kernels& k, call& c);
   bool two_builds = false;
 } const routines[] = {
-    {"dcopy", "bbbbaaa", {0x5ac1, 0xd3f7}, two<&kernels::dcopy>},
-    {"zcopy", "bbbbaaa", {0x941e, 0x8369}, two<&kernels::zcopy>},
-    {"dswap", "bbbbbaa", {0xc283, 0xa492}, two<&kernels::dswap>},
-    {"zswap", "bbbbbaa", {0x64fa, 0x4159}, two<&kernels::zswap>},
-    {"dscal", "aaaaaaa", {0xb3db}, [](auto& k, auto& c) { k.dscal(c.n, 0.7, c.x, c.incx); }},
-    {"zdscal", "aaaaaaa", {0x1d22}, [](auto& k, auto& c) { k.zdscal(c.n, 0.7, c.x, c.incx); }},
-    {"zscal", "bbbbbba", {0x08eb, 0xf786}, [](auto& k, auto& c) { k.zscal(c.n, factor, c.x, c.incx); }},
-    {"daxpy", "bbbbbba", {0xf90c, 0xe4c0}, [](auto& k, auto& c) { k.daxpy(c.n, 0.7, c.x, c.incx, c.y, c.incy); }},
+    {"dcopy", "bbbbaaa", {"62c3NHrlfWbTo", "67e823TxPJQ1F"}, two<&kernels::dcopy>},
+    {"zcopy", "bbbbaaa", {"fb5fWAlEDa7Y5", "cabfWAlEIau5B"}, two<&kernels::zcopy>},
+    {"dswap", "bbbbbaa", {"ded2oNXCBk82l", "c68fmGwhBziNA"}, two<&kernels::dswap>},
+    {"zswap", "bbbbbaa", {"8652xGd9+962B", "8edbD7woyh+f8"}, two<&kernels::zswap>},
+    {"dscal", "aaaaaaa", {"6cf6E-aVup6jt"}, [](auto& k, auto& c) { k.dscal(c.n, 0.7, c.x, c.incx); }},
+    {"zdscal", "aaaaaaa", {"9e42AGfjKvkrz"}, [](auto& k, auto& c) { k.zdscal(c.n, 0.7, c.x, c.incx); }},
+    {"zscal",
+     "bbbbbba",
+     {"01fcFGTy84nV0", "e7ddAh8CeR5uI"},
+     [](auto& k, auto& c) { k.zscal(c.n, factor, c.x, c.incx); }},
+    {"daxpy",
+     "bbbbbba",
+     {"37adLDVGXM7Hw", "be9f-rlkeSqa+"},
+     [](auto& k, auto& c) { k.daxpy(c.n, 0.7, c.x, c.incx, c.y, c.incy); }},
     {"zaxpy",
      "eebdcba",
-     {0x0ee2, 0x4ad1, 0xaac5, 0x3c39, 0xb1fa},
+     {"309bV65yq5eOI", "d1629FJn+JhbX", "5e0b9FJn9JBjn", "98059FJnuJ-Hx", "ffd1fYU9+sJic"},
      [](auto& k, auto& c) { k.zaxpy(c.n, factor, c.x, c.incx, c.y, c.incy); },
      true},
-    {"idamax", "cccccba", {0x15ac, 0xdd5e, 0xd04d}, one<&kernels::idamax>},
-    {"idamin", "cccccba", {0x2374, 0x5d31, 0x8a02}, one<&kernels::idamin>},
-    {"izamax", "cccccba", {0x0ec5, 0x7fca, 0x79b4}, one<&kernels::izamax>},
-    {"izamin", "cccccba", {0x930d, 0x2dcc, 0xc28e}, one<&kernels::izamin>},
-    {"dasum", "fedcbaa", {0x915e, 0xf16e, 0xe233, 0xb193, 0x2ca7, 0x7ad9}, one<&kernels::dasum>},
-    {"dzasum", "fedcbaa", {0xb867, 0xb2f2, 0xf3cc, 0xe712, 0x8371, 0x24d9}, one<&kernels::dzasum>},
-    {"ddot", "gfedcba", {0x9437, 0x405f, 0x4dd2, 0xe8ec, 0xdac4, 0xa75f, 0x64c7}, two<&kernels::ddot>},
-    {"zdotc", "eedccba", {0xefa8, 0x2e8c, 0xe16d, 0x71c8, 0xf5a0}, two<&kernels::zdotc>},
-    {"zdotu", "eedccba", {0x5a48, 0xfc7a, 0x87c3, 0xfdc5, 0x2feb}, two<&kernels::zdotu>},
-    {"dnrm2", "bbbbbba", {0xefe7, 0x021a}, many<&kernels::dnrm2>},
-    {"dznrm2", "bbbbbba", {0xe4a8, 0xb741}, many<&kernels::dznrm2>},
-    {"drot", "bbbbbba", {0x5457, 0x2558}, [](auto& k, auto& c) { k.drot(c.n, c.x, c.incx, c.y, c.incy, 0.7, -0.4); }},
+    {"idamax", "cccccba", {"af67cSdRcUBWr", "3c03cSdSwZmWC", "afcacSd0sBPzO"}, one<&kernels::idamax>},
+    {"idamin", "cccccba", {"be37cSdHwas0I", "bbb6cSdF23v0l", "16cecSdd+rd2p"}, one<&kernels::idamin>},
+    {"izamax", "cccccba", {"3004cSdCCGu1D", "d810cSdnxGh1D", "794ecSdw2y91D"}, one<&kernels::izamax>},
+    {"izamin", "cccccba", {"31a0cSdyk7bHD", "43b7cSdtq7IHD", "f98bcSdTglbHD"}, one<&kernels::izamin>},
+    {"dasum",
+     "fedcbaa",
+     {"c28btX5NUY5wF", "fa85dT5KA3i3l", "640fdT5UA3v34", "5f6aeONRc5p3p", "ad6aLs53w3pwc", "b32ejs58X3Cw9"},
+     one<&kernels::dasum>},
+    {"dzasum",
+     "fedcbaa",
+     {"81bbPhtPC0Dta", "0c84LMtLTUaN7", "c0baLMtdFUAjX", "c4c1LMtDWULjE", "f89fLMtX4USt2", "3571LMtQ-U4tu"},
+     one<&kernels::dzasum>},
+    {"ddot",
+     "gfedcba",
+     {"5bdbuimJ10T7g", "97aauimJO0-N+", "dcfc8dmJOGzNI", "ec2c8dmJQGgqs", "fe3aNhmJoJ5se", "99ceihmJNJrs9",
+      "24c2thmJgJ4in"},
+     two<&kernels::ddot>},
+    {"zdotc",
+     "eedccba",
+     {"46acg1xW9qyWv", "723eMmFVV028B", "fc68aeyqVxiKz", "456c6KROimT9-", "a486GmspVxNFq"},
+     two<&kernels::zdotc>},
+    {"zdotu",
+     "eedccba",
+     {"4ab3rblGEP9EE", "9d78IeiGVdyu9", "364fGdmwV5Tt3", "ac52RYis4YG7u", "3384Wtm6q81qG"},
+     two<&kernels::zdotu>},
+    {"dnrm2", "bbbbbba", {"2a2aL-QYPLqm0", "455dlsHtUHbI2"}, many<&kernels::dnrm2>},
+    {"dznrm2", "bbbbbba", {"d7fdylKUOPGDR", "ae430TFHnxORX"}, many<&kernels::dznrm2>},
+    {"drot",
+     "bbbbbba",
+     {"dbe5p-K35bSqQ", "2eb5xNB4EovUi"},
+     [](auto& k, auto& c) { k.drot(c.n, c.x, c.incx, c.y, c.incy, 0.7, -0.4); }},
     {"zdrot",
      "cccccba",
-     {0x90f2, 0x154a, 0xec11},
+     {"fbf0ZJNgYy7gc", "e272ZJNgQyZgB", "feb0FR6823XDA"},
      [](auto& k, auto& c) { k.zdrot(c.n, c.x, c.incx, c.y, c.incy, 0.7, -0.4); }},
-    {"zrot", "bbbbbba", {0xfc45, 0xf02e}, [](auto& k, auto& c) { k.zrot(c.n, c.x, c.incx, c.y, c.incy, 0.3, factor); }},
+    {"zrot",
+     "bbbbbba",
+     {"ff41j11wskIRV", "d163swLaprxsw"},
+     [](auto& k, auto& c) { k.zrot(c.n, c.x, c.incx, c.y, c.incy, 0.3, factor); }},
     {"drotm",
      "bbbbbba",
-     {0x918f, 0x1e94},
+     {"adadQiucSzXyV", "56dcCLphxzcAy"},
      [](auto& k, auto& c) {
        const double param[] = {c.n % 3 - 1.0, 0.7, -0.4, 0.3, 1.1};
        k.drotm(c.n, c.x, c.incx, c.y, c.incy, param);
      }},
     {"drotg",
      "bbbbbba",
-     {0x3378, 0x5a6f},
+     {"d2fensB+Xyh1D", "44c8QziaWaWVU"},
      [](auto& k, auto& c) {
        for (double *x = c.x, *y = c.y, *end = x + c.n; x < end; x += 2, y += 2) k.drotg(x, x + 1, y, y + 1);
      }},
     {"zrotg",
      "bbbbbba",
-     {0xb493, 0x007c},
+     {"9f44s06QFTfxL", "74c1PEsqy+Vmr"},
      [](auto& k, auto& c) {
        for (cplx *x = c.x, *y = c.y, *end = x + c.n; x < end; x += 2, y += 2) k.zrotg(x, x + 1, &y->re, y + 1);
      }},
     {"drotmg",
      "bbbbbba",
-     {0x50db, 0xad63},
+     {"5151jv7IbhN58", "2d4dxB7XhZnmV"},
      [](auto& k, auto& c) {
        for (double *x = c.x, *y = c.y, *end = x + c.n; x < end; x += 4, y += 4) k.drotmg(x, x + 1, x + 2, x[3], y);
      }},
@@ -135,7 +163,7 @@ void compare_prints(bool own_build) {
     std::string letters = r.letters;
     if (r.two_builds && !own_build) letters[ssse3] = letters[sse42];
     random_numbers numbers;
-    std::vector<print> prints(list.size());
+    std::vector<print_by_kind> prints(list.size());
     for (const int n : {1, 2, 3, 4, 7, 9, 14, 19, 33, 38, 71, 400})
       for (const auto& [incx, incy] : {std::pair{1, 1}, {-1, -1}, {2, 1}, {0, 1}, {1, 0}, {-2, -1}})
         for (int shifts = 0; shifts < 4; ++shifts) {
@@ -146,13 +174,21 @@ void compare_prints(bool own_build) {
           for (std::size_t l = 0; l < list.size(); ++l) {
             vectors v = start;
             v.run(r, list[l], n, shifts % 2 * 8, incx, shifts / 2 * 8, incy);
-            prints[l].add(v.x, std::size(v.x), true);
-            prints[l].add(v.y, std::size(v.y), true);
-            prints[l].add(v.result, 2, true);
+            print results;
+            results.add(v.x, std::size(v.x), true);
+            results.add(v.y, std::size(v.y), true);
+            results.add(v.result, 2, true);
+            prints[l].add({"increments " + std::to_string(incx) + ' ' + std::to_string(incy), n <= 4    ? "n to 4"
+                                                                                              : n <= 38 ? "n to 38"
+                                                                                                        : "n to 400"},
+                          results);
           }
         }
-    for (std::size_t l = 0; l < list.size(); ++l)
-      EXPECT_EQ(prints[l].value(), r.prints[letters[l] - 'a']) << r.name << ' ' << list[l].level;
+    for (std::size_t l = 0; l < list.size(); ++l) {
+      const std::string& expected = r.prints[letters[l] - 'a'];
+      EXPECT_EQ(prints[l].text(), expected)
+          << r.name << " has changed at " << list[l].level << ": " << prints[l].changed_since(expected);
+    }
   }
 }
 

@@ -2,11 +2,11 @@
 // answer in place of those that ask the real one.
 #include <sched.h>
 
-#include "core/all_levels.h"
 #include "core/blas.h"
 #include "service/service.h"
 #include "support/judge.h"
 #include "support/memory.h"
+#include "support/levels.h"
 #include "support/process.h"
 
 namespace ruv {

@@ -28,6 +28,23 @@ int lapack(Real real, Complex complex, Arguments&&... arguments) {
   return info;
 }
 
+// Calls with one wrong argument: *INFO is minus its position, and the report names it.
+struct wrong_call {
+  const char* name;
+  int position;
+  std::function<void(int* info)> call;
+};
+inline void expect_reports(const std::vector<wrong_call>& calls) {
+  for (const wrong_call& c : calls) {
+    int info = 99;
+    testing::internal::CaptureStdout();
+    c.call(&info);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "\nVaren RUV ERROR: Parameter " + std::to_string(c.position) +
+                                                          " was incorrect on entry to " + c.name + ".\n");
+    EXPECT_EQ(info, -c.position) << c.name;
+  }
+}
+
 template <class T>
 using wides = std::vector<wide_of<T>>;
 
@@ -62,9 +79,9 @@ wides<T> column(const dense<T>& a, index j) {
   return x;
 }
 // a and b agree, but for so many roundings of numbers as large as `scale`.
-template <class V>
-testing::AssertionResult near(const V& a, const V& b, wide scale, index roundings) {
-  V difference = a;
+template <class W>
+testing::AssertionResult near(const std::vector<W>& a, const std::vector<W>& b, wide scale, index roundings) {
+  std::vector<W> difference = a;
   for (std::size_t i = 0; i < a.size(); ++i) difference[i] -= b[i];
   const wide error = largest(difference);
   if (std::isfinite(error) && error <= roundings * scale * std::numeric_limits<double>::epsilon() + 1e-300L)

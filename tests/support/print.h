@@ -6,6 +6,7 @@
 #include <cstring>
 #include <map>
 #include <string>
+#include <vector>
 
 #include "core/types.h"
 
@@ -23,7 +24,40 @@ class print {
       state = (state ^ word) * 0x9e3779b97f4a7c15, state ^= state >> 32;
     }
   }
+  void add(const print& other) { state = (state ^ other.state) * 0x9e3779b97f4a7c15, state ^= state >> 32; }
   unsigned value() const { return static_cast<unsigned>(state >> 48); }
+};
+
+// The print of many calls that tells where results have changed: four digits for all of them, then one character for
+// the calls of each kind, "upper" or "n <= 8". A call is of several kinds.
+class print_by_kind {
+  static constexpr char digits64[] = "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ+-";
+  print all;
+  std::map<std::string, print> kinds;
+
+ public:
+  void add(const std::vector<std::string>& kinds_of_call, const print& results) {
+    all.add(results);
+    for (const std::string& kind : kinds_of_call) kinds[kind].add(results);
+  }
+  std::string text() const {
+    char digits[5];
+    std::snprintf(digits, sizeof digits, "%04x", all.value());
+    std::string s = digits;
+    for (const auto& [kind, results] : kinds) s += digits64[results.value() >> 10];
+    return s;
+  }
+  // The kinds whose calls give other results than those of an earlier print; one in 64 is missed.
+  std::string changed_since(const std::string& earlier) const {
+    const std::string now = text();
+    std::string list;
+    std::size_t i = 4;
+    for (const auto& [kind, results] : kinds) {
+      if (i >= earlier.size() || now[i] != earlier[i]) list += (list.empty() ? "" : ", ") + kind;
+      ++i;
+    }
+    return list;
+  }
 };
 
 // Prints by name; told at the end, in the order of the names.

@@ -6,25 +6,25 @@
 
 namespace ruv::RUV_LEVEL {
 
-using enum order;
-static constexpr order adjacent = per_level(by_8, by_8, chunks_left, paired, paired, by_16, by_16);
-static constexpr order apart = per_level(by_8, by_8, two_lanes, by_8, by_8, by_16, by_16);
-static constexpr order complex_apart = lanes == 4 ? by_16 : by_8;
+using enum summation;
+static constexpr summation adjacent = per_level(by_8, by_8, chunks_left, paired, paired, by_16, by_16);
+static constexpr summation apart = per_level(by_8, by_8, two_lanes, by_8, by_8, by_16, by_16);
+static constexpr summation complex_apart = lanes == 4 ? by_16 : by_8;
 // Where a negative increment is as good as a positive one; elsewhere it starts at the far end.
-static constexpr bool forward = per_level(true, true, false, false, false, true, true);
+static constexpr bool forward = level_up_to(tier::sse2) || level_from(tier::avx);
 
-template <order O, class X>
-static double sum(index n, X x, index lead = 0) {
+template <summation O, class X>
+static double sum(index n, X x, index ahead = 0) {
   const magnitudes<X> terms{x};
   return real_sum<O>(
-      n, [&]<class V>(V s, index i) { return s + load<V>(terms, i); }, lead);
+      n, [&]<class V>(V s, index i) { return s + load<V>(terms, i); }, ahead);
 }
 
 double dasum(index n, const double* x, index incx) {
   if (n < 1) return 0;
   if (forward && incx < 0) incx = -incx;
   if (incx == 1 || (adjacent == chunks_left && incx == -1)) {
-    const index first = lead<real_boundary>(x);
+    const index first = terms_before_boundary<real_boundary>(x);
     if (first != all || adjacent == by_8) return sum<adjacent>(n, x, first);
   }
   const strided terms(x, n, incx);

@@ -1,6 +1,6 @@
 // y := alpha x + y
 #include "blas/axpy_order.h"
-#include "blas/builds.h"
+#include "blas/sse41.h"
 #include "core/kernels.h"
 #include "core/sums.h"
 #include "core/sweep.h"
@@ -23,10 +23,10 @@ static void add(index n, cplx alpha, const cplx* x, cplx* y) {
   sweep<cplx>({0, n}, [&]<class V>(V, index i) { store(y, i, add_product<O>(alpha, load<V>(x, i), load<V>(y, i))); });
 }
 
-// The own build of ssse3 keeps to whole vectors of memory, so its orders follow the addresses. With y alone between two
+// The own form of ssse3 keeps to whole vectors of memory, so its orders follow the addresses. With y alone between two
 // of them the products with x.re come first, but for the very first and last part.
 static void add_by_address(index n, cplx alpha, const cplx* x, cplx* y) {
-  const bool even_x = lead<16>(x) == 0, even_y = lead<16>(y) == 0;
+  const bool even_x = terms_before_boundary<16>(x) == 0, even_y = terms_before_boundary<16>(y) == 0;
   if (even_x == even_y) return add<axpy_order::re_first>(n, alpha, x, y);
   if (even_y) return add<axpy_order::im_first>(n, alpha, x, y);
   const double first = madd(alpha, x[0], y[0]).re, last = madd(alpha, x[n - 1], y[n - 1]).im;
@@ -40,8 +40,8 @@ void zaxpy(index n, cplx alpha, const cplx* x, index incx, cplx* y, index incy) 
   constexpr axpy_order apart = per_level(re_first, re_first, joined, joined, joined, joined, re_first);
   if (n <= 0 || alpha == cplx(0)) return;
   if (incx == 1 && incy == 1) {
-    if (!own_ssse3_build()) return add<adjacent_axpy>(n, alpha, x, y);
-    if (lead<8>(x) == 0 && lead<8>(y) == 0) return add_by_address(n, alpha, x, y);
+    if (!keeps_ssse3_form()) return add<adjacent_axpy>(n, alpha, x, y);
+    if (terms_before_boundary<8>(x) == 0 && terms_before_boundary<8>(y) == 0) return add_by_address(n, alpha, x, y);
   }
   const strided from(x, n, incx);
   const strided to(y, n, incy);

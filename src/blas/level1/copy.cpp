@@ -40,13 +40,14 @@ static void swap_each(index n, strided<T> x, strided<T> y) {
   }
 }
 
-static constexpr bool quiet_copy = per_level(true, true, true, true, false, false, false);
-static constexpr bool quiet_swap = per_level(true, true, true, true, true, false, false);
+static constexpr bool quiet_copy = level_up_to(tier::ssse3);
+static constexpr bool quiet_swap = level_up_to(tier::sse42);
 
 void dcopy(index n, const double* x, index incx, double* y, index incy) {
   if (n <= 0) return;
   if (incx != 1 || incy != 1) return copy_each<quiet_copy, double>(n, {x, n, incx}, {y, n, incy});
-  const index moved = quiet_copy && (lead<16>(x) != 0 || lead<16>(y) != 0) ? n / 8 * 8 : n;
+  const index moved =
+      quiet_copy && (terms_before_boundary<16>(x) != 0 || terms_before_boundary<16>(y) != 0) ? n / 8 * 8 : n;
   std::memmove(y, x, moved * sizeof(double));
   copy_each<quiet_copy, double>(n - moved, {x + moved, 0, 1}, {y + moved, 0, 1});
 }
@@ -73,7 +74,7 @@ void zswap(index n, cplx* x, index incx, cplx* y, index incy) {
   if (incx != 1 || incy != 1) return swap_each<quiet_swap, cplx>(n, {x, n, incx}, {y, n, incy});
   if (n <= 0) return;
   double *const from = &x->re, *const to = &y->re;
-  const index singly = quiet_swap ? lead<32>(to) : 0, first = singly < 2 * n ? singly : 2 * n;
+  const index ahead = quiet_swap ? terms_before_boundary<32>(to) : 0, first = ahead < 2 * n ? ahead : 2 * n;
   swap_each<quiet_swap, double>(first, {from, 0, 1}, {to, 0, 1});
   swap_adjacent(2 * n - first, from + first, to + first);
 }

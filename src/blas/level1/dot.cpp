@@ -5,21 +5,21 @@
 
 namespace ruv::RUV_LEVEL {
 
-using enum order;
-static constexpr order adjacent = per_level(chunks, chunks, chunks_left, paired, paired, paired, by_16);
-static constexpr order apart = per_level(in_turn, in_turn, in_turn, by_8, by_8, by_16, by_16);
+using enum summation;
+static constexpr summation adjacent = per_level(chunks, chunks, chunks_left, paired, paired, paired, by_16);
+static constexpr summation apart = per_level(in_turn, in_turn, in_turn, by_8, by_8, by_16, by_16);
 // Where two increments of -1 are as good as two of 1: the same pairs, from the other end.
-static constexpr bool turned = per_level(true, true, true, false, false, false, false);
+static constexpr bool turned = level_up_to(tier::sse3);
 
-template <order O, class X, class Y>
-static double sum(index n, X x, Y y, index lead = 0, bool in_phase = true) {
-  return real_sum<O>(n, add_products(x, y), lead, in_phase);
+template <summation O, class X, class Y>
+static double sum(index n, X x, Y y, index ahead = 0, bool in_phase = true) {
+  return real_sum<O>(n, add_products(x, y), ahead, in_phase);
 }
 
 double ddot(index n, const double* x, index incx, const double* y, index incy) {
   if (n < 1) return 0;
   if (incx == incy && (incx == 1 || (turned && incx == -1))) {
-    const index of_x = lead<real_boundary>(x), of_y = lead<real_boundary>(y);
+    const index of_x = terms_before_boundary<real_boundary>(x), of_y = terms_before_boundary<real_boundary>(y);
     if (of_x != all && of_y != all && (of_x == of_y || adjacent == paired))
       return sum<adjacent>(n, x, y, of_y, of_x == of_y);
   }

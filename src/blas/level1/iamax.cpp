@@ -11,7 +11,7 @@ enum class extreme { largest, smallest };
 // How many magnitudes are compared at once shows in the result only next to a NaN. An element met by itself replaces
 // a NaN; one met by a lane does not, but may leave its position there.
 struct stages {
-  int lanes;      // compared at once; 1: each element by itself
+  int at_once;    // compared at once; 1: each element by itself
   bool doubled;   // twice as many first, as long as groups of 16 are left
   index least;    // adjacent elements: fewer go by themselves,
   index aligned;  // and from so many on the lanes start at a boundary of their size
@@ -38,7 +38,7 @@ struct search {
   }
 
   template <class X>
-  RUV_INLINE void singly(const X& terms, index& i, index end) {
+  RUV_INLINE void one_by_one(const X& terms, index& i, index end) {
     for (; i < end; ++i)
       if (const double v = terms[i]; !holds(best, v)) best = v, position = i;
   }
@@ -75,15 +75,16 @@ struct search {
 };
 
 template <extreme E, class T, class X>
-static index find_in(index n, X x, index singly) {
+static index find_in(index n, X x, index ahead) {
   constexpr stages p = plan<T>;
   const magnitudes<X> terms{x};
   search<E> s{terms[0], 0};
   index i = 1;
-  s.singly(terms, i, singly < n - 1 ? singly + 1 : n);
-  if constexpr (p.doubled) s.template by_lanes<p.lanes, 2>(terms, i, n, 16);
-  if constexpr (p.lanes > 1) s.template by_lanes<p.lanes, 1>(terms, i, n, p.lanes);
-  s.singly(terms, i, n);
+  s.one_by_one(terms, i, ahead < n - 1 ? ahead + 1 : n);
+  static_assert(!p.doubled || 16 % (2 * p.at_once) == 0, "groups of 16 are taken in whole steps");
+  if constexpr (p.doubled) s.template by_lanes<p.at_once, 2>(terms, i, n, 16);
+  if constexpr (p.at_once > 1) s.template by_lanes<p.at_once, 1>(terms, i, n, p.at_once);
+  s.one_by_one(terms, i, n);
   return s.position + 1;
 }
 
@@ -94,7 +95,10 @@ static index find(index n, const T* x, index incx) {
   if (incx != 1) return find_in<E, T>(n, strided(x, n, incx), 0);
   constexpr stages p = plan<T>;
   const index others = n - 1;
-  return find_in<E, T>(n, x, others < p.least ? all : others < p.aligned ? 0 : lead<p.lanes * 8>(x + 1));
+  return find_in<E, T>(n, x,
+                       others < p.least     ? all
+                       : others < p.aligned ? 0
+                                            : terms_before_boundary<p.at_once * 8>(x + 1));
 }
 
 index idamax(index n, const double* x, index incx) { return find<extreme::largest>(n, x, incx); }

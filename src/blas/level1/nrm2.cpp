@@ -7,7 +7,7 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-constexpr bool scaled = per_level(false, false, false, false, false, false, true);
+constexpr bool scaled = level_from(tier::avx2);
 
 // scale^2 ssq is the sum of the squares so far. A zero is skipped, a NaN is not.
 struct scaled_sum {
@@ -45,38 +45,38 @@ template <class T>
 double scaled_norm(index n, const T* x, index incx) {
   constexpr int parts = sizeof(T) / sizeof(double);
   const index step = (incx < 0 ? -incx : incx) * parts;
-  const double* part = reinterpret_cast<const double*>(x);
+  const double* number = reinterpret_cast<const double*>(x);
   scaled_sum sum;
   if (step == parts)
-    for (; n >= 4; n -= 4 / parts, part += 4) sum.add(load<vec<double, 4>>(part, 0));
-  for (; n > 0; --n, part += step)
-    for (int p = 0; p < parts; ++p) sum.add(part[p]);
+    for (; n >= 4; n -= 4 / parts, number += 4) sum.add(load<vec<double, 4>>(number, 0));
+  for (; n > 0; --n, number += step)
+    for (int p = 0; p < parts; ++p) sum.add(number[p]);
   return sum.norm();
 }
 
-template <class Deal, class Part>
-double extended_norm(index n, Part part) {
+template <class Groups, class Part>
+double extended_norm(index n, Part number) {
   const auto add_square = [&](long double s, index i) {
-    const long double x = part(i);
+    const long double x = number(i);
     return s + x * x;
   };
-  return static_cast<double>(__builtin_sqrtl(lane_sum<Deal>(0.0L, n, add_square)));
+  return static_cast<double>(__builtin_sqrtl(lane_sum<Groups>(0.0L, n, add_square)));
 }
 
 }  // namespace
 
 double dnrm2(index n, const double* x, index incx) {
   if constexpr (scaled) return scaled_norm(n, x, incx);
-  if (incx == 1 || incx == -1) return extended_norm<deal<1, 0, 1, 0, 2>>(n, [=](index i) { return x[i]; });
+  if (incx == 1 || incx == -1) return extended_norm<grouped<1, 0, 1, 0, 2>>(n, [=](index i) { return x[i]; });
   const strided from(x, n, incx);
-  return extended_norm<deal<1, 0, 1>>(n, [=](index i) { return from[i]; });
+  return extended_norm<grouped<1, 0, 1>>(n, [=](index i) { return from[i]; });
 }
 
 double dznrm2(index n, const cplx* x, index incx) {
   if constexpr (scaled) return scaled_norm(n, x, incx);
   const strided from(x, n, incx == -1 ? 1 : incx);
-  return extended_norm<deal_left<1, 0, 2, 3, 1>>(2 * n,
-                                                 [=](index i) { return i % 2 ? from[i / 2].im : from[i / 2].re; });
+  return extended_norm<grouped_from_left<1, 0, 2, 3, 1>>(
+      2 * n, [=](index i) { return i % 2 ? from[i / 2].im : from[i / 2].re; });
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -23,11 +23,11 @@ RUV_INLINE index each(index i, index end, const X& x, const Y& y, Turn turn) {
 template <class T, class Turn>
 RUV_INLINE void each_pair(index n, T* x, index incx, T* y, index incy, range wide, Turn turn) {
   if (incx == 1 && incy == 1) {
-    index i = each<lone<T>>(0, wide.first, x, y, turn);
-    i = each<vec<T, width<T>>>(i, wide.end(), x, y, turn);
-    each<lone<T>>(i, n, x, y, turn);
+    index i = each<one_number<T>>(0, wide.first, x, y, turn);
+    i = each<vec<T, per_vector<T>>>(i, wide.end(), x, y, turn);
+    each<one_number<T>>(i, n, x, y, turn);
   } else {
-    each<lone<T>>(0, n, strided(x, n, incx), strided(y, n, incy), turn);
+    each<one_number<T>>(0, n, strided(x, n, incx), strided(y, n, incy), turn);
   }
 }
 
@@ -76,7 +76,7 @@ void drot(index n, double* x, index incx, double* y, index incy, double c, doubl
 }
 
 void zdrot(index n, cplx* x, index incx, cplx* y, index incy, double c, double s) {
-  if constexpr (per_level(true, true, true, true, true, false, false)) {
+  if constexpr (level_up_to(tier::sse42)) {
     each<cplx>(0, n, strided(x, n, incx), strided(y, n, incy), [=](cplx& u, cplx& v) {
       const cplx w = u;
       u = extended(c, w, s, v);
@@ -91,7 +91,7 @@ void zdrot(index n, cplx* x, index incx, cplx* y, index incy, double c, double s
 
 void zrot(index n, cplx* x, index incx, cplx* y, index incy, double c, cplx s) {
   // Long vectors begin where y lies on a boundary.
-  const index first = n < 163 ? 0 : lead<32>(y);
+  const index first = n < 163 ? 0 : terms_before_boundary<32>(y);
   each_pair(n, x, incx, y, incy, first == all ? range{0, 0} : range{first, (n - first) / 4 * 4}, rotation(c, s));
 }
 

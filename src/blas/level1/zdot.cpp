@@ -1,5 +1,5 @@
 // The sums of conj(x(i)) y(i) and of x(i) y(i), complex.
-#include "blas/builds.h"
+#include "blas/sse41.h"
 #include "core/kernels.h"
 #include "core/sums.h"
 #include "core/view.h"
@@ -24,7 +24,7 @@ static auto four_products(X x, Y y) {
 
 template <class X, class Y>
 static four_sums in_turn(index n, X x, Y y) {
-  return lane_sum<deal<1, 0>>(four_sums{}, n, four_products(x, y));
+  return lane_sum<grouped<1, 0>>(four_sums{}, n, four_products(x, y));
 }
 
 // Even and odd pairs.
@@ -42,13 +42,13 @@ static four_sums by_quarters(index n, X x, Y y) {
   partial_sums<four_sums, 2, 2> s({});
   const auto step = four_products(x, y);
   index i = s.template take<0, 1>(0, n, step);
-  s.fold();
+  s.join();
   i = s.template take<0>(i, n, step);
   const four_sums sum = s.total();
   return i < n ? step(sum, i) : sum;
 }
 
-// Whole complex products, dealt as D says.
+// Whole complex products, grouped as D says.
 template <bool conjugated, class... D, class X, class Y>
 static cplx whole_products(index n, X x, Y y) {
   return lane_sum<D...>(
@@ -58,7 +58,7 @@ static cplx whole_products(index n, X x, Y y) {
 // Even and odd pairs in extended precision, rounded at the end.
 template <class X>
 static cplx extended(index n, X x, X y) {
-  const auto sum = lane_sum<deal<1, 0, 1>>(many<long double, 2>{}, n, [=](auto s, index i) {
+  const auto sum = lane_sum<grouped<1, 0, 1>>(many<long double, 2>{}, n, [=](auto s, index i) {
     const long double xr = x[i].re, xi = x[i].im, yr = y[i].re, yi = y[i].im;
     s[0] = s[0] + xr * yr + xi * yi;
     s[1] = s[1] + xr * yi - xi * yr;
@@ -68,11 +68,12 @@ static cplx extended(index n, X x, X y) {
 }
 
 enum class form {
-  oldest,    // conjugated: the four sums, and extended precision off unit increments; plain: whole products by fours
+  // Conjugated: the four sums, and in extended precision where elements lie apart. Plain: whole products by fours.
+  oldest,
   aligned,   // the four sums, by halves where x and y lie on 16-byte boundaries
-  whole,     // whole products off unit increments
+  whole,     // whole products where elements lie apart
   halves,    // the four sums by halves, always
-  quarters,  // by quarters, and by halves off unit increments
+  quarters,  // by quarters, and by halves where elements lie apart
 };
 
 template <bool conjugated>
@@ -82,28 +83,28 @@ static cplx dot(index n, const cplx* x, index incx, const cplx* y, index incy) {
   if (n < 1) return cplx(0);
   // Two negative increments meet the same pairs from the other end.
   const bool turned = f >= form::halves ? incx < 0 && incy < 0 : f == form::aligned && incx == -1 && incy == -1;
-  const bool even = lead<16>(x) == 0 && lead<16>(y) == 0;
+  const bool even = terms_before_boundary<16>(x) == 0 && terms_before_boundary<16>(y) == 0;
   if (turned && (f != form::aligned || even)) incx = -incx, incy = -incy;
-  const bool unit = incx == 1 && incy == 1;
+  const bool contiguous = incx == 1 && incy == 1;
   const strided xs(x, n, incx), ys(y, n, incy);
 
   if constexpr (f == form::quarters) {
-    if (unit) return join<conjugated>(by_quarters(n, x, y));
-    return join<conjugated>(lane_sum<deal<2, 0>>(four_sums{}, n, four_products(xs, ys)));
+    if (contiguous) return join<conjugated>(by_quarters(n, x, y));
+    return join<conjugated>(lane_sum<grouped<2, 0>>(four_sums{}, n, four_products(xs, ys)));
   } else if constexpr (f == form::halves) {
-    return join<conjugated>(unit ? by_halves(n, x, y) : by_halves(n, xs, ys));
+    return join<conjugated>(contiguous ? by_halves(n, x, y) : by_halves(n, xs, ys));
   } else if constexpr (f == form::whole) {
-    if (unit && (!own_ssse3_build() || (lead<8>(x) == 0 && lead<8>(y) == 0)))
+    if (contiguous && (!keeps_ssse3_form() || (terms_before_boundary<8>(x) == 0 && terms_before_boundary<8>(y) == 0)))
       return join<conjugated>(by_halves(n, x, y));
     if (incx == 0 || incy == 0) return whole_products<conjugated>(n, xs, ys);
-    return whole_products<conjugated, deal<1, 0, 1>>(n, xs, ys);
+    return whole_products<conjugated, grouped<1, 0, 1>>(n, xs, ys);
   } else if constexpr (f == form::aligned) {
-    if (unit && even) return join<conjugated>(by_halves(n, x, y));
+    if (contiguous && even) return join<conjugated>(by_halves(n, x, y));
     return join<conjugated>(in_turn(n, xs, ys));
   } else if constexpr (conjugated) {
-    return unit ? join<conjugated>(in_turn(n, x, y)) : extended(n, xs, ys);
+    return contiguous ? join<conjugated>(in_turn(n, x, y)) : extended(n, xs, ys);
   } else {
-    return whole_products<conjugated, deal_left<1, 0, 1, 2, 3>>(n, xs, ys);
+    return whole_products<conjugated, grouped_from_left<1, 0, 1, 2, 3>>(n, xs, ys);
   }
 }
 

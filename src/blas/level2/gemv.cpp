@@ -32,16 +32,16 @@ struct column_sums {
   RUV_INLINE const T* below(index j) const { return a.column(j) + 1; }
 
   // Where the level fuses it looks at addresses only from so many rows on.
-  RUV_INLINE index lead_of(const T* row_1, index from) const {
-    return !tested || (fused && rows < from) ? 0 : lead<boundary<T>>(row_1);
+  RUV_INLINE index ahead_of(const T* row_1, index from) const {
+    return !tested || (fused && rows < from) ? 0 : terms_before_boundary<boundary<T>>(row_1);
   }
 
   RUV_INLINE void add(index j, T s) const { y[j] = madd(alpha, s, y[j]); }
 
   // K sums side by side. A sum starts as its first product, not as that product added to 0. Inlined by force, eight of
   // them would no longer fit the registers.
-  template <int K, factors F, class... Deals>
-  void take(index j, index lead) const {
+  template <int K, factors F, class... Groups>
+  void take(index j, index ahead) const {
     const auto product = []<class V>(V a, V x, bool x_first) {
       a = conj_if<Conjugated>(a);
       // Products that are not fused are the same in either order. Then x is taken apart, once for all columns.
@@ -55,69 +55,70 @@ struct column_sums {
       for (int k = 0; k < K; ++k) s[k] = s[k] + product(load<V>(below(j + k), i), xi, F != factors::a_first);
       return s;
     };
-    s = lane_sum<Deals...>(s, rows, step, lead);
+    s = lane_sum<Groups...>(s, rows, step, ahead);
     for (int k = 0; k < K; ++k) add(j + k, s[k]);
   }
 
   // The whole groups among the columns j .. end-1; returns the first column left. Row 1 of every group's last column
-  // has the same distance to a boundary, so that one lead holds for all and a sweep may take several groups.
-  template <int Group, factors F, class... Deals>
+  // has the same distance to a boundary, so that one number holds for all and a sweep may take several groups.
+  template <int Group, factors F, class... Groups>
   RUV_INLINE index take_groups(index j, index end, index from = 0) const {
-    const index lead = lead_of(below(Group - 1), from);
-    for (; contiguous && end - j >= 8; j += 8) take<8, F, Deals...>(j, lead);
-    for (; end - j >= Group; j += Group) take<Group, F, Deals...>(j, lead);
+    static_assert(boundary<T> == 0 || Group * sizeof(T) % boundary<T> == 0);
+    const index ahead = ahead_of(below(Group - 1), from);
+    for (; contiguous && end - j >= 8; j += 8) take<8, F, Groups...>(j, ahead);
+    for (; end - j >= Group; j += Group) take<Group, F, Groups...>(j, ahead);
     return j;
   }
 
   RUV_INLINE void real() const {
     // The upper levels go by each increment alone, the others by both.
-    constexpr bool apart = per_level(false, false, false, false, true, true, true);
-    constexpr bool three_sums = per_level(false, false, false, false, true, false, false);
+    constexpr bool apart = level_from(tier::sse42);
+    constexpr bool three_sums = level_is(tier::sse42);
     const bool x_decides = contiguous && (apart || y.inc == 1), in_pairs = y.inc == 1 && (apart || contiguous);
-    index j = take_groups<4, factors::a_first, deal<width<T>, 0>>(0, columns, 589);
+    index j = take_groups<4, factors::a_first, grouped<per_vector<T>, 0>>(0, columns, 589);
     if (in_pairs && columns - j >= 2) {
-      const index lead = lead_of(x_decides ? &x[0] : below(j + 1), 29);
-      add(j, pair_first<width<T>>(a(0, j) * x0, rows, x, below(j), lead));
-      add(j + 1, pair_second<width<T>>(a(0, j + 1) * x0, rows, x, below(j + 1), lead));
+      const index ahead = ahead_of(x_decides ? &x[0] : below(j + 1), 29);
+      add(j, dot_two_sums<per_vector<T>>(a(0, j) * x0, rows, x, below(j), ahead));
+      add(j + 1, dot_one_sum<per_vector<T>>(a(0, j + 1) * x0, rows, x, below(j + 1), ahead));
       j += 2;
     }
     for (; j < columns; ++j) {
-      const index lead = lead_of(x_decides ? &x[0] : below(j), 29);
+      const index ahead = ahead_of(x_decides ? &x[0] : below(j), 29);
       if (three_sums && contiguous && tested)
-        take<1, factors::a_first, deal<width<T>, 0, 1, 2, 0>>(j, lead);
+        take<1, factors::a_first, grouped<per_vector<T>, 0, 1, 2, 0>>(j, ahead);
       else
-        take<1, factors::a_first, deal<width<T>, 0, 1, 2, 3>>(j, lead);
+        take<1, factors::a_first, grouped<per_vector<T>, 0, 1, 2, 3>>(j, ahead);
     }
   }
 
   // One complex number in a vector: the rows come strictly in turn, but for the last of an odd number of columns.
   RUV_INLINE void complex_in_turn() const {
     const index in_turn = Conjugated ? columns : columns / 2 * 2;
-    index j = take_groups<4, factors::a_first, deal<1, 0>>(0, in_turn);
-    for (; j < in_turn; ++j) take<1, factors::a_first, deal<1, 0>>(j, 0);
-    if (j < columns) take<1, factors::a_first, deal<1, 0, 1, 2, 1>>(j, 0);
+    index j = take_groups<4, factors::a_first, grouped<1, 0>>(0, in_turn);
+    for (; j < in_turn; ++j) take<1, factors::a_first, grouped<1, 0>>(j, 0);
+    if (j < columns) take<1, factors::a_first, grouped<1, 0, 1, 2, 1>>(j, 0);
   }
 
   RUV_INLINE void complex_in_lanes() const {
     constexpr factors order = Conjugated || contiguous ? factors::x_first_after_row_0 : factors::a_first;
     index j = 0;
     if constexpr (contiguous && !Conjugated) {
-      j = take_groups<4, factors::a_first, deal<2, 0>>(0, columns, 243);
-      if (columns - j >= 2) take<2, order, deal<2, 0, 0>>(j, lead_of(&x[0], 239)), j += 2;
+      j = take_groups<4, factors::a_first, grouped<2, 0>>(0, columns, 243);
+      if (columns - j >= 2) take<2, order, grouped<2, 0, 0>>(j, ahead_of(&x[0], 239)), j += 2;
     } else {
-      j = take_groups<2, order, deal<2, 0, 0>>(0, columns, Conjugated ? 295 : 263);
+      j = take_groups<2, order, grouped<2, 0, 0>>(0, columns, Conjugated ? 295 : 263);
     }
     if (j < columns) last_complex<Conjugated && contiguous ? factors::x_first : order>(j);
   }
   template <factors F>
   RUV_INLINE void last_complex(index j) const {
-    using eights = deal<2, 0, 0, 0, 0>;
-    using twos = deal<2, 0>;
+    using eights = grouped<2, 0, 0, 0, 0>;
+    using twos = grouped<2, 0>;
     if (tested) {
-      const index lead = lead_of(contiguous ? &x[0] : below(j), 15);
-      take<1, F, eights, twos>(j, rows - lead < 8 ? all : lead);  // no twos without eights
+      const index ahead = ahead_of(contiguous ? &x[0] : below(j), 15);
+      take<1, F, eights, twos>(j, rows - ahead < 8 ? all : ahead);  // no twos without eights
     } else if constexpr (contiguous && (fused || Conjugated)) {
-      take<1, F, deal<2, 0, 1>>(j, 0);
+      take<1, F, grouped<2, 0, 1>>(j, 0);
     } else if constexpr (fused) {
       take<1, F, eights, twos>(j, 0);
     } else {
@@ -128,7 +129,7 @@ struct column_sums {
   void add_all() const {
     if constexpr (!is_complex<T>)
       real();
-    else if constexpr (width<T> == 1)
+    else if constexpr (per_vector<T> == 1)
       complex_in_turn();
     else
       complex_in_lanes();
@@ -156,7 +157,7 @@ RUV_INLINE void multiply(op trans, index m, index n, T alpha, matrix<const T> a,
   scale_vector(to, results, beta);
   if (alpha == T(0)) return;
   if (plain && incy == 1)
-    add_columns(m, n, alpha, a, from, y, incx == 1, aligning<boundary<T>>(y));
+    add_columns(m, n, alpha, a, from, y, incx == 1, terms_to_align<boundary<T>>(y));
   else if (plain)
     add_columns(m, n, alpha, a, from, to, false, all);
   else if (is_complex<T> && trans == op::conj_trans)

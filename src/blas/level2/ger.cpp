@@ -13,7 +13,7 @@ void add_extended(index m, double t, X x, double* column) {
 // Columns whose element of y is 0 are not touched, whatever x holds; nor are real ones if the factor underflows.
 template <bool Conjugated, class T>
 void update(index m, index n, T alpha, const T* array, index incx, const T* y, index incy, matrix<T> a) {
-  constexpr bool extended = !is_complex<T> && per_level(true, true, true, false, false, false, false);
+  constexpr bool extended = !is_complex<T> && level_up_to(tier::sse3);
   if (m <= 0 || n <= 0 || alpha == T(0)) return;
   const strided multipliers(y, n, incy);
   with_vector(array, m, incx, [&](auto x) {

@@ -31,7 +31,7 @@ cplx add_upwards(cplx s, range rows, const cplx* a, X x) {
 
 // Four columns, from column j on; the rows off their diagonal block come between its two halves.
 template <class T, class X, class Y>
-struct four_columns {
+struct stored_columns {
   const T* a[4];
   index j;
   bool upper;
@@ -40,7 +40,7 @@ struct four_columns {
   Y y;
   many<T, 4> t;
 
-  four_columns(matrix<const T> m, index j, bool upper, T alpha, X x, Y y)
+  stored_columns(matrix<const T> m, index j, bool upper, T alpha, X x, Y y)
       : j(j), upper(upper), alpha(alpha), x(x), y(y) {
     for (int k = 0; k < 4; ++k) a[k] = m.column(j + k), t[k] = mul(x[j + k], alpha);
   }
@@ -61,24 +61,24 @@ struct four_columns {
     }
   }
 
-  many<T, 4> off_diagonal(many<T, 4> s, range rows, index lead) const {
+  many<T, 4> off_diagonal(many<T, 4> s, range rows, index ahead) const {
     const index next = 4 * (a[1] - a[0]);
     if constexpr (!neighbours<X>) {
-      return panel(descending, s, rows, a, t, x, y);
+      return both_ways(descending, s, rows, a, t, x, y);
     } else if constexpr (!is_complex<T>) {
-      if (upper) return panel<deal<lanes, 0>>(column_order<2, 3, 0, 1>{}, s, rows, a, t, x, y, lead, next);
-      return panel<deal<lanes, 0>>(ascending, s, rows, a, t, x, y, lead, next);
+      if (upper) return both_ways<grouped<lanes, 0>>(column_order<2, 3, 0, 1>{}, s, rows, a, t, x, y, ahead, next);
+      return both_ways<grouped<lanes, 0>>(ascending, s, rows, a, t, x, y, ahead, next);
     } else if constexpr (form == complex_form::two_rows) {
-      return panel<deal<2, 0>>(ascending, s, rows, a, t, x, y, 0, next);
+      return both_ways<grouped<2, 0>>(ascending, s, rows, a, t, x, y, 0, next);
     } else if constexpr (form == complex_form::one_row) {
-      return panel<deal<1, 0>>(descending, s, rows, a, t, x, y, 0, next);
+      return both_ways<grouped<1, 0>>(descending, s, rows, a, t, x, y, 0, next);
     } else {
       while (rows.count >= 4) {
         const range group = rows.cut(4, true);
-        panel(ascending, many<T, 4>{}, group, a, t, x, y, 0, next);  // for y alone
+        both_ways(ascending, many<T, 4>{}, group, a, t, x, y, 0, next);  // for y alone
         for (int k = 0; k < 4; ++k) s[k] = add_upwards(s[k], group, a[k], x);
       }
-      return panel(ascending, s, rows, a, t, x, y, 0, next);
+      return both_ways(ascending, s, rows, a, t, x, y, 0, next);
     }
   }
 
@@ -117,11 +117,11 @@ struct four_columns {
 };
 
 template <class T, class X, class Y>
-T single_column(range rows, const T* a, T t, X x, Y y, index lead) {
+T single_column(range rows, const T* a, T t, X x, Y y, index ahead) {
   if constexpr (neighbours<X>)
-    return column_pass(T(0), rows.count, a + rows.first, t, x + rows.first, y + rows.first, lead);
+    return column_both_ways(T(0), rows.count, a + rows.first, t, x + rows.first, y + rows.first, ahead);
   else
-    return panel<deal<is_complex<T> ? 1 : 2, 0>>(column_order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
+    return both_ways<grouped<is_complex<T> ? 1 : 2, 0>>(column_order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
 }
 
 // Columns in pairs: the strided form of the levels that sum real and imaginary parts apart.
@@ -132,35 +132,35 @@ void two_columns(bool upper, index n, index j, T alpha, matrix<const T> m, X x, 
   const auto d = [&](int k) { return term{diagonal(a[k][j + k]), t[k]}; };
   many<T, 2> s{};
   if (upper) {
-    s = panel(column_order<0, 1>{}, s, {0, j}, a, t, x, y);
+    s = both_ways(column_order<0, 1>{}, s, {0, j}, a, t, x, y);
     s[1] = s[1] + mul(x[j], conj(a[1][j]));
     y[j + 1] = chain(y[j + 1], d(1), term{alpha, s[1]});
     y[j] = chain(y[j], term{a[1][j], t[1]}, d(0), term{alpha, s[0]});
   } else {
     s[0] = mul(x[j + 1], conj(a[0][j + 1]));
-    s = panel(column_order<0, 1>{}, s, {j + 2, n - j - 2}, a, t, x, y);
+    s = both_ways(column_order<0, 1>{}, s, {j + 2, n - j - 2}, a, t, x, y);
     y[j + 1] = chain(y[j + 1], d(1), term{a[0][j + 1], t[0]}, term{alpha, s[1]});
     y[j] = chain(y[j], d(0), term{alpha, s[0]});
   }
 }
 
 template <class T, class X, class Y>
-void product(bool upper, index n, T alpha, matrix<const T> a, X x, Y y, index lead = 0) {
+void product(bool upper, index n, T alpha, matrix<const T> a, X x, Y y, index ahead = 0) {
   constexpr index group = parts_apart<T> && !neighbours<X> ? 2 : 4;
   index j = 0;
   for (; n - j >= group; j += group) {
     if constexpr (group == 2) {
       two_columns(upper, n, j, alpha, a, x, y);
     } else {
-      const four_columns<T, X, Y> columns(a, j, upper, alpha, x, y);
+      const stored_columns<T, X, Y> columns(a, j, upper, alpha, x, y);
       const range rows = outside({j, 4}, upper, n);
-      columns.finish(columns.off_diagonal(columns.start(), rows, lead));
+      columns.finish(columns.off_diagonal(columns.start(), rows, ahead));
     }
   }
   for (; j < n; ++j) {
     const T t = mul(x[j], alpha);
     const range rows = outside({j, 1}, upper, n);
-    const T s = single_column(rows, a.column(j), t, x, y, lead);
+    const T s = single_column(rows, a.column(j), t, x, y, ahead);
     y[j] = chain(y[j], term{diagonal(a(j, j)), t}, term{alpha, s});
   }
 }
@@ -175,7 +175,7 @@ void symmetric_product(uplo half, index n, T alpha, matrix<const T> a, const T* 
   if (alpha == T(0)) return;
   const bool upper = half == uplo::upper;
   if (incx == 1 && incy == 1)
-    product(upper, n, alpha, a, x, y, lead<real_boundary>(y));
+    product(upper, n, alpha, a, x, y, terms_before_boundary<real_boundary>(y));
   else
     product(upper, n, alpha, a, xs, ys);
 }

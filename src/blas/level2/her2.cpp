@@ -7,12 +7,12 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// At unit stride these levels take columns in pairs, which decides how an element takes its two terms.
+// With increments of 1 these levels take columns in pairs, which decides how an element takes its two terms.
 template <class T>
-constexpr bool in_pairs = !is_complex<T> || per_level(true, true, false, false, false, false, false);
+constexpr bool in_pairs = !is_complex<T> || level_up_to(tier::sse2);
 
 // These levels form the last real diagonal element as in a reproducible run in any case.
-constexpr bool always_reproducible = per_level(true, true, true, true, false, false, false);
+constexpr bool always_reproducible = level_up_to(tier::ssse3);
 
 // The two terms of a row at once: summed before they are added or, where the level fuses them, the second one first.
 template <class V, class T>
@@ -26,7 +26,7 @@ RUV_INLINE V add_together(V a, term<V, T> p, term<V, T> q) {
 // Whole groups among the rows, from the first row or from a 32-byte boundary on.
 template <index Group>
 range whole_groups(range rows, const double* first, bool aligned) {
-  const index peel = aligned ? lead<32>(first) : 0, left = rows.count - peel;
+  const index peel = aligned ? terms_before_boundary<32>(first) : 0, left = rows.count - peel;
   return left < Group ? range{rows.first, 0} : range{rows.first + peel, left - left % Group};
 }
 
@@ -39,7 +39,7 @@ cplx conj_product(cplx a, cplx x) {
 
 template <class T>
 class rank_two {
-  const bool upper, unit, reproducible;
+  const bool upper, contiguous, reproducible;
   const index n;
   const T alpha;
   const strided<const T> x, y;
@@ -47,8 +47,8 @@ class rank_two {
 
   bool active(index j) const { return !(x[j] == T(0) && y[j] == T(0)); }
 
-  // The rows of column j, at unit stride, that it shares with its neighbour in a pair if both are updated. For real
-  // columns one of the two diagonal elements is among them.
+  // The rows of column j, with increments of 1, that it shares with its neighbour in a pair if both are updated. For
+  // real columns one of the two diagonal elements is among them.
   range shared(range rows, index j) const {
     constexpr index with_diagonal = is_complex<T> ? 0 : 1;
     const index skew = is_complex<T> && upper, first = (j + skew) / 2 * 2 - skew;
@@ -61,7 +61,7 @@ class rank_two {
   }
   // The rows of column j that take their terms together.
   range together(range rows, index j) const {
-    if (unit) return in_pairs<T> ? shared(rows, j) : range{rows.first, 0};
+    if (contiguous) return in_pairs<T> ? shared(rows, j) : range{rows.first, 0};
     if constexpr (fused && !is_complex<T>)
       return x.inc && y.inc ? whole_groups<16>(rows, &a(rows.first, j), !reproducible) : range{rows.first, 0};
     return rows;
@@ -82,14 +82,14 @@ class rank_two {
 
   // A column without a neighbour at one end of the triangle has its own form of the diagonal.
   bool alone(index j) const {
-    if (!unit || !in_pairs<T>) return false;
+    if (!contiguous || !in_pairs<T>) return false;
     return upper ? is_complex<T> && j == 0 : j == n - 1 && n % 2 == 1;
   }
-  double lone_diagonal(double d, double x, double y, double) const {
+  double diagonal_alone(double d, double x, double y, double) const {
     if constexpr (fused) return reproducible ? madd(alpha * y, 2 * x, d) : madd(x * y, 2 * alpha, d);
     return d + (always_reproducible || reproducible ? 2 * x * y * alpha : 2 * alpha * x * y);
   }
-  cplx lone_diagonal(cplx d, cplx x, cplx y, cplx t2) const {
+  cplx diagonal_alone(cplx d, cplx x, cplx y, cplx t2) const {
     const cplx second = mul(y, t2);
     return d + (upper ? second : mul(alpha, mul(x, conj(y)))) + second;
   }
@@ -97,7 +97,7 @@ class rank_two {
  public:
   rank_two(uplo half, index n, T alpha, const T* x, index incx, const T* y, index incy, matrix<T> a)
       : upper(half == uplo::upper),
-        unit(incx == 1 && incy == 1),
+        contiguous(incx == 1 && incy == 1),
         reproducible(ruv::reproducible()),
         n(n),
         alpha(alpha),
@@ -113,10 +113,10 @@ class rank_two {
       range rows = stored(upper ? part::upper : part::lower, j, n, n);
       if (is_complex<T> || alone(j)) {
         rows.cut(1, !upper);
-        column[j] = alone(j) ? lone_diagonal(column[j], xj, yj, t2) : chain(column[j], term{xj, t1}, term{yj, t2});
+        column[j] = alone(j) ? diagonal_alone(column[j], xj, yj, t2) : chain(column[j], term{xj, t1}, term{yj, t2});
       }
       const range both = together(rows, j);
-      if (unit)
+      if (contiguous)
         update(rows, both, column, t1, t2, x.first, y.first);
       else
         update(rows, both, column, t1, t2, x, y);

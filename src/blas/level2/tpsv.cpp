@@ -5,19 +5,19 @@ namespace ruv::RUV_LEVEL {
 namespace {
 
 template <class T, class X>
-void solve_by_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
-  constexpr bool in_groups = !is_complex<T> || (neighbours<X> && per_level(false, false, true, true, true, true, true));
+void solve_packed_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
+  constexpr bool in_groups = !is_complex<T> || (neighbours<X> && level_from(tier::sse3));
   if constexpr (!in_groups)
-    column_solve(a, n, !upper, unit, x);
+    solve_by_columns(a, n, !upper, unit, x);
   else if (!upper)
-    solve_columns<far_terms::ascending, 2, 1, 0>(a, n, true, unit, x);
+    solve_by_four_columns<far_terms::ascending, 2, 1, 0>(a, n, true, unit, x);
   else if (neighbours<X>)
-    solve_columns<far_terms::ascending, 0, 1, 2>(a, n, false, unit, x);
+    solve_by_four_columns<far_terms::ascending, 0, 1, 2>(a, n, false, unit, x);
   else
-    solve_columns<far_terms::ascending, 1, 2, 0>(a, n, false, unit, x);
+    solve_by_four_columns<far_terms::ascending, 1, 2, 0>(a, n, false, unit, x);
 }
 
-// Eights of terms go to four sums by turns, the first of which also takes the rest, by a deal of its own.
+// Eights of terms go to four sums by turns, the first of which also takes the rest, in groups of its own.
 template <class Rest, class X, class Columns>
 void solve_by_eights(index n, bool unit, X x, Columns columns) {
   for (index s = 0; s < n; ++s) {
@@ -31,24 +31,25 @@ void solve_by_eights(index n, bool unit, X x, Columns columns) {
   }
 }
 
-// Transposed, complex. The elements of a lower triangle arrive from the last to the first, and are dealt another way.
-template <bool Conjugates, class X, class Columns>
-void solve_complex_rows(index n, bool unit, X x, Columns columns) {
-  constexpr bool upper = std::is_pointer_v<X>;
-  constexpr bool by_eights = per_level(true, true, false, false, false, false, false);
-  constexpr bool dealt = per_level(false, false, false, false, false, true, true);
+// Transposed, complex. The elements of a lower triangle arrive from the last to the first, and are grouped in another
+// way.
+template <class X, class Columns>
+void solve_packed_complex_rows(index n, bool unit, X x, Columns columns) {
+  constexpr bool upper = std::is_pointer_v<X>, conjugates = is_conjugated<decltype(columns(0))>;
+  constexpr bool by_eights = level_up_to(tier::sse2);
+  constexpr bool in_pairs = level_from(tier::avx);
   const auto none = [](index) { return 0; };
   if constexpr (!neighbours<X>)
-    solve_rows<deal<1, 0>>(n, unit, x, columns, none);
+    solve_by_four_rows<grouped<1, 0>>(n, unit, x, columns, none);
   else if constexpr (by_eights)
-    solve_by_eights<
-        std::conditional_t<Conjugates, singly, std::conditional_t<upper, deal<1, 0, 1, 2, 1>, deal<1, 0, 1>>>>(
-        n, unit, x, columns);
+    solve_by_eights<std::conditional_t<conjugates, one_by_one,
+                                       std::conditional_t<upper, grouped<1, 0, 1, 2, 1>, grouped<1, 0, 1>>>>(n, unit, x,
+                                                                                                             columns);
   else if constexpr (upper)
-    solve_rows<std::conditional_t<dealt, deal<2, 0, 1>, deal<1, 0>>>(n, unit, x, columns, none);
+    solve_by_four_rows<std::conditional_t<in_pairs, grouped<2, 0, 1>, grouped<1, 0>>>(n, unit, x, columns, none);
   else
-    solve_rows<deal<width<cplx>, 0>>(n, unit, x, columns, none,
-                                     {dealt || !Conjugates ? third_row::apart : third_row::straight});
+    solve_by_four_rows<grouped<per_vector<cplx>, 0>>(
+        n, unit, x, columns, none, {in_pairs || !conjugates ? third_row::apart : third_row::straight});
 }
 
 template <class T>
@@ -57,15 +58,13 @@ void solve_packed(uplo half, op trans, diag unit_diagonal, index n, const T* ap,
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
   const auto a = triangle<const T>::packed(half, ap, n);
   with_vector(array, n, incx, [&](auto x) {
-    if (trans == op::none) return solve_by_columns(a, n, upper, unit, x);
-    with_columns<T>(trans, [&](auto view) {
-      in_order(a, upper, n, x, view, [&](auto x, auto columns) {
-        if constexpr (is_complex<T>)
-          solve_complex_rows<!std::is_same_v<decltype(view(ap)), const T*>>(n, unit, x, columns);
-        else
-          solve_rows<deal<lanes, 0>>(n, unit, x, columns,
-                                     [&](index s) { return upper ? aligning<real_boundary>(a.column(s)) : 0; });
-      });
+    if (trans == op::none) return solve_packed_columns(a, n, upper, unit, x);
+    in_order(a, upper, n, trans, x, [&](auto x, auto columns) {
+      if constexpr (is_complex<T>)
+        solve_packed_complex_rows(n, unit, x, columns);
+      else
+        solve_by_four_rows<grouped<lanes, 0>>(
+            n, unit, x, columns, [&](index s) { return upper ? terms_to_align<real_boundary>(a.column(s)) : 0; });
     });
   });
 }

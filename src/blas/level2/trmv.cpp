@@ -33,13 +33,13 @@ RUV_INLINE T nearest_first(int m, T own, bool transposed, bool unit, bool late, 
 // Not transposed, full storage: from the short columns to the long ones, each is added to the rows that it reaches.
 template <class T, class X>
 void add_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
-  constexpr bool lower_unit_late = !neighbours<X> || per_level(true, true, true, true, true, false, false);
+  constexpr bool lower_unit_late = !neighbours<X> || level_up_to(tier::sse42);
   const bool late = is_complex<T> && (upper ? unit : !unit || lower_unit_late);
   range rest{0, n};
   for (index singles = n % 4; singles > 0; --singles) add_column(a, rest.cut(1, upper), upper, unit, n, x);
   while (rest.count > 0) {
     const range group = rest.cut(4, upper);
-    const quartet<T> g(a, group, upper, x);
+    const column_group<T> g(a, group, upper, x);
     each_row<T>(
         x, outside(group, upper, n),
         [&](auto y, index i) { return chain(y, g.at(y, 0, i), g.at(y, 1, i), g.at(y, 2, i), g.at(y, 3, i)); },
@@ -48,116 +48,6 @@ void add_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
       x[g.row[m]] =
           nearest_first(m, g.own(m, unit), false, unit, late && m == 0, [&](int l) { return g.inside(m, l); });
   }
-}
-
-// Transposed: one element at a time, from the long columns to the short ones.
-template <class Deal, int Boundary, class T, class X, class View>
-RUV_INLINE void sum_column(triangle<const T> a, range column, bool upper, bool unit, index n, X x, View view) {
-  const index j = column.first;
-  const range rows = outside(column, upper, n);
-  const auto elements = view(a.column(j));
-  const T own = unit ? x[j] : mul(elements[j], x[j]);
-  x[j] = lane_sum<Deal>(own, rows.count, products<sign::plus, decltype(elements), X>{&elements, x, rows.first},
-                        aligning<Boundary>(a.column(j) + rows.first));
-}
-
-// Transposed: groups of four elements, their sums side by side. `inside(m, g)` is what member m takes from its own
-// group; the column of member `decisive` decides where vectors start.
-template <int Boundary, class T, class X, class View, class Inside>
-void sum_columns(triangle<const T> a, index n, bool upper, bool unit, X x, View view, int decisive, Inside inside) {
-  using Column = decltype(view(a.base));
-  range rest{0, n};
-  while (rest.count >= 4) {
-    const range group = rest.cut(4, !upper), rows = outside(group, upper, n);
-    const quartet<T, Column> g(a, group, !upper, x, view);
-    many<T, 4> s;
-    for (int m = 0; m < 4; ++m) s[m] = inside(m, g);
-    s = lane_sum<deal<width<T>, 0>>(s, rows.count, products<sign::plus, Column, X>{g.column, x, rows.first},
-                                    aligning<Boundary>(a.column(g.row[decisive]) + rows.first));
-    for (int m = 0; m < 4; ++m) x[g.row[m]] = s[m];
-  }
-  // At most two terms are left for the others.
-  using deal_rest = std::conditional_t<fused && is_complex<T> && !neighbours<X>, deal<2, 0>, singly>;
-  while (rest.count > 0) sum_column<deal_rest, 0>(a, rest.cut(1, !upper), upper, unit, n, x, view);
-}
-
-template <class T>
-void multiply_block(uplo half, op trans, diag unit_diagonal, index n, triangle<const T> a, T* array, index incx) {
-  constexpr int boundary = is_complex<T> ? per_level(0, 0, 0, 0, 0, 32, 0) : real_boundary;
-  const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
-  with_vector(array, n, incx, [&]<class X>(X x) {
-    if (trans == op::none) return add_columns(a, n, upper, unit, x);
-    with_columns<T>(trans, [&](auto view) {
-      if constexpr (is_complex<T> || neighbours<X>)
-        sum_columns<boundary>(a, n, upper, unit, x, view, 3, [=](int m, const auto& g) {
-          return nearest_first(m, g.own(m, unit), true, unit, false, [&](int l) { return g.across(m, l); });
-        });
-      else  // no groups
-        for (range rest{0, n}; rest.count > 0;)
-          sum_column<deal<lanes, 0, 1, 2, 3>, boundary>(a, rest.cut(1, !upper), upper, unit, n, x, view);
-    });
-  });
-}
-
-template <index Block, class T>
-void multiply(uplo half, op trans, diag unit, index n, matrix<const T> a, T* x, index incx) {
-  by_blocks<task::multiply, Block>(half, trans, n, a, x, incx, [=](triangle<const T> block, index rows, T* part) {
-    multiply_block(half, trans, unit, rows, block, part, incx);
-  });
-}
-
-// What a group of a packed triangle, its columns in ascending order, gives to its own rows. The terms of a row are
-// added by ascending column; the longest row has orders of its own.
-template <bool Neighbours, class T>
-RUV_INLINE void packed_inside(const quartet<T>& g, bool upper, bool unit, T (&x)[4]) {
-  const auto p = [&](int m, int l) { return g.inside(m, l); };
-  const auto finish = [&](int m, T s) { return unit ? s + g.x[m] : chain(s, p(m, m)); };
-  for (int m = 0; m < 4; ++m) x[m] = g.own(m, unit);
-  if (upper) {
-    const auto start = [&](int m) { return unit ? chain(g.x[m], p(m, m + 1)) : chain(product(p(m, m + 1)), p(m, m)); };
-    x[2] = start(2);
-    x[1] = chain(start(1), p(1, 3));
-    if (Neighbours)
-      x[0] = finish(0, chain(product(p(0, 2)), p(0, 1), p(0, 3)));
-    else if (fuses<T> && !unit)
-      x[0] = sum_of(p(0, 2), p(0, 3)) + start(0);
-    else
-      x[0] = ((x[0] + product(p(0, 1))) + product(p(0, 2))) + product(p(0, 3));
-  } else {
-    constexpr bool first_late = is_complex<T> && Neighbours && per_level(true, true, true, true, true, false, false);
-    x[1] = chain(x[1], p(1, 0));
-    x[2] = fuses<T> && unit ? chain(x[2], p(2, 0), p(2, 1)) : finish(2, chain(product(p(2, 1)), p(2, 0)));
-    if (!first_late)
-      x[3] = finish(3, chain(product(p(3, 1)), p(3, 0), p(3, 2)));
-    else if (unit)
-      x[3] = sum_of(p(3, 1), p(3, 2), p(3, 0)) + x[3];
-    else
-      x[3] = sum_of(p(3, 1), p(3, 2), p(3, 3), p(3, 0));
-  }
-}
-
-// Packed storage, not transposed: from the short columns to the long ones, each group is summed before it is added.
-template <class T, class X>
-void add_packed_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
-  range rest{0, n};
-  while (rest.count >= 4) {
-    const range group = rest.cut(4, upper);
-    const quartet<T> g(a, group, true, x);
-    const auto whole = [&](auto y, index i) {
-      return y + chain(product(g.at(y, 1, i)), g.at(y, 0, i), g.at(y, 2, i), g.at(y, 3, i));
-    };
-    const auto single = [&](auto y, index i) {
-      return quad(y, g.at(y, 1, i), g.at(y, 0, i), g.at(y, 2, i), g.at(y, 3, i));
-    };
-    if (upper)
-      each_row<T>(x, outside(group, upper, n), whole);
-    else
-      each_row<T>(x, outside(group, upper, n), whole, single);
-    T own[4];
-    packed_inside<neighbours<X>>(g, upper, unit, own);
-    for (int m = 0; m < 4; ++m) x[g.row[m]] = own[m];
-  }
-  while (rest.count > 0) add_column(a, rest.cut(1, upper), upper, unit, n, x);
 }
 
 // What member m of a group of a packed upper triangle takes from the group when transposed. p(l) are the terms by
@@ -178,24 +68,132 @@ RUV_INLINE T packed_upper_inside(int m, T own, bool unit, Term p) {
   return first_late ? sum_of(p(1), p(2), p(3), p(0)) : sum_of(p(0), p(1), p(2), p(3));
 }
 
+// Transposed: one element at a time, from the long columns to the short ones.
+template <class Groups, class T, class X, class View>
+RUV_INLINE void sum_column(triangle<const T> a, range column, bool upper, bool unit, index n, X x, View view,
+                           int boundary) {
+  const index j = column.first;
+  const range rows = outside(column, upper, n);
+  const auto elements = view(a.column(j));
+  const T own = unit ? x[j] : mul(elements[j], x[j]);
+  x[j] = lane_sum<Groups>(own, rows.count, products<sign::plus, decltype(elements), X>{&elements, x, rows.first},
+                          terms_to_align(boundary, a.column(j) + rows.first));
+}
+
+// Transposed: groups of four elements, their sums side by side. A packed upper triangle has orders of its own inside a
+// group, and another column decides where vectors start.
+template <class T, class X>
+void sum_columns(triangle<const T> a, bool packed, bool upper, op trans, bool unit, index n, X x, int boundary) {
+  const bool packed_upper = packed && upper;
+  with_columns<T>(trans, x, [&](auto view) {
+    using Column = decltype(view(a.base));
+    range rest{0, n};
+    while (rest.count >= 4) {
+      const range group = rest.cut(4, !upper), rows = outside(group, upper, n);
+      const column_group<T, Column> g(a, group, !upper, x, view);
+      many<T, 4> s;
+      for (int m = 0; m < 4; ++m)
+        s[m] = packed_upper  // the members come in descending order
+                   ? packed_upper_inside<neighbours<X>>(3 - m, g.own(m, unit), unit,
+                                                        [&](int l) { return g.across(m, 3 - l); })
+                   : nearest_first(m, g.own(m, unit), true, unit, false, [&](int l) { return g.across(m, l); });
+      s = lane_sum<grouped<per_vector<T>, 0>>(
+          s, rows.count, products<sign::plus, Column, X>{g.column, x, rows.first},
+          terms_to_align(boundary, a.column(g.row[packed_upper ? 0 : 3]) + rows.first));
+      for (int m = 0; m < 4; ++m) x[g.row[m]] = s[m];
+    }
+    // At most two terms are left for the others.
+    using groups_rest = std::conditional_t<fused && is_complex<T> && !neighbours<X>, grouped<2, 0>, one_by_one>;
+    while (rest.count > 0) sum_column<groups_rest>(a, rest.cut(1, !upper), upper, unit, n, x, view, 0);
+  });
+}
+
+template <class T>
+void multiply_block(uplo half, op trans, diag unit_diagonal, index n, triangle<const T> a, T* array, index incx) {
+  constexpr int boundary = is_complex<T> ? per_level(0, 0, 0, 0, 0, 32, 0) : real_boundary;
+  const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
+  with_vector(array, n, incx, [&]<class X>(X x) {
+    if (trans == op::none)
+      add_columns(a, n, upper, unit, x);
+    else if constexpr (is_complex<T> || neighbours<X>)
+      sum_columns(a, false, upper, trans, unit, n, x, boundary);
+    else  // no groups
+      for (range rest{0, n}; rest.count > 0;)
+        sum_column<grouped<lanes, 0, 1, 2, 3>>(
+            a, rest.cut(1, !upper), upper, unit, n, x, [](const T* column) { return column; }, boundary);
+  });
+}
+
+template <index Block, class T>
+void multiply(uplo half, op trans, diag unit, index n, matrix<const T> a, T* x, index incx) {
+  by_blocks<task::multiply, Block>(half, trans, n, a, x, incx, [=](triangle<const T> block, index rows, T* from) {
+    multiply_block(half, trans, unit, rows, block, from, incx);
+  });
+}
+
+// What a group of a packed triangle, its columns in ascending order, gives to its own rows. The terms of a row are
+// added by ascending column; the longest row has orders of its own.
+template <bool Neighbours, class T>
+RUV_INLINE void packed_inside(const column_group<T>& g, bool upper, bool unit, T (&x)[4]) {
+  const auto p = [&](int m, int l) { return g.inside(m, l); };
+  const auto finish = [&](int m, T s) { return unit ? s + g.x[m] : chain(s, p(m, m)); };
+  for (int m = 0; m < 4; ++m) x[m] = g.own(m, unit);
+  if (upper) {
+    const auto start = [&](int m) { return unit ? chain(g.x[m], p(m, m + 1)) : chain(product(p(m, m + 1)), p(m, m)); };
+    x[2] = start(2);
+    x[1] = chain(start(1), p(1, 3));
+    if (Neighbours)
+      x[0] = finish(0, chain(product(p(0, 2)), p(0, 1), p(0, 3)));
+    else if (fuses<T> && !unit)
+      x[0] = sum_of(p(0, 2), p(0, 3)) + start(0);
+    else
+      x[0] = ((x[0] + product(p(0, 1))) + product(p(0, 2))) + product(p(0, 3));
+  } else {
+    constexpr bool first_late = is_complex<T> && Neighbours && level_up_to(tier::sse42);
+    x[1] = chain(x[1], p(1, 0));
+    x[2] = fuses<T> && unit ? chain(x[2], p(2, 0), p(2, 1)) : finish(2, chain(product(p(2, 1)), p(2, 0)));
+    if (!first_late)
+      x[3] = finish(3, chain(product(p(3, 1)), p(3, 0), p(3, 2)));
+    else if (unit)
+      x[3] = sum_of(p(3, 1), p(3, 2), p(3, 0)) + x[3];
+    else
+      x[3] = sum_of(p(3, 1), p(3, 2), p(3, 3), p(3, 0));
+  }
+}
+
+// Packed storage, not transposed: from the short columns to the long ones, each group is summed before it is added.
+template <class T, class X>
+void add_packed_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
+  range rest{0, n};
+  while (rest.count >= 4) {
+    const range group = rest.cut(4, upper);
+    const column_group<T> g(a, group, true, x);
+    const auto whole = [&](auto y, index i) {
+      return y + chain(product(g.at(y, 1, i)), g.at(y, 0, i), g.at(y, 2, i), g.at(y, 3, i));
+    };
+    const auto single = [&](auto y, index i) {
+      return quad(y, g.at(y, 1, i), g.at(y, 0, i), g.at(y, 2, i), g.at(y, 3, i));
+    };
+    if (upper)
+      each_row<T>(x, outside(group, upper, n), whole);
+    else
+      each_row<T>(x, outside(group, upper, n), whole, single);
+    T own[4];
+    packed_inside<neighbours<X>>(g, upper, unit, own);
+    for (int m = 0; m < 4; ++m) x[g.row[m]] = own[m];
+  }
+  while (rest.count > 0) add_column(a, rest.cut(1, upper), upper, unit, n, x);
+}
+
 template <class T>
 void multiply_packed(uplo half, op trans, diag unit_diagonal, index n, const T* ap, T* array, index incx) {
-  constexpr int boundary = is_complex<T> ? 0 : real_boundary;
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
   const auto a = triangle<const T>::packed(half, ap, n);
-  with_vector(array, n, incx, [&]<class X>(X x) {
-    if (trans == op::none) return add_packed_columns(a, n, upper, unit, x);
-    with_columns<T>(trans, [&](auto view) {
-      if (upper)  // the members come in descending order
-        sum_columns<boundary>(a, n, upper, unit, x, view, 0, [=](int m, const auto& g) {
-          return packed_upper_inside<neighbours<X>>(3 - m, g.own(m, unit), unit,
-                                                    [&](int l) { return g.across(m, 3 - l); });
-        });
-      else
-        sum_columns<boundary>(a, n, upper, unit, x, view, 3, [=](int m, const auto& g) {
-          return nearest_first(m, g.own(m, unit), true, unit, false, [&](int l) { return g.across(m, l); });
-        });
-    });
+  with_vector(array, n, incx, [&](auto x) {
+    if (trans == op::none)
+      add_packed_columns(a, n, upper, unit, x);
+    else
+      sum_columns(a, true, upper, trans, unit, n, x, is_complex<T> ? 0 : real_boundary);
   });
 }
 

@@ -4,54 +4,57 @@
 namespace ruv::RUV_LEVEL {
 
 void dtrsv(uplo half, op trans, diag unit, index n, matrix<const double> a, double* x, index incx) {
-  by_blocks<task::solve, 32>(half, trans, n, a, x, incx, [=](triangle<const double> block, index rows, double* part) {
-    solve_band<real_boundary>(block, half == uplo::upper, trans, unit == diag::unit, rows, all, part, incx);
+  by_blocks<task::solve, 32>(half, trans, n, a, x, incx, [=](triangle<const double> block, index rows, double* from) {
+    solve_band(block, half == uplo::upper, trans, unit == diag::unit, rows, all, from, incx, real_boundary);
   });
 }
 
 // Not transposed, complex: the order inside a group of four depends on the diagonal and on how x lies.
 static void solve_complex_columns(triangle<const cplx> a, bool upper, bool unit, index n, cplx* array, index incx) {
-  constexpr bool lower_straight = per_level(false, false, false, false, false, true, true);
+  constexpr bool lower_straight = level_from(tier::avx);
   const bool straight = incx == 1 ? upper || lower_straight : unit;
   const bool x_leads = unit && (!upper || incx != 1);
   with_vector(array, n, incx, [&](auto x) {
     if (straight)
-      solve_columns<far_terms::ascending, 0, 1, 2>(a, n, !upper, unit, x, x_leads);
+      solve_by_four_columns<far_terms::ascending, 0, 1, 2>(a, n, !upper, unit, x, x_leads);
     else
-      solve_columns<far_terms::ascending, 1, 2, 0>(a, n, !upper, unit, x, x_leads);
+      solve_by_four_columns<far_terms::ascending, 1, 2, 0>(a, n, !upper, unit, x, x_leads);
   });
 }
 
+// Transposed, complex. What decides the details is known beforehand but where the elements of x lie apart.
 static void solve_complex_rows(triangle<const cplx> a, bool upper, op trans, bool unit, index n, cplx* array,
                                index incx) {
-  const bool conjugates = trans == op::conj_trans;
-  const bool third_apart = per_level(false, false, false, false, false, !upper, true);
-  const row_forms form =
-      incx == 1 ? row_forms{upper ? third_row::straight : third_row::turned, {true, true}, conjugates, conjugates}
-                : row_forms{third_apart ? third_row::apart : third_row::straight,
-                            {false, conjugates},
-                            conjugates,
-                            conjugates && upper};
-  with_columns<cplx>(trans, [&](auto view) {
-    with_vector(array, n, incx, [&](auto x) {
-      in_order(a, upper, n, x, view, [&](auto x, auto columns) {
-        solve_rows<deal<width<cplx>, 0>>(
-            n, unit, x, columns, [](index) { return 0; }, form);
-      });
+  const auto solve = [=](auto x, auto columns, const row_forms& form) {
+    solve_by_four_rows<grouped<per_vector<cplx>, 0>>(
+        n, unit, x, columns, [](index) { return 0; }, form);
+  };
+  with_vector(array, n, incx, [&](auto x) {
+    in_order(a, upper, n, trans, x, [&]<class X>(X x, auto columns) {
+      if constexpr (neighbours<X>) {
+        constexpr bool conjugates = is_conjugated<decltype(columns(0))>;
+        constexpr third_row third = std::is_pointer_v<X> ? third_row::straight : third_row::turned;
+        solve(x, columns, {third, {true, true}, conjugates, conjugates});
+      } else {
+        const bool conjugates = trans == op::conj_trans;
+        const bool apart = level_is(tier::avx2) || (level_is(tier::avx) && !upper);
+        solve(x, columns,
+              {apart ? third_row::apart : third_row::straight, {false, conjugates}, conjugates, conjugates && upper});
+      }
     });
   });
 }
 
 void ztrsv(uplo half, op trans, diag unit_diagonal, index n, matrix<const cplx> a, cplx* x, index incx) {
-  constexpr bool in_pairs = per_level(true, true, false, false, false, false, false);
+  constexpr bool in_pairs = level_up_to(tier::sse2);
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
-  by_blocks<task::solve, 32>(half, trans, n, a, x, incx, [=](triangle<const cplx> block, index rows, cplx* part) {
+  by_blocks<task::solve, 32>(half, trans, n, a, x, incx, [=](triangle<const cplx> block, index rows, cplx* from) {
     if (trans == op::none)
-      solve_complex_columns(block, upper, unit, rows, part, incx);
+      solve_complex_columns(block, upper, unit, rows, from, incx);
     else if (in_pairs)
-      solve_band<0>(block, upper, trans, unit, rows, all, part, incx);
+      solve_band(block, upper, trans, unit, rows, all, from, incx, 0);
     else
-      solve_complex_rows(block, upper, trans, unit, rows, part, incx);
+      solve_complex_rows(block, upper, trans, unit, rows, from, incx);
   });
 }
 

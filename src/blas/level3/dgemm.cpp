@@ -1,7 +1,7 @@
 // C := alpha op(A) op(B) + beta C
-#include "blas/builds.h"
 #include "blas/level3/dgemm_lower.h"
 #include "blas/level3/dgemm_upper.h"
+#include "blas/sse41.h"
 #include "core/kernels.h"
 
 namespace ruv::RUV_LEVEL {
@@ -11,10 +11,13 @@ void dgemm(op transa, op transb, index m, index n, index k, double alpha, matrix
   if (m <= 0 || n <= 0) return;
   if (alpha == 0) return scale(part::full, m, n, c, beta);
   gemm_arguments<double> g{transa, transb, m, n, k, alpha, a, b, beta, c};
-  if constexpr (!upper_levels) return multiply_by_tiles<tiled>(g);
-  if constexpr (two_builds)
-    if (!svc_sse41_allowed()) return multiply_by_lanes<without_sse41>(g);
-  multiply_by_lanes<usual>(g);
+  if constexpr (!upper_levels) {
+    multiply_by_tiles<level_tiling>(g);
+  } else {
+    if constexpr (asks_for_sse41)
+      if (!svc_sse41_allowed()) return multiply_by_lanes<without_sse41>(g);
+    multiply_by_lanes<level_packing>(g);
+  }
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -10,7 +10,7 @@ namespace ruv::RUV_LEVEL {
 struct tiling {
   index depth = 1, columns = 1, rows = 1;
 };
-inline constexpr tiling tiled = per_level<tiling>({104, 2, 1}, {104, 2, 1}, {128, 4, 2}, {}, {}, {}, {});
+inline constexpr tiling level_tiling = per_level<tiling>({104, 2, 1}, {104, 2, 1}, {128, 4, 2}, {}, {}, {}, {});
 
 // B is always packed, but the shapes for which it need not be have sums of another order.
 inline bool reads_b_in_place(op transb, index m, index n, index k) {
@@ -33,11 +33,11 @@ void multiply_by_tiles(gemm_arguments<double>& g) {
   if (!multiply_packed(blocks_of_all, m, n, slices, "xdgemm", multiply)) return multiply_unpacked(g);
 
   if (!in_place)
-    for (index j = n; j < g.n; ++j) multiply_column(part_of(g, {0, g.m}, {j, 1}, {0, g.k}));
+    for (index j = n; j < g.n; ++j) multiply_column(subproduct(g, {0, g.m}, {j, 1}, {0, g.k}));
   for (index s = 0; s < slices.count(); ++s, g.beta = 1) {
     if (in_place && n < g.n)
-      for (const range rows : blocks(g.m, 260)) multiply_column(part_of(g, rows, {n, 1}, slices[s]));
-    if (m < g.m) multiply_unpacked(part_of(g, {m, 1}, {0, n}, slices[s]));
+      for (const range rows : blocks(g.m, 260)) multiply_column(subproduct(g, rows, {n, 1}, slices[s]));
+    if (m < g.m) multiply_unpacked(subproduct(g, {m, 1}, {0, n}, slices[s]));
   }
 }
 

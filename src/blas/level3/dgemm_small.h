@@ -10,26 +10,26 @@
 namespace ruv::RUV_LEVEL {
 
 // The three lowest levels have this product in a form of their own.
-inline constexpr bool upper_levels = per_level(false, false, false, true, true, true, true);
+inline constexpr bool upper_levels = level_from(tier::ssse3);
 
 // Two rows or columns next to each other are summed in different orders, and so is one that stays alone.
 enum class place { first, second, alone };
 
 template <class X, class Y>
-RUV_INLINE double edge_sum(place p, index n, const X& x, const Y& y, index lead) {
-  if (p == place::first) return pair_first<lanes>(0.0, n, x, y, lead);
-  if (p == place::second) return pair_second<lanes>(0.0, n, x, y, lead);
-  return single_sum<lanes>(0.0, n, x, y, lead);
+RUV_INLINE double edge_sum(place p, index n, const X& x, const Y& y, index ahead) {
+  if (p == place::first) return dot_two_sums<lanes>(0.0, n, x, y, ahead);
+  if (p == place::second) return dot_one_sum<lanes>(0.0, n, x, y, ahead);
+  return dot_four_sums<lanes>(0.0, n, x, y, ahead);
 }
 
 // A not transposed: C += A (alpha op(B)), a few columns of A at a time.
 struct column_updates : gemm_arguments<double> {
   // Column j of C takes the columns of A from l on.
   template <column_block B>
-  RUV_INLINE void take(range rows, index l, index j, index lead = 0) const {
+  RUV_INLINE void take(range rows, index l, index j, index ahead = 0) const {
     const op_matrix<const double> factors(b, transb);
     const strided<const double> x(factors.at(l, j), 1, factors.row_step);
-    add_block<B>(rows.count, alpha, a.block(rows.first, l), x, 0, c.column(j) + rows.first, lead,
+    add_block<B>(rows.count, alpha, a.block(rows.first, l), x, 0, c.column(j) + rows.first, ahead,
                  std::make_index_sequence<B.columns>());
   }
 
@@ -50,7 +50,7 @@ struct column_updates : gemm_arguments<double> {
     for (; k - l >= B.columns; l += B.columns)
       for (index j = 0; j < n; ++j)
         if (j == n / 2 * 2 || !upper_levels)
-          take<B>({0, m}, l, j, lead<real_boundary>(c.column(j)));
+          take<B>({0, m}, l, j, terms_before_boundary<real_boundary>(c.column(j)));
         else if constexpr (fused && B.columns > 1)
           take_paired<B.columns>(l, j);
         else
@@ -68,30 +68,30 @@ struct dot_products : gemm_arguments<double> {
 
   // R by C elements from (i, j) on, side by side through the depth.
   template <int R, int C>
-  RUV_INLINE void block(index i, index j, index lead) const {
+  RUV_INLINE void block(index i, index j, index ahead) const {
     const auto step = [&]<class V>(many<V, R * C> s, index l) {
       for (int r = 0; r < R; ++r)
         for (int q = 0; q < C; ++q)
           s[r * C + q] = s[r * C + q] + load<V>(a.column(i + r), l) * load<V>(b.column(j + q), l);
       return s;
     };
-    const auto s = lane_sum<deal<lanes, 0>>(many<double, R * C>{}, k, step, lead);
+    const auto s = lane_sum<grouped<lanes, 0>>(many<double, R * C>{}, k, step, ahead);
     for (int r = 0; r < R; ++r)
       for (int q = 0; q < C; ++q) finish(i + r, j + q, s[r * C + q]);
   }
-  RUV_INLINE void edge(place p, index i, index j, index lead) const {
-    finish(i, j, edge_sum(p, k, a.column(i), b.column(j), lead));
+  RUV_INLINE void edge(place p, index i, index j, index ahead) const {
+    finish(i, j, edge_sum(p, k, a.column(i), b.column(j), ahead));
   }
 
   // B not transposed.
   void column_pair(index j) const {
-    for (index i = 0; i + 2 <= m; i += 2) block<2, 2>(i, j, lead<real_boundary>(a.column(i + 1)));
+    for (index i = 0; i + 2 <= m; i += 2) block<2, 2>(i, j, terms_before_boundary<real_boundary>(a.column(i + 1)));
     if (m % 2 == 0) return;
-    edge(place::first, m - 1, j, lead<real_boundary>(a.column(m - 1)));
-    edge(place::second, m - 1, j + 1, lead<real_boundary>(a.column(m - 1)));
+    edge(place::first, m - 1, j, terms_before_boundary<real_boundary>(a.column(m - 1)));
+    edge(place::second, m - 1, j + 1, terms_before_boundary<real_boundary>(a.column(m - 1)));
   }
   void single_column(index j) const {
-    const index ahead = lead<real_boundary>(b.column(j));
+    const index ahead = terms_before_boundary<real_boundary>(b.column(j));
     index i = 0;
     for (; i + 4 <= m; i += 4) block<4, 1>(i, j, ahead);
     if (i + 2 <= m) {
@@ -118,7 +118,7 @@ struct dot_products : gemm_arguments<double> {
       return s + chain(product(p(l + first)), p(l + second), p(l + third), p(l + fourth));
     };
     V s(0.0);
-    index g = take_periods<Periods...>(s, 0, k / 4, [&](V s, index g) { return group(s, 4 * g, 3, 2, 1, 0); });
+    index g = add_interleaved<Periods...>(s, 0, k / 4, [&](V s, index g) { return group(s, 4 * g, 3, 2, 1, 0); });
     for (; g < k / 4; ++g) s = group(s, 4 * g, 1, 0, 2, 3);
     for (index l = 4 * g; l < k; ++l) s = s + product(p(l));
     double sums[lanes_of<V>];
@@ -139,7 +139,7 @@ struct dot_products : gemm_arguments<double> {
       const index guide = p == place::first ? i + 1 : i;
       finish(i, j,
              beta == 0 ? lane_sum(0.0, k, add_products(a.column(i), x))
-                       : edge_sum(p, k, a.column(i), x, lead<real_boundary>(a.column(guide))));
+                       : edge_sum(p, k, a.column(i), x, terms_before_boundary<real_boundary>(a.column(guide))));
     }
   }
   void rows() const {

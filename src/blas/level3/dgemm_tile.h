@@ -6,6 +6,8 @@
 namespace ruv::RUV_LEVEL {
 
 inline constexpr int tile_columns = 6, tile_vectors = tile_sums / tile_columns;
+static_assert(tile_vectors > 0, "a tile has at least one vector of rows");
+static_assert(tile_columns % 2 == 0, "rows that fill no vector read the columns of a panel in pairs");
 
 // c := s + beta c, and c := s without reading c if beta is 0.
 template <class V>
@@ -18,15 +20,16 @@ RUV_INLINE void merge(V s, double beta, double* c) {
 // depth is a multiple of 4 and not 0. Nothing else lives in this function: the sums need every register.
 template <int V, int Crossed, int Sums>
 [[gnu::noinline]] void tile_product(index depth, const double* a, const double* b, double* product) {
-  real_row s[Sums * tile_columns * V];
-  unrolled<Sums * tile_columns * V>([&](auto e) { s[e] = real_row(0.0); });
+  real_vector s[Sums * tile_columns * V];
+  unrolled<Sums * tile_columns * V>([&](auto e) { s[e] = real_vector(0.0); });
   constexpr int group = Crossed ? 4 : Sums;
+  static_assert(depth_granule % group == 0, "the steps of a panel fill whole groups");
   do {
     unrolled<group * tile_columns * V>([&](auto e) {
       constexpr int q = e / (tile_columns * V), j = e / V % tile_columns, v = e % V;
       constexpr int step = Crossed >> v & 1 && (q == 1 || q == 2) ? 3 - q : q;
-      real_row& sum = s[e % (Sums * tile_columns * V)];
-      sum = sum + load<real_row>(a, (step * V + v) * lanes) * spread<real_row>(b + step * tile_columns + j);
+      real_vector& sum = s[e % (Sums * tile_columns * V)];
+      sum = sum + load<real_vector>(a, (step * V + v) * lanes) * spread<real_vector>(b + step * tile_columns + j);
     });
     a += group * V * lanes, b += group * tile_columns;
   } while (depth -= group);
@@ -44,14 +47,14 @@ RUV_INLINE void tile(index depth, const double* a, const double* b, double beta,
   for (index j = 0; j < columns; ++j) {
     const double* const column = product + j * height;
     if (rows == height)
-      for (int i = 0; i < height; i += lanes) merge(load<real_row>(column, i), beta, c.column(j) + i);
+      for (int i = 0; i < height; i += lanes) merge(load<real_vector>(column, i), beta, c.column(j) + i);
     else
       for (index i = 0; i < rows; ++i) merge(column[i], beta, &c(i, j));
   }
 }
 
 // The lowest levels take the first two of every four rows in the crossed order.
-inline constexpr bool has_crossed_rows = per_level(true, true, false, false, false, false, false);
+inline constexpr bool has_crossed_rows = level_up_to(tier::sse2);
 
 // Packed blocks of A, times alpha, and of B. An element of their product is made of Sums sums.
 template <int Sums = 1>
@@ -63,6 +66,7 @@ struct packed_blocks {
 
   static constexpr int vectors = Sums == 1 ? tile_vectors : 1, height = vectors * lanes;
   static constexpr panels of_a{height, lanes}, of_b{tile_columns, tile_columns};
+  static_assert(!has_crossed_rows || 4 % height == 0, "crossed rows, the first two of four, are the first of a tile");
 
   // Row i of packed A, behind the whole panels, and column j of packed B.
   strided<const double> row(index i, index depth) const {

@@ -2,64 +2,65 @@
 #include "blas/add_columns.h"
 #include "blas/panels.h"
 #include "blas/scale.h"
-#include "blas/triangle_beside.h"
+#include "blas/triangular_problem.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// The cuts of A and B, from the outermost.
-constexpr cut real_cuts[][3] = {
-    {{256, 2048}, {128, 512}, {128, 128}},           // A on the left
+// The blocks of A and B, from the outermost.
+constexpr block_size on_left[][3] = {
+    {{256, 2048}, {128, 512}, {128, 128}},
     {{256, 1024}, {128, 512}, {64, 128}},            // upper, transposed
     {{512, 1024, true}, {64, 512, true}, {64, 32}},  // lower, transposed
-    {{128, 1024}, {64, 128}, {8, 32}},               // on the right
-    {{128, 1024}, {64, 128}, {16, 32}},              // transposed
 };
-RUV_INLINE const cut* cuts_of(const beside<double>& p) {
+constexpr block_size on_right[][3] = {
+    {{128, 1024}, {64, 128}, {8, 32}}, {{128, 1024}, {64, 128}, {16, 32}},  // transposed
+};
+RUV_INLINE const block_size* sizes_of(const triangular_problem<double>& p) {
   const bool plain = p.trans == op::none;
-  if (p.at == side::right) return real_cuts[plain ? 3 : 4];
-  return real_cuts[plain ? 0 : p.half == uplo::upper ? 1 : 2];
+  if (p.at == side::right) return on_right[plain ? 0 : 1];
+  return on_left[plain ? 0 : p.half == uplo::upper ? 1 : 2];
 }
 
 // The rows of a block of B for V vectors of columns, which lie side by side: row i starts at x + i V lanes.
 template <int V>
 struct rows_of_columns {
   static constexpr int width = V * lanes;
-  using row = many<real_row, V>;
-  const beside<double>& p;
+  using row = many<real_vector, V>;
+  const triangular_problem<double>& p;
   op_matrix<const double> a;
   double* x;
-  bool lone;  // an odd last column
-  index lead;
+  bool odd_last;  // an odd last column
+  index ahead;    // terms that are added one by one, ahead of the vectors
 
   RUV_INLINE row at(index i) const {
     row r;
-    for (int v = 0; v < V; ++v) r[v] = load<real_row>(x + i * width, v * lanes);
+    for (int v = 0; v < V; ++v) r[v] = load<real_vector>(x + i * width, v * lanes);
     return r;
   }
 
-  // Rows i and i + 1 take each other, then the rows of `rest`, whose number is dealt to the lanes of a vector.
+  // Rows i and i + 1 take each other, then the rows of `rest`, whose number decides the lane of a sum.
   RUV_INLINE void pair(index i, range rest) const {
-    const bool upper = !p.takes_from_before(), unit = p.unit == diag::unit;
+    const bool upper = !p.depends_on_earlier(), unit = p.unit == diag::unit;
     const index first = upper ? i : i + 1, second = upper ? i + 1 : i;  // the first takes the second
-    const real_row other = a(first, second), own = unit ? 1 : a(first, first),
-                   own_second = unit ? 1 : a(second, second);
-    many<real_row, 2 * V> s;
+    const real_vector other = a(first, second), own = unit ? 1 : a(first, first),
+                      own_second = unit ? 1 : a(second, second);
+    many<real_vector, 2 * V> s;
     for (int v = 0; v < V; ++v) {
-      const real_row f = at(first)[v], g = at(second)[v];
-      s[v] = unit || lone ? madd(other, g, own * f) : madd(own, f, other * g);
+      const real_vector f = at(first)[v], g = at(second)[v];
+      s[v] = unit || odd_last ? madd(other, g, own * f) : madd(own, f, other * g);
       s[V + v] = own_second * g;
     }
-    const auto step = [&](many<real_row, 2 * V> s, index k) {
+    const auto step = [&](many<real_vector, 2 * V> s, index k) {
       const row r = at(rest.first + k);
-      const real_row c = spread<real_row>(a.at(first, rest.first + k)),
-                     d = spread<real_row>(a.at(second, rest.first + k));
+      const real_vector c = spread<real_vector>(a.at(first, rest.first + k)),
+                        d = spread<real_vector>(a.at(second, rest.first + k));
       for (int v = 0; v < V; ++v) s[v] = s[v] + c * r[v], s[V + v] = s[V + v] + d * r[v];
       return s;
     };
     index k = 0;
-    for (; k < at_most(lead, rest.count); ++k) s = step(s, k);
-    k = take_periods<lanes>(s, k, rest.count, step);
+    for (; k < at_most(ahead, rest.count); ++k) s = step(s, k);
+    k = add_interleaved<lanes>(s, k, rest.count, step);
     for (; k < rest.count; ++k) s = step(s, k);
     for (int v = 0; v < V; ++v) {
       store(x + first * width, v * lanes, s[v]);
@@ -68,8 +69,8 @@ struct rows_of_columns {
   }
 
   void multiply() const {
-    const index m = p.lines, odd = m % 2;
-    const bool upper = !p.takes_from_before();
+    const index m = p.order, odd = m % 2;
+    const bool upper = !p.depends_on_earlier();
     for (index done = 0; done < m - odd; done += 2)
       if (upper)
         pair(done, {done + 2, m - done - 2});
@@ -82,34 +83,34 @@ struct rows_of_columns {
 };
 
 template <int V>
-void multiply_columns(const beside<double>& p, range columns, double alpha, bool lone) {
+void multiply_columns(const triangular_problem<double>& p, range columns, double alpha, bool odd_last) {
   constexpr int width = V * lanes;
-  alignas(32) double x[128 * width];
+  alignas(32) double x[largest_order(on_left, 2) * width];
   const matrix<double> b = p.b.block(0, columns.first);
-  pack_panel<width>(columns.count, p.lines, p.lines, op_matrix<const double>(b, op::trans), x,
+  pack_panel<width>(columns.count, p.order, p.order, op_matrix<const double>(b, op::trans), x,
                     [=](auto e) { return alpha * e; });
-  const index lead_in = p.trans == op::none ? 0 : lead<real_boundary>(b.column(lone ? 0 : 1));
-  rows_of_columns<V>{p, p.factors(), x, lone, lead_in}.multiply();
-  unpack_panel<width>(columns.count, p.lines, x, b);
+  const index ahead = p.trans == op::none ? 0 : terms_before_boundary<real_boundary>(b.column(odd_last ? 0 : 1));
+  rows_of_columns<V>{p, p.factors(), x, odd_last, ahead}.multiply();
+  unpack_panel<width>(columns.count, p.order, x, b);
 }
 
-void multiply_on_left(const beside<double>& p, double alpha) {
+void multiply_on_left(const triangular_problem<double>& p, double alpha) {
   constexpr int V = 4;
-  range columns{0, p.length / 2 * 2};
+  range columns{0, p.width / 2 * 2};
   while (columns.count > lanes)
     multiply_columns<V>(p, columns.cut(at_most(columns.count, V * lanes), true), alpha, false);
   if (columns.count > 0) multiply_columns<1>(p, columns, alpha, false);
-  if (p.length % 2 != 0) multiply_columns<1>(p, {p.length - 1, 1}, alpha, true);
+  if (p.width % 2 != 0) multiply_columns<1>(p, {p.width - 1, 1}, alpha, true);
 }
 
 // Column by column: alpha enters through the elements of A.
-void multiply_on_right(const beside<double>& p, double alpha) {
-  const bool forward = !p.takes_from_before();
-  for (range open{0, p.lines}; open.count > 0;) {
+void multiply_on_right(const triangular_problem<double>& p, double alpha) {
+  const bool forward = !p.depends_on_earlier();
+  for (range open{0, p.order}; open.count > 0;) {
     const index j = open.cut(1, forward).first;
     const double own = p.unit == diag::unit ? alpha : alpha * p.a(j, j);
     double* const column = p.b.column(j);
-    each_row<double>(column, {0, p.length}, [=]<class V>(V x, index) { return V(own) * x; });
+    each_row<double>(column, {0, p.width}, [=]<class V>(V x, index) { return V(own) * x; });
     add_columns_to(j, open, forward, p, alpha);
   }
 }
@@ -120,8 +121,8 @@ void dtrmm(side at, uplo half, op trans, diag unit, index m, index n, double alp
            matrix<double> b) {
   if (m <= 0 || n <= 0) return;
   if (alpha == 0) return scale(part::full, m, n, b, alpha);
-  const beside<double> whole(at, half, trans, unit, m, n, a, b);
-  by_blocks<task::multiply>(whole, cuts_of(whole), 3, alpha, [=](const beside<double>& p) {
+  const triangular_problem<double> whole(at, half, trans, unit, m, n, a, b);
+  by_blocks<task::multiply>(whole, sizes_of(whole), 3, alpha, [=](const triangular_problem<double>& p) {
     p.at == side::left ? multiply_on_left(p, alpha) : multiply_on_right(p, alpha);
   });
 }

@@ -2,19 +2,19 @@
 #include "blas/level3/trsm_plain.h"
 #include "blas/panels.h"
 #include "blas/scale.h"
-#include "blas/triangle_beside.h"
+#include "blas/triangular_problem.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// The cuts of A and B, from the outermost.
-constexpr cut real_cuts[][3] = {
-    {{64}, {32}},                           // A on the left, upper
-    {{512}, {256}},                         // lower
-    {{256}, {128}},                         // upper, transposed
-    {{512}, {128}},                         // lower, transposed
-    {{256, 1024}, {128, 1024}, {64, 256}},  // on the right
+// The blocks of A and B, from the outermost.
+constexpr block_size on_left[][2] = {
+    {{64}, {32}},    // upper
+    {{512}, {256}},  // lower
+    {{256}, {128}},  // upper, transposed
+    {{512}, {128}},  // lower, transposed
 };
+constexpr block_size on_right[] = {{256, 1024}, {128, 1024}, {64, 256}};
 
 // Some unknowns of V vectors of right-hand sides, which lie side by side: unknown i starts at x + i V lanes.
 template <int V>
@@ -24,7 +24,9 @@ struct unknowns {
   bool forward, unit;
   double* x;
 
-  RUV_INLINE static real_row at(const double* x, index i, int v) { return load<real_row>(x + i * width, v * lanes); }
+  RUV_INLINE static real_vector at(const double* x, index i, int v) {
+    return load<real_vector>(x + i * width, v * lanes);
+  }
 
   // Up to four unknowns, each freed from those solved before it.
   RUV_INLINE void substitute(range w) const {
@@ -36,29 +38,29 @@ struct unknowns {
     };
     for (index s = 0; s < w.count; ++s) {
       const index i = solved(s);
-      many<real_row, V> t;
+      many<real_vector, V> t;
       for (int v = 0; v < V; ++v) t[v] = at(x, i, v);
       for (index u = 0; u < s; ++u) {
         const index k = solved(turned && s == 2 ? 1 - u : u);
-        const real_row c = a(i, k);
+        const real_vector c = a(i, k);
         for (int v = 0; v < V; ++v) t[v] = msub(c, at(x, k, v), t[v]);
       }
-      const real_row own = unit ? 1 : a(i, i);
-      for (int v = 0; v < V; ++v) store(x + i * width, v * lanes, unit ? t[v] : real_row(t[v].v / own.v));
+      const real_vector own = unit ? 1 : a(i, i);
+      for (int v = 0; v < V; ++v) store(x + i * width, v * lanes, unit ? t[v] : real_vector(t[v].v / own.v));
     }
   }
 
   // Frees `to` from the unknowns `from`: those with even and those with odd numbers have sums of their own.
   RUV_INLINE void subtract(range to, range from) const {
     constexpr int rows = V == 1 ? 4 : 8 / V;
-    using tile = many<real_row, rows * V>;
+    using tile = many<real_vector, rows * V>;
     const double* const solved = x + from.first * width;
     for (index i = to.first; i < to.end(); i += rows) {
       const op_matrix<const double> c = a.block(i, from.first);
       tile s{};
-      take_periods<2>(s, 0, from.count, [=](tile s, index k) {
+      add_interleaved<2>(s, 0, from.count, [=](tile s, index k) {
         for (int r = 0; r < rows; ++r) {
-          const real_row f = spread<real_row>(c.at(r, k));
+          const real_vector f = spread<real_vector>(c.at(r, k));
           for (int v = 0; v < V; ++v) s[r * V + v] = s[r * V + v] + f * at(solved, k, v);
         }
         return s;
@@ -83,52 +85,52 @@ struct unknowns {
 };
 
 template <int V>
-void solve_columns(const beside<double>& p, range columns) {
+void solve_side_by_side(const triangular_problem<double>& p, range columns) {
   constexpr int width = V * lanes;
-  alignas(32) double x[256 * width];
+  alignas(32) double x[largest_order(on_left, 1) * width];
   const matrix<double> b = p.b.block(0, columns.first);
-  pack_panel<width>(columns.count, p.lines, p.lines, op_matrix<const double>(b, op::trans), x,
+  pack_panel<width>(columns.count, p.order, p.order, op_matrix<const double>(b, op::trans), x,
                     [](auto e) { return e; });
-  unknowns<V>{p.factors(), p.takes_from_before(), p.unit == diag::unit, x}.solve({0, p.lines});
-  unpack_panel<width>(columns.count, p.lines, x, b);
+  unknowns<V>{p.factors(), p.depends_on_earlier(), p.unit == diag::unit, x}.solve({0, p.order});
+  unpack_panel<width>(columns.count, p.order, x, b);
 }
 
-void solve_rows(const beside<double>& p) {
-  range columns{0, p.length};
-  while (columns.count > lanes) solve_columns<4>(p, columns.cut(at_most(columns.count, 4 * lanes), true));
-  if (columns.count > 0) solve_columns<1>(p, columns);
+void solve_all_columns(const triangular_problem<double>& p) {
+  range columns{0, p.width};
+  while (columns.count > lanes) solve_side_by_side<4>(p, columns.cut(at_most(columns.count, 4 * lanes), true));
+  if (columns.count > 0) solve_side_by_side<1>(p, columns);
 }
 
 // The last rows beyond a multiple of four are solved apart, in whichever direction.
-void solve_on_left(const beside<double>& p) {
-  const index whole = p.lines / 4 * 4;
-  range open{0, p.lines};
-  const bool forward = p.takes_from_before();
-  const range first = open.cut(forward ? whole : p.lines - whole, forward);
-  const range all_columns{0, p.length};
-  if (first.count > 0) solve_rows(p.part(first, all_columns));
+void solve_on_left(const triangular_problem<double>& p) {
+  const index whole = p.order / 4 * 4;
+  range open{0, p.order};
+  const bool forward = p.depends_on_earlier();
+  const range first = open.cut(forward ? whole : p.order - whole, forward);
+  const range all_columns{0, p.width};
+  if (first.count > 0) solve_all_columns(p.block(first, all_columns));
   if (first.count > 0 && open.count > 0) p.add(open, first, -1);
-  if (open.count > 0) solve_rows(p.part(open, all_columns));
+  if (open.count > 0) solve_all_columns(p.block(open, all_columns));
 }
 
 // Column by column. Rows do not depend on each other: as many are taken at a time as the first cache holds.
-void solve_on_right(const beside<double>& p) {
-  const bool forward = p.takes_from_before();
-  for (const range rows : blocks(p.length, 32)) {
-    const beside<double> part = p.part({0, p.lines}, rows);
-    for (range open{0, p.lines}; open.count > 0;) {
+void solve_on_right(const triangular_problem<double>& p) {
+  const bool forward = p.depends_on_earlier();
+  for (const range rows : blocks(p.width, 32)) {
+    const triangular_problem<double> strip = p.block({0, p.order}, rows);
+    for (range open{0, p.order}; open.count > 0;) {
       const index j = open.cut(1, forward).first;
-      add_columns_to(j, outside({j, 1}, forward, p.lines), forward, part, -1);
+      add_columns_to(j, outside({j, 1}, forward, p.order), forward, strip, -1);
       if (p.unit == diag::unit) continue;
       const double reciprocal = 1 / p.a(j, j);
-      each_row<double>(part.b.column(j), {0, rows.count}, [=]<class V>(V x, index) { return x * V(reciprocal); });
+      each_row<double>(strip.b.column(j), {0, rows.count}, [=]<class V>(V x, index) { return x * V(reciprocal); });
     }
   }
 }
 
 // t minus n terms, never fused.
 double subtract_dot(double t, index n, strided<const double> a, strided<const double> x) {
-  return single_sum<lanes, sign::minus>(t, n, a, x, lead<real_boundary>(x.first));
+  return dot_four_sums<lanes, sign::minus>(t, n, a, x, terms_before_boundary<real_boundary>(x.first));
 }
 
 }  // namespace
@@ -137,12 +139,13 @@ void dtrsm(side at, uplo half, op trans, diag unit, index m, index n, double alp
            matrix<double> b) {
   if (m <= 0 || n <= 0) return;
   if (alpha == 0) return scale(part::full, m, n, b, alpha);
-  const beside<double> whole(at, half, trans, unit, m, n, a, b);
+  const triangular_problem<double> whole(at, half, trans, unit, m, n, a, b);
   if (unit == diag::non_unit && has_subnormal_diagonal(whole)) return trsm_plain(whole, alpha, subtract_dot);
   scale(part::full, m, n, b, alpha);
-  const bool left = at == side::left;
-  by_blocks<task::solve>(whole, real_cuts[left ? 2 * (trans != op::none) + (half == uplo::lower) : 4], left ? 2 : 3,
-                         -1.0, left ? solve_on_left : solve_on_right);
+  if (at == side::left)
+    by_blocks<task::solve>(whole, on_left[2 * (trans != op::none) + (half == uplo::lower)], 2, -1.0, solve_on_left);
+  else
+    by_blocks<task::solve>(whole, on_right, 3, -1.0, solve_on_right);
 }
 
 }  // namespace ruv::RUV_LEVEL

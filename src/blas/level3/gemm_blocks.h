@@ -21,7 +21,7 @@ struct gemm_arguments {
 
 // The part of it that some of the rows, of the columns and of the depth make.
 template <class T>
-gemm_arguments<T> part_of(gemm_arguments<T> g, range rows, range columns, range slice) {
+gemm_arguments<T> subproduct(gemm_arguments<T> g, range rows, range columns, range slice) {
   g.a.data = op_matrix<const T>(g.a, g.transa).at(rows.first, slice.first);
   g.b.data = op_matrix<const T>(g.b, g.transb).at(slice.first, columns.first);
   g.c = g.c.block(rows.first, columns.first);
@@ -63,8 +63,9 @@ struct panels {
   constexpr int at(index i, index count) const { return i < count / wide * wide ? wide : narrow; }
 };
 
-// Panels are padded to whole groups of four steps.
-RUV_INLINE index panel_depth(index depth) { return round_up(depth, 4); }
+// Panels are padded to whole groups of steps.
+inline constexpr int depth_granule = 4;
+RUV_INLINE index panel_depth(index depth) { return round_up(depth, depth_granule); }
 
 // Packs some rows of a slice. Row i of the block starts a panel at i panel_depth(depth). value(x) is what is stored for
 // x.
@@ -106,6 +107,10 @@ inline constexpr index block_columns = 6 * block_rows<T>;
 template <class Packed, class Multiply>
 bool multiply_packed(Packed packed, index m, index n, slicing slices, const char* tag, Multiply multiply) {
   using T = std::remove_reference_t<decltype(*packed.packed_a)>;
+  static_assert(Packed::of_a.wide % Packed::of_a.narrow == 0 && Packed::of_b.wide % Packed::of_b.narrow == 0,
+                "the last panels have room for what is left of a wide one");
+  static_assert(block_rows<T> % 4 == 0 && block_columns<T> % 4 == 0,
+                "rows and columns that fill no vector or pair, summed in orders of their own, are the last of all");
   const index depth = panel_depth(at_most(slices.size, slices.depth));
   const index size_a = round_up(at_most(m, block_rows<T>), Packed::of_a.narrow) * depth;
   const index size_b = round_up(at_most(n, block_columns<T>), Packed::of_b.narrow) * depth;

@@ -7,6 +7,9 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
+// The largest diagonal blocks, which are unfolded to full squares.
+constexpr index symmetric_block = 256, hermitian_block = 128;
+
 // Products with parts of A. Ranges are those of A's order: rows of B and C on the left side, columns on the right one.
 // The order in which an element of C takes its products is fixed, and so is the shape of every call of gemm.
 template <bool Hermitian, class T>
@@ -45,7 +48,7 @@ struct hemm_parts {
 
   // Through a diagonal block. A symmetric one has alpha in it.
   void diagonal(range d) const {
-    const matrix<T> full{square, Hermitian ? 128 : d.count};
+    const matrix<T> full{square, Hermitian ? hermitian_block : d.count};
     for (index j = 0; j < d.count; ++j) {
       const range rows = stored(half, j, d.count);
       for (index i = rows.first; i < rows.end(); ++i) {
@@ -87,7 +90,7 @@ struct hemm_parts {
   }
   // On the right side large matrices are halved first.
   void by_halves(range whole) const {
-    if (whole.count <= 512) return by_corners(whole, 256, half == uplo::lower);
+    if (whole.count <= 2 * symmetric_block) return by_corners(whole, symmetric_block, half == uplo::lower);
     range second = whole;
     const range first = second.cut(whole.count - whole.count / 2, true);
     add(second, first);
@@ -100,9 +103,9 @@ struct hemm_parts {
 template <class T>
 void multiply_symmetric(side at, uplo half, index m, index n, T alpha, matrix<const T> a, matrix<const T> b, T beta,
                         matrix<T> c) {
-  constexpr bool by_panels = per_level(false, false, false, false, false, true, true);
+  constexpr bool by_panels = level_from(tier::avx);
   const bool left = at == side::left, lower = half == uplo::lower;
-  const index size = is_complex<T> && by_panels && !left ? 128 : 256;
+  const index size = is_complex<T> && by_panels && !left ? 128 : symmetric_block;
   const workspace<T> square(size * size, "xsymm");
   if (!square) return hemm_direct<false, T>{half, m, n, alpha, a, b, beta, c}.run(at);
   if (m <= 0 || n <= 0) return;
@@ -142,13 +145,13 @@ void zsymm(side at, uplo half, index m, index n, cplx alpha, matrix<const cplx> 
 void zhemm(side at, uplo half, index m, index n, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, cplx beta,
            matrix<cplx> c) {
   if (m <= 0 || n <= 0 || (alpha == cplx(0) && beta == cplx(1))) return;
-  const workspace<cplx> square(128 * 128, "zhemm");
+  const workspace<cplx> square(hermitian_block * hermitian_block, "zhemm");
   if (!square) return hemm_direct<true, cplx>{half, m, n, alpha, a, b, beta, c}.run(at);
   scale(part::full, m, n, c, beta);
   if (alpha == cplx(0)) return;
   const bool left = at == side::left;
   const hemm_parts<true, cplx> parts{at, half, alpha, a, b, c, {0, left ? n : m}, square};
-  parts.by_corners({0, left ? m : n}, 128, true);
+  parts.by_corners({0, left ? m : n}, hermitian_block, true);
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -44,7 +44,7 @@ struct hemm_direct {
     T* const to = &c(rows.first, j);
     const T none = Small ? -T(0) : T(0);  // -0 makes a sum that of its terms, whatever the signs of zeros
     if constexpr (!is_complex<T>) {
-      return column_pass(none, rows.count, x, t, y, to, lead<real_boundary>(to));
+      return column_both_ways(none, rows.count, x, t, y, to, terms_before_boundary<real_boundary>(to));
     } else {
       for (index k = 0; k < rows.count; ++k) to[k] = Small ? madd(t, x[k], to[k]) : madd(x[k], t, to[k]);
       const auto step = [&]<class V>(V s, index k) {
@@ -53,7 +53,7 @@ struct hemm_direct {
         return Small ? madd(q, p, s) : madd(p, q, s);
       };
       if (Small && fused && rows.count == 4) return step(step(none, 0), 2) + step(step(none, 1), 3);
-      if constexpr (!Small && lanes == 4) return lane_sum<deal<2, 0, 0>>(none, rows.count, step);
+      if constexpr (!Small && lanes == 4) return lane_sum<grouped<2, 0, 0>>(none, rows.count, step);
       return lane_sum<>(none, rows.count, step);
     }
   }

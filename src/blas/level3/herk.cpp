@@ -22,8 +22,9 @@ inline constexpr int form = per_level(below, below, below, below, below, at_avx,
 
 // Rows side by side in vectors, columns next to each other.
 inline constexpr int tile_rows = lanes, tile_columns = 4;
+static_assert(order % tile_rows == 0 && order % tile_columns == 0, "the last tiles of a block read past it");
 struct tile {
-  real_row re[tile_columns]{}, im[tile_columns]{};
+  real_vector re[tile_columns]{}, im[tile_columns]{};
   RUV_INLINE friend tile operator+(tile a, const tile& b) {
     for (int q = 0; q < tile_columns; ++q) a.re[q] = a.re[q] + b.re[q], a.im[q] = a.im[q] + b.im[q];
     return a;
@@ -40,9 +41,9 @@ RUV_INLINE void add_product(V& re, V& im, V x_re, V x_im, V y_re, V y_im, bool m
 template <block_case Case>
 RUV_INLINE tile sum_of_slice(const slice& terms, index i, index j, index n) {
   const auto product = [&](tile s, index l, bool mirrored) {
-    const real_row row_re = load<real_row>(&terms.re[l][0], i), row_im = load<real_row>(&terms.im[l][0], i);
+    const real_vector row_re = load<real_vector>(&terms.re[l][0], i), row_im = load<real_vector>(&terms.im[l][0], i);
     for (int q = 0; q < tile_columns; ++q) {
-      const auto re = spread<real_row>(&terms.re[l][j + q]), im = spread<real_row>(&terms.im[l][j + q]);
+      const auto re = spread<real_vector>(&terms.re[l][j + q]), im = spread<real_vector>(&terms.im[l][j + q]);
       if constexpr (Case == block_case::plain)
         add_product(s.re[q], s.im[q], re, im, row_re, row_im, mirrored);
       else
@@ -54,16 +55,16 @@ RUV_INLINE tile sum_of_slice(const slice& terms, index i, index j, index n) {
   tile s;
   index l = 0;
   if constexpr (Case == block_case::plain && form != below) {
-    l = take_periods<2, 8>(s, l, n, step);
-    l = take_periods<2>(s, l, n, step);
+    l = add_interleaved<2, 8>(s, l, n, step);
+    l = add_interleaved<2>(s, l, n, step);
     if (l < n) s = product(s, l++, true);
   } else if constexpr (Case == block_case::lower && form != below) {
-    l = take_periods<4>(s, l, n, step);
+    l = add_interleaved<4>(s, l, n, step);
   } else if constexpr (Case == block_case::upper && form != below) {
-    l = take_periods<8>(s, l, n, step);
-    if constexpr (form == at_avx2) l = take_periods<4>(s, l, n, step);
+    l = add_interleaved<8>(s, l, n, step);
+    if constexpr (form == at_avx2) l = add_interleaved<4>(s, l, n, step);
   } else if constexpr (Case == block_case::upper) {
-    l = take_periods<2>(s, l, n, step);
+    l = add_interleaved<2>(s, l, n, step);
   }
   for (; l < n; ++l) s = step(s, l);
   return s;
@@ -76,8 +77,8 @@ double squares_of_slice(const slice& terms, index i, index n) {
     const V a = load<V>(re, l), b = load<V>(im, l);
     return s + madd(a, a, b * b);
   };
-  if constexpr (form == at_avx) return lane_sum<deal<4, 0, 1, 0, 1>, deal<4, 0>>(0.0, n, step);
-  if constexpr (form == below) return lane_sum<deal<2, 0, 1, 2, 3>>(0.0, n, step);
+  if constexpr (form == at_avx) return lane_sum<grouped<4, 0, 1, 0, 1>, grouped<4, 0>>(0.0, n, step);
+  if constexpr (form == below) return lane_sum<grouped<2, 0, 1, 2, 3>>(0.0, n, step);
   using V = vec<double, 4>;
   const auto eight = [&](V s, index l) {
     const V a = load<V>(re, l), b = load<V>(im, l), c = load<V>(re, l + 8), d = load<V>(im, l + 8);
@@ -90,7 +91,7 @@ double squares_of_slice(const slice& terms, index i, index n) {
     for (; n - done >= 16; done += 16) first = eight(first, done), second = eight(second, done + 4);
     s = join(first + second);
   }
-  return lane_sum<deal<4, 0>>(s, n - done, [&]<class U>(U u, index l) { return step(u, done + l); });
+  return lane_sum<grouped<4, 0>>(s, n - done, [&]<class U>(U u, index l) { return step(u, done + l); });
 }
 
 // C := C + alpha (sums over one slice) for a diagonal block of order n.
@@ -128,13 +129,13 @@ void zherk(uplo half, op trans, index n, index k, double alpha, matrix<const cpl
   slice terms{};
   const auto block = [&](range b, matrix<cplx> to) {
     const op_matrix<const cplx> rows(update.rows(a, b), plain ? op::none : op::trans);
-    for (const range part : blocks(k, order)) {
-      for (index l = 0; l < part.count; ++l)
+    for (const range chunk : blocks(k, order)) {
+      for (index l = 0; l < chunk.count; ++l)
         for (index i = 0; i < b.count; ++i) {
-          const cplx x = rows(i, part.first + l);
+          const cplx x = rows(i, chunk.first + l);
           terms.re[l][i] = x.re, terms.im[l][i] = x.im;
         }
-      add(half, b.count, part.count, alpha, terms, to);
+      add(half, b.count, chunk.count, alpha, terms, to);
     }
   };
   update.walk(order, c, block, [&](range rows, range columns, matrix<cplx> to) {

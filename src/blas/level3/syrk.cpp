@@ -7,11 +7,13 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// A diagonal block is multiplied as a full square into w, of order 128 at most; either triangle of C takes the lower
-// half of it. Everything else is left to gemm in place.
+constexpr index largest_square = 128;
+
+// A diagonal block is multiplied as a full square into w, of the largest order at most; either triangle of C takes the
+// lower half of it. Everything else is left to gemm in place.
 template <class T>
 void syrk_by_squares(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<T> c, T* w) {
-  const matrix<T> square{w, 128};
+  const matrix<T> square{w, largest_square};
   const auto diagonal = [&](range b, matrix<T> to) {
     update.cross(a, b, a, b, alpha, T(0), square);
     for (index j = 0; j < b.count; ++j) {
@@ -40,11 +42,11 @@ void syrk_nested(int depth, uplo half, index n, index k, double alpha, matrix<co
   for (const range b : blocks(n, order)) {
     const matrix<double> to = c.block(b.first, b.first);
     for (const range l : blocks(k, slice)) {
-      const matrix<const double> part = Plain ? a.block(b.first, l.first) : a.block(l.first, b.first);
+      const matrix<const double> slice_of_a = Plain ? a.block(b.first, l.first) : a.block(l.first, b.first);
       if (innermost)
-        syrk_block<Plain>(half, b.count, l.count, alpha, part, to);
+        syrk_block<Plain>(half, b.count, l.count, alpha, slice_of_a, to);
       else
-        syrk_nested<Plain>(depth + 1, half, b.count, l.count, alpha, part, to);
+        syrk_nested<Plain>(depth + 1, half, b.count, l.count, alpha, slice_of_a, to);
     }
     const range before{0, b.first}, after{b.end(), n - b.end()};
     if (half == uplo::lower)
@@ -94,11 +96,11 @@ void syrk_direct_transposed(uplo half, index n, index k, cplx alpha, matrix<cons
       const bool single = i == rows.end() - 1 && rows.count % 2 == 1;
       cplx sum(0);
       if constexpr (form == below)
-        sum = single && !from_zero ? lane_sum<deal<1, 0, 1, 2, 1>>(sum, k, step) : lane_sum<>(sum, k, step);
+        sum = single && !from_zero ? lane_sum<grouped<1, 0, 1, 2, 1>>(sum, k, step) : lane_sum<>(sum, k, step);
       else if (from_zero || (single && form == at_avx2))
-        sum = lane_sum<deal<2, 0, 1>>(sum, k, step);
+        sum = lane_sum<grouped<2, 0, 1>>(sum, k, step);
       else
-        sum = single ? lane_sum<deal<2, 0, 0, 0, 0>>(sum, k, step) : lane_sum<deal<2, 0, 0>>(sum, k, step);
+        sum = single ? lane_sum<grouped<2, 0, 0, 0, 0>>(sum, k, step) : lane_sum<grouped<2, 0, 0>>(sum, k, step);
       const cplx product = cmul(sum, alpha);
       c(i, j) = from_zero ? product : c(i, j) + product;
     }
@@ -108,7 +110,7 @@ void syrk_direct_transposed(uplo half, index n, index k, cplx alpha, matrix<cons
 }  // namespace
 
 void dsyrk(uplo half, op trans, index n, index k, double alpha, matrix<const double> a, double beta, matrix<double> c) {
-  constexpr bool nested = per_level(false, false, false, true, true, true, true);
+  constexpr bool nested = level_from(tier::ssse3);
   if (no_update(n, k, alpha, beta)) return;
   scale(part_of(half), n, n, c, beta);
   if (alpha == 0) return;
@@ -116,19 +118,19 @@ void dsyrk(uplo half, op trans, index n, index k, double alpha, matrix<const dou
   if constexpr (nested) {
     (plain ? syrk_from_the_top<true> : syrk_from_the_top<false>)(half, n, k, alpha, a, c);
   } else {
-    alignas(64) double w[128 * 128];
-    syrk_by_squares<double>({half, plain, op::trans, n, k}, plain ? 128 : 64, alpha, a, c, w);
+    alignas(64) double w[largest_square * largest_square];
+    syrk_by_squares<double>({half, plain, op::trans, n, k}, plain ? largest_square : 64, alpha, a, c, w);
   }
 }
 
 void zsyrk(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx> a, cplx beta, matrix<cplx> c) {
   if (no_update(n, k, alpha, beta)) return;
   const bool plain = trans == op::none;
-  const workspace<cplx> w(128 * 128, "ZSYRK");
+  const workspace<cplx> w(largest_square * largest_square, "ZSYRK");
   (plain ? scale<cplx> : scale_always<cplx>)(part_of(half), n, n, c, beta);
   if (alpha == cplx(0)) return;
   if (w)
-    syrk_by_squares<cplx>({half, plain, op::trans, n, k}, plain ? 128 : 32, alpha, a, c, w);
+    syrk_by_squares<cplx>({half, plain, op::trans, n, k}, plain ? largest_square : 32, alpha, a, c, w);
   else if (plain)
     syrk_direct(half, n, k, alpha, a, c);
   else

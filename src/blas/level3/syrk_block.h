@@ -11,8 +11,9 @@ namespace ruv::RUV_LEVEL {
 template <bool Plain>
 class syrk_block {
   static constexpr int W = lanes;
+  static_assert(W <= 4, "the rows of four columns fill at least one vector");
   // Whether the address of a column decides how many terms come before the first whole group.
-  static constexpr bool by_address = !Plain && per_level(false, false, false, true, false, false, false);
+  static constexpr bool by_address = !Plain && level_is(tier::ssse3);
 
   uplo half;
   index n, k;
@@ -27,7 +28,7 @@ class syrk_block {
     else
       return a.column(i);
   }
-  RUV_INLINE index lead_of(index j) const { return by_address ? lead<16>(a.column(j)) : 0; }
+  RUV_INLINE index ahead_of(index j) const { return by_address ? terms_before_boundary<16>(a.column(j)) : 0; }
   RUV_INLINE void add(index i, index j, double sum) const {
     if (is_stored(half, i, j)) c(i, j) = madd(alpha, sum, c(i, j));
   }
@@ -35,18 +36,18 @@ class syrk_block {
   // V vectors of rows from i on of four columns from j on, op(A) = A: the sums of the rows stand side by side.
   template <int V>
   void rows_of_plain(index i, index first, index j) const {
-    using sums = many<real_row, 4 * V>;
+    using sums = many<real_vector, 4 * V>;
     const double *const x = &a(i, 0), *const y = &a(j, 0);
     const index ld = a.ld;
     const auto step = [=](sums s, index l) {
       for (int v = 0; v < V; ++v) {
-        const real_row rows = load<real_row>(x, l * ld + v * W);
-        for (int q = 0; q < 4; ++q) s[q * V + v] = s[q * V + v] + rows * spread<real_row>(y + l * ld + q);
+        const real_vector rows = load<real_vector>(x, l * ld + v * W);
+        for (int q = 0; q < 4; ++q) s[q * V + v] = s[q * V + v] + rows * spread<real_vector>(y + l * ld + q);
       }
       return s;
     };
     sums s{};
-    for (index l = take_periods<W>(s, 0, k, step); l < k; ++l) s = step(s, l);
+    for (index l = add_interleaved<W>(s, 0, k, step); l < k; ++l) s = step(s, l);
     double sum[4 * V * W];  // column by column; each takes what lies in the triangle
     unrolled<4 * V>([&](auto e) { store(&sum[0], e * W, s[e]); });
     for (int q = 0; q < 4; ++q) {
@@ -66,11 +67,11 @@ class syrk_block {
 
   // R rows from i on of four columns from j on, op(A) = A^T: each sum runs over the lanes.
   template <bool Fused, int R>
-  RUV_INLINE void tile(index i, index j, index lead) const {
+  RUV_INLINE void tile(index i, index j, index ahead) const {
     const double *x[R], *y[4];
     for (int r = 0; r < R; ++r) x[r] = a.column(i + r);
     for (int q = 0; q < 4; ++q) y[q] = a.column(j + q);
-    const auto sums = lane_sum<deal<W, 0>>(
+    const auto sums = lane_sum<grouped<W, 0>>(
         many<double, 4 * R>{}, k,
         [&]<class V>(many<V, 4 * R> s, index l) {
           V x_l[R];
@@ -84,45 +85,45 @@ class syrk_block {
           }
           return s;
         },
-        lead);
+        ahead);
     for (int q = 0; q < 4; ++q)
       for (int r = 0; r < R; ++r) add(i + r, j + q, sums[q * R + r]);
   }
   template <bool Fused>
-  void rows(index from, index to, index j, index lead) const {
-    for (; to - from >= 2; from += 2) tile<Fused, 2>(from, j, lead);
-    if (from < to) tile<Fused, 1>(from, j, lead);
+  void rows(index from, index to, index j, index ahead) const {
+    for (; to - from >= 2; from += 2) tile<Fused, 2>(from, j, ahead);
+    if (from < to) tile<Fused, 1>(from, j, ahead);
   }
   // The rows fall into runs of eight, then four, then single ones. Eight at a time are fused where the level fuses; one
-  // column decides the lead for a whole run.
+  // column decides for a whole run how many terms come before the groups.
   void columns_of_transposed(index j) const {
-    const index last = lead_of(j + 3);
+    const index last = ahead_of(j + 3);
     if (half == uplo::upper) {
       const index eights = j / 8 * 8;
       rows<true>(0, eights, j, last);
       rows<false>(eights, j, j, last);
-      rows<false>(j, j + 1, j, lead_of(j));
+      rows<false>(j, j + 1, j, ahead_of(j));
       rows<false>(j + 1, j + 4, j, last);
     } else {
       const index below = n - (j + 3), eights = j + 3 + below / 8 * 8, fours = j + 3 + below / 4 * 4;
-      rows<false>(j, j + 3, j, lead_of(j));
+      rows<false>(j, j + 3, j, ahead_of(j));
       rows<true>(j + 3, eights, j, last);
       rows<false>(eights, fours, j, last);
-      for (index i = fours; i < n; ++i) rows<false>(i, i + 1, j, lead_of(i));
+      for (index i = fours; i < n; ++i) rows<false>(i, i + 1, j, ahead_of(i));
     }
   }
 
   // A column outside the groups of four: rows in pairs, then a single one.
   void single(index j) const {
     const auto y = row(j);
-    const index lead = lead_of(j);
+    const index ahead = ahead_of(j);
     const range rows = stored(half, j, n);
     index i = rows.first;
     for (; rows.end() - i >= 2; i += 2) {
-      add(i, j, pair_first<W>(0, k, row(i), y, lead));
-      add(i + 1, j, pair_second<W>(0, k, row(i + 1), y, lead));
+      add(i, j, dot_two_sums<W>(0, k, row(i), y, ahead));
+      add(i + 1, j, dot_one_sum<W>(0, k, row(i + 1), y, ahead));
     }
-    if (i < rows.end()) add(i, j, single_sum<W>(0, k, row(i), y, lead));
+    if (i < rows.end()) add(i, j, dot_four_sums<W>(0, k, row(i), y, ahead));
   }
 
  public:

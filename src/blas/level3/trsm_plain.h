@@ -1,8 +1,8 @@
-// The solve with a triangle beside B when its diagonal holds a subnormal number: without blocks, and every element is
-// divided by the diagonal, whose reciprocals would overflow.
+// The triangular solve of a whole matrix when the diagonal holds a subnormal number: without blocks, and every element
+// is divided by the diagonal, whose reciprocals would overflow.
 #pragma once
 
-#include "blas/triangle_beside.h"
+#include "blas/triangular_problem.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -16,28 +16,28 @@ RUV_INLINE bool is_subnormal(double x) {
 RUV_INLINE bool is_subnormal(cplx x) { return is_subnormal(x.re) || is_subnormal(x.im); }
 
 template <class T>
-bool has_subnormal_diagonal(const beside<T>& p) {
-  for (index i = 0; i < p.lines; ++i)
+bool has_subnormal_diagonal(const triangular_problem<T>& p) {
+  for (index i = 0; i < p.order; ++i)
     if (is_subnormal(p.a(i, i))) return true;
   return false;
 }
 
 // Transposed triangles on the left subtract their terms as the scalar type wants it: dot(t, n, factors, x).
 template <class T, class Dot>
-void trsm_plain(const beside<T>& p, T alpha, Dot dot) {
-  const bool left = p.at == side::left, plain = p.trans == op::none, forward = p.takes_from_before();
+void trsm_plain(const triangular_problem<T>& p, T alpha, Dot dot) {
+  const bool left = p.at == side::left, plain = p.trans == op::none, forward = p.depends_on_earlier();
   const bool scale_last = !left && !plain;
   const op_matrix<const T> a = p.factors();
-  for (index s = 0; s < p.length; ++s) {
-    const strided<T> x(p.part_of_b(0, s).data, 1, left ? 1 : p.b.ld);
+  for (index s = 0; s < p.width; ++s) {
+    const strided<T> x(p.block_of_b(0, s).data, 1, left ? 1 : p.b.ld);
     const auto scale = [&] {
-      for (index i = 0; i < p.lines; ++i) x[i] = mul(x[i], alpha);
+      for (index i = 0; i < p.order; ++i) x[i] = mul(x[i], alpha);
     };
     if (!scale_last && (!plain || !(alpha == T(1)))) scale();
-    for (range open{0, p.lines}; open.count > 0;) {
-      const index i = open.cut(1, forward).first, n = forward ? i : p.lines - 1 - i;
+    for (range open{0, p.order}; open.count > 0;) {
+      const index i = open.cut(1, forward).first, n = forward ? i : p.order - 1 - i;
       // The terms go by ascending number, or in the order in which their unknowns were solved.
-      const index step = left == plain && !forward ? -1 : 1, first = forward ? 0 : step > 0 ? i + 1 : p.lines - 1;
+      const index step = left == plain && !forward ? -1 : 1, first = forward ? 0 : step > 0 ? i + 1 : p.order - 1;
       const strided<const T> c(a.at(i, first), 1, step * a.column_step), y(&x[first], 1, step * x.inc);
       T t = x[i];
       if (left && !plain)

@@ -1,35 +1,33 @@
 // C := alpha op(A) op(B) + beta C for complex matrices
-#include "blas/builds.h"
 #include "blas/level3/zgemm_small.h"
 #include "blas/level3/zgemm_tile.h"
+#include "blas/sse41.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {
 
-using single_row = vec<cplx, 1>;
-
 // s + a b. Where the level fuses it adds whole products, elsewhere the terms with re(a), then those with im(a).
-RUV_INLINE single_row add_product(single_row s, cplx a, single_row b) {
-  if constexpr (fused) return s + cmul(single_row(a), b);
-  s = s.v + single_row(cplx(a.re, a.re)).v * b.v;
-  return s.v + single_row(cplx(a.im, a.im)).v * times_i(b).v;
+RUV_INLINE one_number<cplx> add_product(one_number<cplx> s, cplx a, one_number<cplx> b) {
+  if constexpr (fused) return s + cmul(one_number<cplx>(a), b);
+  s = s.v + one_number<cplx>(cplx(a.re, a.re)).v * b.v;
+  return s.v + one_number<cplx>(cplx(a.im, a.im)).v * times_i(b).v;
 }
 
-// A row x of packed A times a panel of packed B, the depth dealt to W sums for each column.
+// A row x of packed A times a panel of packed B, the depth spread over W sums for each column.
 template <int W, int Columns>
-RUV_INLINE many<single_row, Columns> multiply_row(index depth, strided<const cplx> x, const cplx* panel) {
-  const auto add = [&](single_row s, index l, int j) {
-    return add_product(s, x[l], load<single_row>(panel, l * Columns + j));
+RUV_INLINE many<one_number<cplx>, Columns> multiply_row(index depth, strided<const cplx> x, const cplx* panel) {
+  const auto add = [&](one_number<cplx> s, index l, int j) {
+    return add_product(s, x[l], load<one_number<cplx>>(panel, l * Columns + j));
   };
   const auto step = [&]<class S>(S s, index l) {
     for (int j = 0; j < Columns; ++j)
-      if constexpr (std::is_same_v<S, many<single_row, Columns>>)
+      if constexpr (std::is_same_v<S, many<one_number<cplx>, Columns>>)
         s[j] = add(s[j], l, j);
       else
         for (int w = 0; w < W; ++w) s[j][w] = add(s[j][w], l + w, j);
     return s;
   };
-  return lane_sum<deal<W, 0>>(many<single_row, Columns>{}, depth, step);
+  return lane_sum<grouped<W, 0>>(many<one_number<cplx>, Columns>{}, depth, step);
 }
 
 // What a level decides: how sums are formed, from which shape on it packs, and the length and the granule of the
@@ -40,12 +38,13 @@ struct packing {
 };
 constexpr packing with_sse2{terms::b_first, 4, 4, 8, 80, 4}, with_sse41{terms::a_first, 2, 8, 2, 128, 2},
     with_avx{terms::apart, 3, 3, 5, 256, 4},
-    usual = per_level(with_sse2, with_sse2, with_sse2, with_sse41, with_sse41, with_avx, with_avx);
+    level_packing = per_level(with_sse2, with_sse2, with_sse2, with_sse41, with_sse41, with_avx, with_avx);
 constexpr packing without_sse41{terms::mixed, 2, 8, 2, 80, 2};
 
 // The last row of an odd number, through a depth that may be padded.
 template <packing P, class Packed>
 void multiply_last_row(const Packed& packed, range rows, range columns, index depth, index padded) {
+  static_assert(depth_granule % P.granule == 0, "the steps that a row reads are there, as zeros if need be");
   const index i = rows.count - 1, width_a = Packed::of_a.at(i, rows.count);
   const strided<const cplx> x(packed.packed_a + i / width_a * width_a * padded + i % width_a, depth, width_a);
   const auto panel = [&]<int Columns>(std::integral_constant<int, Columns>, index j) {
@@ -71,14 +70,14 @@ void multiply_by_pairs(gemm_arguments<cplx>& g) {
   const bool padded =
       P.order == terms::apart || (P.order == terms::mixed && at_most(g.k, slice) * at_most(g.n, 5000) > 262144);
   if (g.m >= (padded ? 3 : P.m) && g.n >= P.n && g.k >= P.k) {
-    const complex_blocks<P.order> blocks{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
+    const complex_blocks<P.order> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
     const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool) {
       const index odd = rows.count % 2, count = slice.count;
       packed.multiply({rows.first, rows.count - odd}, columns, slice, cplx(1));
       if (odd)
         multiply_last_row<P>(packed, rows, columns, padded ? round_up(count, P.granule) : count, panel_depth(count));
     };
-    if (multiply_packed(blocks, g.m, g.n, {g.k, slice}, "xgemm", multiply)) return;
+    if (multiply_packed(whole, g.m, g.n, {g.k, slice}, "xgemm", multiply)) return;
   }
   multiply_unpacked(g);
 }
@@ -89,19 +88,19 @@ void multiply_whole_pairs(gemm_arguments<cplx>& g) {
   if (g.m < P.m || g.n < P.n || g.k < P.k) return multiply_unpacked(g);
   const slicing slices{g.k, P.slice, true};
   const index m = g.m / 2 * 2, n = g.n / 2 * 2;
-  const complex_blocks<P.order> blocks{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
+  const complex_blocks<P.order> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
   const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {
     packed.multiply(rows, columns, slice, first ? g.beta : cplx(1));
   };
-  if (!multiply_packed(blocks, m, n, slices, "xzgemm", multiply)) return multiply_unpacked(g);
+  if (!multiply_packed(whole, m, n, slices, "xzgemm", multiply)) return multiply_unpacked(g);
 
   if (n < g.n) {
-    const gemm_arguments<cplx> column = part_of(g, {0, g.m}, {n, 1}, {0, g.k});
+    const gemm_arguments<cplx> column = subproduct(g, {0, g.m}, {n, 1}, {0, g.k});
     g.transb == op::conj_trans ? multiply_unpacked(column) : multiply_column(column);
   }
   if (m < g.m)
     for (index s = 0; s < slices.count(); ++s, g.beta = cplx(1))
-      multiply_unpacked(part_of(g, {m, 1}, {0, n}, slices[s]));
+      multiply_unpacked(subproduct(g, {m, 1}, {0, n}, slices[s]));
 }
 
 }  // namespace
@@ -111,10 +110,10 @@ void zgemm(op transa, op transb, index m, index n, index k, cplx alpha, matrix<c
   if (m <= 0 || n <= 0) return;
   if (alpha == cplx(0)) return scale(part::full, m, n, c, beta);
   gemm_arguments<cplx> g{transa, transb, m, n, k, alpha, a, b, beta, c};
-  if constexpr (usual.order == terms::b_first) return multiply_whole_pairs<usual>(g);
-  if constexpr (two_builds)
+  if constexpr (level_packing.order == terms::b_first) return multiply_whole_pairs<level_packing>(g);
+  if constexpr (asks_for_sse41)
     if (!svc_sse41_allowed()) return multiply_by_pairs<without_sse41>(g);
-  multiply_by_pairs<usual>(g);
+  multiply_by_pairs<level_packing>(g);
 }
 
 }  // namespace ruv::RUV_LEVEL

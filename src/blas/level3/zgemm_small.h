@@ -59,7 +59,7 @@ struct complex_dot_products : gemm_arguments<cplx> {
   }
 
   // The rows i .. i+R-1 of column j.
-  template <int R, class... Deals>
+  template <int R, class... Groups>
   RUV_INLINE void take(index i, index j) const {
     const auto step = [&](auto s, index l) {
       using V = std::remove_reference_t<decltype(s[0])>;
@@ -72,9 +72,9 @@ struct complex_dot_products : gemm_arguments<cplx> {
       }
       return s;
     };
-    const many<cplx, R> s = lane_sum<Deals...>(many<cplx, R>{}, k, step);
+    const many<cplx, R> s = lane_sum<Groups...>(many<cplx, R>{}, k, step);
     for (int r = 0; r < R; ++r) {
-      using V = lone<cplx>;
+      using V = one_number<cplx>;
       const V product = mul(V(s[r]), V(alpha));
       cplx* const to = &c(i + r, j);
       store(to, 0, beta == cplx(0) ? product : mul(load<V>(to, 0), V(beta)) + product);
@@ -83,15 +83,15 @@ struct complex_dot_products : gemm_arguments<cplx> {
 
   // The last row of an odd number.
   RUV_INLINE void take_last(index j) const {
-    using eights = deal<2, 0, 0, 0, 0>;
-    using twos = deal<2, 0>;
+    using eights = grouped<2, 0, 0, 0, 0>;
+    using twos = grouped<2, 0>;
     if constexpr (lanes == 2) {
       if (A == op::trans && (B == op::none || !(beta == cplx(0))))
-        take<1, deal<1, 0, 1, 2, 1>>(m - 1, j);
+        take<1, grouped<1, 0, 1, 2, 1>>(m - 1, j);
       else
-        take<1, deal<1, 0>>(m - 1, j);
+        take<1, grouped<1, 0>>(m - 1, j);
     } else if constexpr (B == op::none && (fused || A == op::conj_trans)) {
-      take<1, deal<2, 0, 1>>(m - 1, j);
+      take<1, grouped<2, 0, 1>>(m - 1, j);
     } else if constexpr (fused || (A == op::conj_trans && B == op::conj_trans)) {
       take<1, eights, twos>(m - 1, j);
     } else {
@@ -100,8 +100,8 @@ struct complex_dot_products : gemm_arguments<cplx> {
   }
 
   void add() const {
-    using twos = std::conditional_t<lanes == 2, deal<1, 0>, deal<2, 0>>;
-    using fours = std::conditional_t<lanes == 2, deal<1, 0>, deal<2, 0, 0>>;
+    using twos = std::conditional_t<lanes == 2, grouped<1, 0>, grouped<2, 0>>;
+    using fours = std::conditional_t<lanes == 2, grouped<1, 0>, grouped<2, 0, 0>>;
     for (index j = 0; j < n; ++j) {
       index i = 0;
       for (; m - i >= 4; i += 4) take<4, std::conditional_t<B == op::none, twos, fours>>(i, j);

@@ -30,22 +30,22 @@ inline constexpr int tile_factors = tile_sums / tile_vectors<T> / (T == terms::a
 template <terms T, int V>
 [[gnu::noinline]] void complex_tile(index depth, const cplx* x, const cplx* y, cplx* product) {
   constexpr int factors = tile_factors<T>, elements = V * factors, sums = T == terms::apart ? 2 * elements : elements;
-  real_row s[sums];
-  unrolled<sums>([&](auto e) { s[e] = real_row(0.0); });
+  real_vector s[sums];
+  unrolled<sums>([&](auto e) { s[e] = real_vector(0.0); });
   do {
     unrolled<2 * elements>([&](auto e) {
       constexpr int v = e % V, f = e / V % factors;
       constexpr bool imaginary = (e >= elements) != (T == terms::mixed && v == 1);
-      complex_row row = load<complex_row>(x, v * width<cplx>);
+      complex_vector row = load<complex_vector>(x, v * per_vector<cplx>);
       if constexpr (imaginary && T != terms::apart) row = times_i(row);
-      s[e % sums] = s[e % sums] + real_row(row.v) * spread<real_row>(imaginary ? &y[f].im : &y[f].re);
+      s[e % sums] = s[e % sums] + real_vector(row.v) * spread<real_vector>(imaginary ? &y[f].im : &y[f].re);
     });
-    x += V * width<cplx>, y += factors;
+    x += V * per_vector<cplx>, y += factors;
   } while (--depth);
   unrolled<elements>([&](auto e) {
-    complex_row sum = s[e].v;
-    if constexpr (T == terms::apart) sum = sum + times_i(complex_row(s[elements + e].v));
-    store(product, e * width<cplx>, sum);
+    complex_vector sum = s[e].v;
+    if constexpr (T == terms::apart) sum = sum + times_i(complex_vector(s[elements + e].v));
+    store(product, e * per_vector<cplx>, sum);
   });
 }
 
@@ -59,20 +59,20 @@ struct complex_blocks {
 
   static constexpr bool rows_in_lanes = T == terms::apart || T == terms::b_first;
   static constexpr int vectors = tile_vectors<T>, factors = tile_factors<T>;
-  static constexpr panels in_lanes{vectors * width<cplx>, width<cplx>}, apart{factors, factors};
+  static constexpr panels in_lanes{vectors * per_vector<cplx>, per_vector<cplx>}, apart{factors, factors};
   static constexpr panels of_a = rows_in_lanes ? in_lanes : apart, of_b = rows_in_lanes ? apart : in_lanes;
 
   // c := s + beta c, and c := s without reading c if beta is 0.
-  RUV_INLINE static void merge(complex_row s, cplx beta, cplx* c) {
+  RUV_INLINE static void merge(complex_vector s, cplx beta, cplx* c) {
     if constexpr (T == terms::b_first) {
       if (beta == cplx(0)) return store(c, 0, s);
       if (!(beta == cplx(1))) {
-        const complex_row factor(beta);
-        s = s.v + complex_row(cplx(c->re, c->re)).v * factor.v;
-        return store(c, 0, complex_row(s.v + complex_row(cplx(c->im, c->im)).v * times_i(factor).v));
+        const complex_vector factor(beta);
+        s = s.v + complex_vector(cplx(c->re, c->re)).v * factor.v;
+        return store(c, 0, complex_vector(s.v + complex_vector(cplx(c->im, c->im)).v * times_i(factor).v));
       }
     }
-    store(c, 0, s + load<complex_row>(c, 0));
+    store(c, 0, s + load<complex_vector>(c, 0));
   }
 
   // C := A B + beta C for the packed rows and columns; those in lanes fill whole vectors.
@@ -103,8 +103,8 @@ struct complex_blocks {
       complex_tile<T, 1>(depth, x, y, product);
     const cplx* from = product;
     for (index f = 0; f < others; ++f)
-      for (index v = 0; v < lanes_of_x; v += width<cplx>, from += width<cplx>)
-        merge(load<complex_row>(from, 0), beta, rows_in_lanes ? &c(v, f) : &c(f, v));
+      for (index v = 0; v < lanes_of_x; v += per_vector<cplx>, from += per_vector<cplx>)
+        merge(load<complex_vector>(from, 0), beta, rows_in_lanes ? &c(v, f) : &c(f, v));
   }
 };
 

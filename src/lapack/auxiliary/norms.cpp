@@ -46,7 +46,7 @@ double column_sum(index n, const T* x) {
     return s + more;
   };
   index i = sums.template take<0, 1, 2, 3, 4, 5, 6, 7>(0, n, step);
-  sums.fold();
+  sums.join();
   i = sums.template take<0>(i, n, step);
   const double whole = sums.total();
   auto rest = wide_modulus(T(0));

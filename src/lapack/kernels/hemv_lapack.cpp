@@ -13,7 +13,7 @@ namespace {
 
 template <bool Upper, class T>
 class symmetric_product {
-  static constexpr int W = width<T>;
+  static constexpr int W = per_vector<T>;
   static constexpr column_order<0, 1, 2, 3> ascending{};
 
   const index n;
@@ -26,7 +26,9 @@ class symmetric_product {
   const bool aligned = boundary == 0, offset = boundary == 1;
 
   // Is the first row taken by itself, so that vectors start on a boundary?
-  bool leading(range rows, const T* column) const { return boundary != all && lead<16>(column + rows.first) == 1; }
+  bool leading(range rows, const T* column) const {
+    return boundary != all && terms_before_boundary<16>(column + rows.first) == 1;
+  }
 
   // Element (R, M) of a diagonal block times the multiplier of its column. The order of two complex factors shows in
   // the last bit: a stored element comes first, a mirrored one second, in aligned upper triangles only that of the
@@ -58,7 +60,7 @@ class symmetric_product {
         y[i] = Upper && !fused ? joined(y[i], p(0), p(1), p(2), p(3)) : take(y[i], p(0), p(1), p(2), p(3));
       }
     using order = std::conditional_t<W == 1, column_order<3, 2, 1, 0>, column_order<0, 1, 2, 3>>;
-    if (rows.count > 0) s = panel<deal<W, 0>>(order{}, s, rows, columns, t, x, y, 0, (Upper ? -4 : 4) * a.ld);
+    if (rows.count > 0) s = both_ways<grouped<W, 0>>(order{}, s, rows, columns, t, x, y, 0, (Upper ? -4 : 4) * a.ld);
 
     unrolled<4>([&](auto r) {
       const auto add_sum = [&](T y) { return add_sums ? chain(y, term{s[r], alpha}) : y; };
@@ -80,7 +82,7 @@ class symmetric_product {
     const range rows = outside({j, 1}, Upper, n);
     const bool lead = leading(rows, column);
     const T start(lead ? -0.0 : 0.0);  // -0 leaves the first product as it is
-    const T s = column_pass(start, rows.count, column + rows.first, t, x + rows.first, y + rows.first, lead);
+    const T s = column_both_ways(start, rows.count, column + rows.first, t, x + rows.first, y + rows.first, lead);
 
     const bool add_sums = rows.count > 0 || is_complex<T> || !(offset || (aligned && !Upper));
     const auto add_sum = [&](T y) {

@@ -35,7 +35,7 @@ orders orders_of(bool upper, bool aligned) {
                              {x_first, x_first, x_first, y_first},
                              {x_first, x_first, x_first, x_first}};
   const int row = (upper ? 0 : 2) + (aligned ? 0 : 1);
-  return width<T> == 1 ? in_rows[row] : fused && !is_complex<T> ? fusing[row] : in_vectors[row];
+  return per_vector<T> == 1 ? in_rows[row] : fused && !is_complex<T> ? fusing[row] : in_vectors[row];
 }
 
 // K columns from j on, column k taking x t1(k) and y t2(k).
@@ -76,9 +76,9 @@ void rank_two_update(uplo half, index n, T alpha, const T* x, const T* y, matrix
     columns<1, T>(a, longer, alpha, x, y).update(take.diagonal, {longer, 1});
     const columns<2, T> pair(a, j, alpha, x, y);
     range rows = upper ? range{0, j + 1} : range{j + 1, n - j - 1};
-    const index leading = boundary == all ? 0 : lead<16>(&a(rows.first, j));
+    const index leading = boundary == all ? 0 : terms_before_boundary<16>(&a(rows.first, j));
     pair.update(take.leading, rows.cut(leading, true));
-    pair.update(take.vectors, rows.cut(rows.count / width<T> * width<T>, true));
+    pair.update(take.vectors, rows.cut(rows.count / per_vector<T> * per_vector<T>, true));
     pair.update(take.rest, rows);
   }
   while (left.count > 0) {

@@ -4,6 +4,7 @@
 // A blocked routine works with any length of work that its comment allows; the length that it wants is its `_work`.
 #pragma once
 
+#include "core/view.h"
 #include "lapack/auxiliary/scalar.h"
 #include "lapack/auxiliary/work.h"
 
@@ -37,13 +38,23 @@ void gelqf(index m, index n, matrix<T> a, T* tau, work<T> w);
 template <class T>
 index gelqf_work(index m, index n);
 template <class T>
-void gerq2(index m, index n, matrix<T> a, T* tau, T* work);  // A = R Q, row by row; work: m
-
-// A P = Q R. Columns whose column[j] is not 0 come first and stay there. Returns the length that it wanted.
+index gelqf_used(index m, index n);  // the length that it had use for: small matrices need just a column
+// A = R Q, row by row; work: m elements.
 template <class T>
-void geqp3(index m, index n, matrix<T> a, int* column, T* tau, work<T> w, double* real_work);
+void gerq2(index m, index n, matrix<T> a, T* tau, T* work);
 
-// The m by n matrix Q of k reflectors, in place of them: from QR, from LQ, from QL. work: at least n, m, n elements.
+// A P = Q R, the longest column first. Columns j whose column[j] is not 0 come before all others; then column[j] tells
+// which of A, from 1, stands in place j. Returns the length of work that it had use for. work: at least 3n + 1 elements
+// for real data, n + 1 for complex ones with 2n in real_work.
+template <class T>
+index geqp3(index m, index n, matrix<T> a, int* column, T* tau, work<T> w, double* real_work);
+template <class T>
+index geqp3_work(index m, index n);
+template <class T>
+void geqpf(index m, index n, matrix<T> a, int* column, T* tau, T* work, double* real_work);  // one by one; n and 2n
+
+// The m by n matrix Q of k reflectors, in place of them: from QR, from LQ, from QL. work: at least n, m, n elements; QL
+// wants as much as QR.
 template <class T>
 void orgqr(index m, index n, index k, matrix<T> a, const T* tau, work<T> w);
 template <class T>
@@ -54,8 +65,6 @@ template <class T>
 index orglq_work(index m, index n, index k);
 template <class T>
 void orgql(index m, index n, index k, matrix<T> a, const T* tau, work<T> w);
-template <class T>
-index orgql_work(index m, index n, index k);
 
 // c := op(Q) c or c op(Q) for an m by n matrix and k reflectors, from QR, from LQ, from QL. work: at least n elements
 // from the left, m from the right.

@@ -1,0 +1,227 @@
+// A P = Q R: of the columns that are left, that with the longest rest comes next. What a step takes off a column is
+// known from the row that it finishes; only where little is left does the length have to be formed again.
+#include <utility>
+
+#include "core/blas.h"
+#include "lapack/auxiliary/tuning.h"
+#include "lapack/orthogonal/panels.h"
+
+namespace ruv {
+namespace {
+
+// The lengths of what is left of the columns, and what they were when they were last formed.
+struct lengths {
+  double *now, *exact;
+  lengths from(index j) const { return {now + j, exact + j}; }
+};
+
+template <class T>
+struct columns {
+  index m, n;
+  matrix<T> a;
+  int* column;
+  lengths length;
+  columns from(index j) const { return {m, n - j, {a.column(j), a.ld}, column + j, length.from(j)}; }
+
+  void form_length(index row, index j) const {
+    length.now[j] = length.exact[j] = row < m ? nrm2(m - row, &a(row, j), 1) : 0;
+  }
+  // Puts the longest of the columns from j on into place j; returns where it was.
+  index choose(index j) const {
+    const index p = j + iamax(n - j, length.now + j, 1) - 1;
+    if (p != j) {
+      swap(m, a.column(p), 1, a.column(j), 1);
+      std::swap(column[p], column[j]);
+      length.now[p] = length.now[j], length.exact[p] = length.exact[j];
+    }
+    return p;
+  }
+  T reflect(index row, index j) const { return larfg(m - row, a(row, j), &a(at_most(row + 1, m - 1), j), 1); }
+};
+
+// Takes an element off the length of its column, by 1 - t^2 or by (1 + t) (1 - t). False if too little is left of what
+// was formed last.
+enum class difference { of_squares, as_product };
+bool shorten(double element, difference form, double& now, double exact) {
+  const double t = element / now, left = form == difference::of_squares ? 1 - t * t : (1 + t) * (1 - t);
+  const double rest = left < 0 ? 0 : left, share = now / exact;
+  if (rest * (share * share) <= 0x1.6a09e667f3bcdp-27) return false;  // the root of the rounding error
+  now *= std::sqrt(rest);
+  return true;
+}
+
+// The columns from `done` on, one at a time; so many rows are finished. work: n elements.
+template <class T>
+void factor_singly(columns<T> c, index done, difference form, T* tau, T* work) {
+  for (index i = 0; i < at_most(c.m - done, c.n); ++i) {
+    const index row = done + i, others = c.n - i - 1;
+    c.choose(i);
+    tau[i] = c.reflect(row, i);
+    if (others == 0) continue;
+    T& corner = c.a(row, i);
+    const T beta = corner;
+    corner = T(1);
+    larf(side::left, c.m - row, others, &corner, 1, conj(tau[i]), c.a.block(row, i + 1), work);
+    corner = beta;
+    for (index j = i + 1; j < c.n; ++j)
+      if (c.length.now[j] != 0 && !shorten(modulus(c.a(row, j)), form, c.length.now[j], c.length.exact[j]))
+        c.form_length(row + 1, j);
+  }
+}
+
+// The row of the pivot brought up to date: row(k+1 ..) -= row(.. k) F^H.
+void update_row(index n, index k, matrix<double> row, matrix<double> f, matrix<double> to) {
+  gemv(op::none, n, k, -1, f, row.data, row.ld, 1, to.data, to.ld);
+}
+void update_row(index n, index k, matrix<cplx> row, matrix<cplx> f, matrix<cplx> to) {
+  gemm(op::none, op::conj_trans, 1, n, k, -cplx(1), row, f, cplx(1), to);
+}
+
+// Up to `width` columns; the others only get the finished rows, and all the rest at the end in one product A - V F^H.
+// Stops early where a length has to be formed again. Returns how many it has factored. work: width (n + 1) elements.
+template <class T>
+index factor_block(columns<T> c, index done, index width, T* tau, T* work) {
+  const T one(1), zero(0);
+  const index n = c.n, last_row = at_most(c.m, n + done);
+  const matrix<T> f{work + width, n};
+  const auto pending = [&](index j) -> double& { return c.length.exact[j]; };  // -1 where the length is to be formed
+  bool reliable = true;
+  index k = 0;
+  for (; k < width && reliable; ++k) {
+    const index row = done + k, rows = c.m - row, others = n - k - 1;
+    if (const index p = c.choose(k); p != k) swap(k, &f(p, 0), n, &f(k, 0), n);
+    if (k > 0) {
+      conjugate(k, &f(k, 0), n);
+      gemv(op::none, rows, k, -one, c.a.block(row, 0), &f(k, 0), n, one, &c.a(row, k), 1);
+      conjugate(k, &f(k, 0), n);
+    }
+    tau[k] = c.reflect(row, k);
+    T &corner = c.a(row, k), *const column = f.column(k);
+    const T beta = corner;
+    corner = one;
+    if (others > 0) gemv(adjoint<T>, rows, others, tau[k], c.a.block(row, k + 1), &corner, 1, zero, column + k + 1, 1);
+    for (index i = 0; i <= k; ++i) column[i] = zero;
+    if (k > 0) {
+      gemv(adjoint<T>, rows, k, -tau[k], c.a.block(row, 0), &corner, 1, zero, work, 1);
+      gemv(op::none, n, k, one, f, work, 1, one, column, 1);
+    }
+    if (others > 0) update_row(others, k + 1, c.a.block(row, 0), f.block(k + 1, 0), c.a.block(row, k + 1));
+    if (row + 1 < last_row)
+      for (index j = k + 1; j < n; ++j)
+        if (c.length.now[j] != 0 &&
+            !shorten(modulus(c.a(row, j)), difference::as_product, c.length.now[j], c.length.exact[j]))
+          pending(j) = -1, reliable = false;
+    corner = beta;
+  }
+  const index row = done + k;
+  if (k < at_most(n, c.m - done))
+    gemm(op::none, adjoint<T>, c.m - row, n - k, k, -one, c.a.block(row, 0), f.block(k, 0), one, c.a.block(row, k));
+  if (!reliable)
+    for (index j = k; j < n; ++j)
+      if (pending(j) == -1) c.form_length(row, j);
+  return k;
+}
+
+// Moves the columns that are marked to the front, and numbers all; returns how many were marked.
+template <class T>
+index fixed_first(index m, index n, matrix<T> a, int* column) {
+  index fixed = 0;
+  for (index j = 0; j < n; ++j) {
+    const bool marked = column[j] != 0;
+    column[j] = static_cast<int>(j + 1);
+    if (!marked) continue;
+    if (j != fixed) {
+      swap(m, a.column(j), 1, a.column(fixed), 1);
+      std::swap(column[j], column[fixed]);
+    }
+    ++fixed;
+  }
+  return fixed;
+}
+
+// Real lengths stand at the start of the work array, complex data have an array for them.
+lengths room_for(index n, work<double>& w, double*) {
+  double* const now = w.take(n);
+  return {now, w.take(n)};
+}
+lengths room_for(index n, work<cplx>&, double* real_work) { return {real_work, real_work + n}; }
+
+}  // namespace
+
+template <class T>
+index geqp3(index m, index n, matrix<T> a, int* column, T* tau, work<T> w, double* real_work) {
+  const index k = at_most(m, n), of_lengths = is_complex<T> ? 0 : 2;
+  index used = (of_lengths + 1) * n + 1;
+  const index fixed = fixed_first(m, n, a, column);
+  if (fixed > 0) {
+    const index first = at_most(m, fixed);
+    geqrf(m, first, a, tau, w);
+    used = at_least(used, geqrf_work<T>(m, first));
+    if (first < n) {
+      ormqr<T>(side::left, adjoint<T>, m, n - first, first, a, tau, a.block(0, first), w);
+      used = at_least(used, ormqr_work<T>(side::left, m, n - first, first));
+    }
+  }
+  if (fixed >= k) return used;
+
+  const index rows = m - fixed, free = n - fixed, steps = k - fixed;
+  columns<T> c{m, free, a.block(0, fixed), column + fixed, room_for(free, w, real_work)};
+  index width = block_reflectors(rows, free), crossover = 0;
+  if (width > 1 && width < steps) {
+    crossover = crossover_geqrf(rows, free);
+    if (crossover < steps) {
+      used = at_least(used, of_lengths * free + (free + 1) * width);
+      width = at_most(width, w.size / (free + 1));
+    }
+  }
+  for (index j = 0; j < free; ++j) c.form_length(fixed, j);
+  index j = 0;
+  if (width >= 2 && width < steps)
+    while (j < steps - crossover)
+      j += factor_block(c.from(j), fixed + j, at_most(width, steps - crossover - j), tau + fixed + j, w.data);
+  factor_singly(c.from(j), fixed + j, difference::of_squares, tau + fixed + j, w.data);
+  return used;
+}
+
+template <class T>
+index geqp3_work(index m, index n) {
+  if (at_most(m, n) == 0) return 1;
+  return (is_complex<T> ? 0 : 2 * n) + (n + 1) * block_reflectors(m, n);
+}
+
+template <class T>
+void geqpf(index m, index n, matrix<T> a, int* column, T* tau, T* work, double* real_work) {
+  const index fixed = fixed_first(m, n, a, column), first = at_most(m, fixed);
+  if (fixed > 0) {
+    geqr2(m, first, a, tau, work);
+    orm2<T>(direction::forward, along::columns, side::left, adjoint<T>, m, n - first, first, a, tau, a.block(0, first),
+            work);
+  }
+  if (fixed >= at_most(m, n)) return;
+  const columns<T> all{m, n, a, column, {real_work, real_work + n}}, c = all.from(fixed);
+  for (index j = 0; j < c.n; ++j) c.form_length(fixed, j);
+  factor_singly(c, fixed, difference::as_product, tau + fixed, work);
+}
+
+template <class T>
+void lapmt(index m, index n, matrix<T> x, int* column) {
+  for (index i = 0; i < n; ++i) column[i] = -column[i];  // negative: not yet in place
+  for (index i = 0; i < n; ++i)
+    for (index j = i; column[j] < 0;) {
+      column[j] = -column[j];
+      const index next = column[j] - 1;
+      if (column[next] < 0) swap(m, x.column(j), 1, x.column(next), 1);
+      j = next;
+    }
+}
+
+#define RUV_FOR(T)                                                           \
+  template index geqp3(index, index, matrix<T>, int*, T*, work<T>, double*); \
+  template index geqp3_work<T>(index, index);                                \
+  template void geqpf(index, index, matrix<T>, int*, T*, T*, double*);       \
+  template void lapmt(index, index, matrix<T>, int*);
+RUV_FOR(double)
+RUV_FOR(cplx)
+#undef RUV_FOR
+
+}  // namespace ruv
