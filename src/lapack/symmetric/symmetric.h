@@ -23,6 +23,17 @@ constexpr index stedc_work(index n) { return 1 + 4 * n + n * n; }
 // As complex numbers; work: n * n elements more.
 int stedc(index n, double* d, double* e, matrix<cplx> z, double* work, int* integers);
 
+// All eigenvalues of a matrix of which one triangle is given, ascending in w, and in place of it the vectors if they
+// are wanted; otherwise the triangle is lost. The answer is that of sterf or stedc.
+template <class T>
+int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> space, double* real_work, int* integers);
+// Lengths of its arrays: the least, what is best before anything is known of the triangle, and after the work is done.
+struct heevd_work {
+  index least, best, best_after, real, integers;
+};
+template <class T>
+heevd_work heevd_sizes(bool vectors, uplo half, index n);
+
 // Joins the solved halves of a tridiagonal matrix, the first of order n1. rho is the element of e between them. `order`
 // lists the eigenvalues of each half from the least on, and in the end those of the whole. False if a root is not
 // found.
