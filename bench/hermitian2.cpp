@@ -46,4 +46,29 @@ void her2(benchmark::State& state) {
 BENCHMARK(her2<double>)->Arg(100)->Arg(2000);
 BENCHMARK(her2<cplx>)->Arg(100)->Arg(1400);
 
+// The products and updates of the reductions to tridiagonal form.
+template <class T, uplo half>
+void hemv_lapack(benchmark::State& state) {
+  operands<T> o(state.range(0));
+  share_of_reading(state, o.bytes(), [&] {
+    ruv::hemv_lapack(half, o.n, T(0.5), matrix<const T>(o.full()), o.x.data(), T(0.0), o.y.data());
+  });
+  if (std::is_same_v<T, double>)
+    state.counters["%triangle"] =
+        1e11 * state.counters["GB/s"] / triangle_reading_rate(half == uplo::upper, state.range(0));
+}
+BENCHMARK(hemv_lapack<double, uplo::upper>)->Arg(100)->Arg(1000)->Arg(2000);
+BENCHMARK(hemv_lapack<double, uplo::lower>)->Arg(100)->Arg(1000)->Arg(2000);
+BENCHMARK(hemv_lapack<cplx, uplo::upper>)->Arg(100)->Arg(1400);
+BENCHMARK(hemv_lapack<cplx, uplo::lower>)->Arg(100)->Arg(1400);
+
+template <class T, uplo half>
+void her2_lapack(benchmark::State& state) {
+  operands<T> o(state.range(0));
+  share_of_reading(state, o.bytes(), [&] { ruv::her2_lapack(half, o.n, T(-1.0), o.x.data(), o.y.data(), o.full()); });
+}
+BENCHMARK(her2_lapack<double, uplo::upper>)->Arg(30)->Arg(100)->Arg(200);
+BENCHMARK(her2_lapack<double, uplo::lower>)->Arg(30)->Arg(100)->Arg(200);
+BENCHMARK(her2_lapack<cplx, uplo::lower>)->Arg(30)->Arg(100);
+
 }  // namespace ruv::bench

@@ -245,6 +245,13 @@ RUV_API void dorglq(const int* M, const int* N, const int* K, double* A, const i
 RUV_API void zunglq(const int* M, const int* N, const int* K, void* A, const int* LDA, const void* TAU, void* WORK,
                     const int* LWORK, int* INFO);
 
+/* Eigenvalues of symmetric and Hermitian matrices, ascending in W, from the triangle UPLO. JOBZ = V leaves the vectors in
+   A, N only destroys the triangle. -1 as the length of any work array asks for all of them. */
+RUV_API void dsyevd(const char* JOBZ, const char* UPLO, const int* N, double* A, const int* LDA, double* W,
+                    double* WORK, const int* LWORK, int* IWORK, const int* LIWORK, int* INFO);
+RUV_API void zheevd(const char* JOBZ, const char* UPLO, const int* N, void* A, const int* LDA, double* W, void* WORK,
+                    const int* LWORK, double* RWORK, const int* LRWORK, int* IWORK, const int* LIWORK, int* INFO);
+
 /* The length of (X, Y), without overflow on the way. */
 RUV_API double dlapy2(const double* X, const double* Y);
 

@@ -21,6 +21,13 @@ RUV_INLINE Y take(Y y, Terms... terms) {
 template <int... Columns>
 struct column_order {};
 
+// Keeps what is used twice from being loaded twice, as GCC would do here.
+template <class V>
+RUV_INLINE V in_register(V x) {
+  if constexpr (1 < lanes_of<V>) __asm__("" : "+x"(x.v));
+  return x;
+}
+
 // Fetches the rows from i on of four columns, each cache line once: a step of W rows asks for its share of the lines.
 template <int W, class T>
 RUV_INLINE void fetch_share(const T* column, index ld, index i) {
@@ -43,7 +50,7 @@ RUV_INLINE auto both_ways(column_order<Columns...>, many<T, sizeof...(Columns)> 
     const V xi = load<V>(x, i);
     V ai[count];
     for (int k = 0; k < count; ++k) {
-      ai[k] = load<V>(a[k], i);
+      ai[k] = in_register(load<V>(a[k], i));
       s[k] = s[k] + mul_conj(xi, ai[k]);
     }
     store(y, i, take(load<V>(y, i), term{ai[Columns], t[Columns]}...));
@@ -52,13 +59,21 @@ RUV_INLINE auto both_ways(column_order<Columns...>, many<T, sizeof...(Columns)> 
   return lane_sum<Groups...>(s, rows.count, step, ahead);
 }
 
-// The same for a single real column, with the long sum of a pair: y += t a, returns s + a.x. The vectors start at the
-// first row of the pass.
+// The same for a single column, y += t a, with the long sum of a pair if it is real: returns s + a^H x. The vectors
+// start at the first row of the pass.
 RUV_INLINE double column_both_ways(double s, index n, const double* a, double t, const double* x, double* y,
                                    index ahead = 0) {
   s = dot_two_sums<lanes>(s, n, a, x, ahead);
   for (index i = 0; i < n; ++i) y[i] = madd(a[i], t, y[i]);
   return s;
 }
+RUV_INLINE cplx column_both_ways(cplx s, index n, const cplx* a, cplx t, const cplx* x, cplx* y, index ahead = 0) {
+  return both_ways<grouped<per_vector<cplx>, 0, 0>>(column_order<0>{}, many<cplx, 1>{s}, {0, n}, &a, many<cplx, 1>{t},
+                                                    x, y, ahead)[0];
+}
+
+// The diagonal of a Hermitian matrix counts as real.
+RUV_INLINE double diagonal(double a) { return a; }
+RUV_INLINE double diagonal(cplx a) { return a.re; }
 
 }  // namespace ruv::RUV_LEVEL

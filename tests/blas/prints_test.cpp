@@ -214,6 +214,10 @@ struct {
      "264dWEpYdj8GwPzr 264dWEpYdj8GwPzr 264dWEpYdj8GwPzr 676fZ27v1aKT0wzr 676fZ27v1aKT0wzr 12a95c6NTVJe9HMj "
      "b339j8O0dFGlOs3D "
      "676fZ27v1aKT0wzr 12a95c6NTVJe9HMj b339j8O0dFGlOs3D"},
+    {"dsymv_lapack", "N", print_of<dsymv_lapack_slot>, "- - - - - - - - - -"},
+    {"zhemv_lapack", "N", print_of<zhemv_lapack_slot>, "- - - - - - - - - -"},
+    {"dsyr2_lapack", "N", print_of<dsyr2_lapack_slot>, "- - - - - - - - - -"},
+    {"zher2_lapack", "N", print_of<zher2_lapack_slot>, "- - - - - - - - - -"},
 };
 
 TEST(prints, of_all_kernels) {

@@ -230,4 +230,32 @@ TEST(auxiliary_real, work_of_the_caller_or_of_the_library) {
   EXPECT_TRUE(refused.size() == 10 && work<double>(refused).data == own);
 }
 
+// Several sweeps at once do what they do one after the other, however many windows it takes.
+TEST(rotation_sweeps, all_windows) {
+  random_numbers random;
+  for (index sweeps : {1, 2, 5})
+    for (index n : {2, 3, 5, 6, 10, 11, 16, 29})
+      for (index length : {32, 33, 50})
+        for (bool forward : {true, false})
+          for (side at : {side::left, side::right}) {
+            SCOPED_TRACE(testing::Message() << sweeps << " sweeps, " << n << " lines of " << length
+                                            << (forward ? ", forward" : "") << (at == side::left ? ", left" : ""));
+            const guarded<double> turns((n - 1) * 2 * sweeps), work(4 * sweeps * sweeps + sweeps * length);
+            for (index k = 0; k < sweeps; ++k)
+              for (index i = 0; i < n - 1; ++i) {
+                const double angle = (i + k) % 7 ? 3 * random.real() : 0;
+                turns[i + 2 * k * (n - 1)] = std::cos(angle), turns[i + (2 * k + 1) * (n - 1)] = std::sin(angle);
+              }
+            const index rows = at == side::left ? n : length, columns = at == side::left ? length : n;
+            const dense a(rows, columns, [&](index, index) { return random.real(); });
+            const argument<double> together(a, CblasColMajor), singly(a, CblasColMajor);
+            lasr_sweeps(at, forward, rows, columns, sweeps, {turns, n - 1}, {together, together.ld}, work);
+            for (index k = 0; k < sweeps; ++k)
+              lasr<double>(at, forward, rows, columns, turns + 2 * k * (n - 1), turns + (2 * k + 1) * (n - 1),
+                           {singly, singly.ld});
+            EXPECT_TRUE(near(together.now(), singly.now(), 1, 10 * sweeps));
+            EXPECT_TRUE(together.kept_except(every));
+          }
+}
+
 }  // namespace ruv::test

@@ -17,9 +17,6 @@ constexpr auto form = per_level(complex_form::apart, complex_form::apart, comple
 template <class T>
 constexpr bool parts_apart = is_complex<T> ? form == complex_form::apart : false;
 
-double diagonal(double a) { return a; }
-double diagonal(cplx a) { return a.re; }
-
 // s and the products conj(a) x of the rows, from the last to the first: the real parts are summed before they reach s,
 // the imaginary ones enter it one by one.
 template <class X>
@@ -121,14 +118,10 @@ struct stored_columns {
 
 template <class T, class X, class Y>
 T single_column(range rows, const T* a, T t, X x, Y y, index ahead) {
-  if constexpr (neighbours<X> && !is_complex<T>)
-    return column_both_ways(0, rows.count, a + rows.first, t, x + rows.first, y + rows.first, ahead);
-  else if constexpr (!is_complex<T>)
-    return both_ways<grouped<2, 0>>(column_order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
-  else if constexpr (neighbours<X> && form == complex_form::two_rows)
-    return both_ways<grouped<2, 0, 0>>(column_order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
+  if constexpr (neighbours<X>)
+    return column_both_ways(T(0), rows.count, a + rows.first, t, x + rows.first, y + rows.first, ahead);
   else
-    return both_ways<grouped<1, 0>>(column_order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
+    return both_ways<grouped<is_complex<T> ? 1 : 2, 0>>(column_order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
 }
 
 // Columns in pairs: the strided form of the levels that sum real and imaginary parts apart.

@@ -29,4 +29,11 @@ triangle_svd lasv2(double f, double g, double h);
 template <class T>
 void lasr(side at, bool forward, index m, index n, const double* c, const double* s, matrix<T> a);
 
+// Applies several sweeps of rotations, the first one first: sweep k has its cosines in column 2 k and its sines in the
+// next. Lines that are not short are multiplied by what the sweeps amount to. work: 4 sweeps^2 numbers, and `sweeps`
+// lines.
+inline constexpr index short_line = 32;
+void lasr_sweeps(side at, bool forward, index m, index n, index sweeps, matrix<const double> rotations,
+                 matrix<double> a, double* work);
+
 }  // namespace ruv

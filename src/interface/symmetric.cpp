@@ -1,0 +1,48 @@
+// Eigenvalues of symmetric and Hermitian matrices: the functions check their arguments and call the routine.
+#include "lapack/symmetric/symmetric.h"
+
+#include "interface/arguments.h"
+
+namespace ruv::checked {
+namespace {
+
+// The first elements of the work arrays tell the best length of the first and the least ones of the others. A real
+// matrix needs no real_work.
+template <class T>
+int heevd(const char* name, char job, char triangle, int n, T* a, int lda, double* w, T* work, int lwork,
+          double* real_work, int real_length, int* integers, int integers_length) {
+  const bool vectors = lsame(&job, "V"), asked = lwork == -1 || real_length == -1 || integers_length == -1;
+  const uplo half = option<uplo>(triangle);
+  const heevd_work sizes = heevd_sizes<T>(vectors, half, n);
+  checks wrong = arguments();
+  wrong.option(1, job, "VN").option(2, triangle, "UL").size(3, n).leading(5, lda, n, n);
+  wrong.work(8, lwork, sizes.least, asked);
+  if (is_complex<T>) wrong.work(10, real_length, sizes.real, asked);
+  if (const int info = wrong.work(is_complex<T> ? 12 : 10, integers_length, sizes.integers, asked).info(name))
+    return info;
+  const auto tell_sizes = [&](index best) {
+    work[0] = length<T>(best);
+    if (real_work) real_work[0] = length<double>(sizes.real);
+    integers[0] = static_cast<int>(sizes.integers);
+  };
+  tell_sizes(sizes.best);
+  if (asked || n == 0) return 0;
+  const int info = ruv::heevd<T>(vectors, half, n, {a, lda}, w, {work, lwork}, real_work, integers);
+  tell_sizes(sizes.best_after);
+  return info;
+}
+
+}  // namespace
+}  // namespace ruv::checked
+
+using ruv::z;
+namespace checked = ruv::checked;
+
+void dsyevd(const char* jobz, const char* uplo, const int* n, double* a, const int* lda, double* w, double* work,
+            const int* lwork, int* iwork, const int* liwork, int* info) {
+  *info = checked::heevd("DSYEVD", *jobz, *uplo, *n, a, *lda, w, work, *lwork, nullptr, 0, iwork, *liwork);
+}
+void zheevd(const char* jobz, const char* uplo, const int* n, void* a, const int* lda, double* w, void* work,
+            const int* lwork, double* rwork, const int* lrwork, int* iwork, const int* liwork, int* info) {
+  *info = checked::heevd("ZHEEVD", *jobz, *uplo, *n, z(a), *lda, w, z(work), *lwork, rwork, *lrwork, iwork, *liwork);
+}

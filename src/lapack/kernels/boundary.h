@@ -1,0 +1,18 @@
+// Where the arrays of the reductions to tridiagonal form lie.
+#pragma once
+
+#include "core/sums.h"
+
+namespace ruv::RUV_LEVEL {
+
+// How many rows there are before the first that lies on a 16-byte boundary in both vectors and in all columns: 0, 1, or
+// `all` if none does.
+template <class T>
+index rows_to_boundary(matrix<const T> a, const T* x, const T* y) {
+  const index rows = terms_before_boundary<16>(a.data);
+  const bool in_phase =
+      rows == terms_before_boundary<16>(x) && rows == terms_before_boundary<16>(y) && a.ld * sizeof(T) % 16 == 0;
+  return in_phase ? rows : all;
+}
+
+}  // namespace ruv::RUV_LEVEL

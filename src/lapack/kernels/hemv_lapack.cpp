@@ -1,0 +1,124 @@
+// y := alpha A x + beta y for the reductions to tridiagonal form, where A is symmetric or Hermitian and one triangle of
+// it is stored.
+//
+// Columns are taken from the longest to the shortest, four at a time: the rows outside their diagonal block as in hemv,
+// the block itself as a full matrix. Where results must not depend on addresses they are taken one by one.
+#include "blas/scale.h"
+#include "blas/symmetric_columns.h"
+#include "core/kernels.h"
+#include "lapack/kernels/boundary.h"
+
+namespace ruv::RUV_LEVEL {
+namespace {
+
+template <bool Upper, class T>
+class symmetric_product {
+  static constexpr int W = per_vector<T>;
+  static constexpr column_order<0, 1, 2, 3> ascending{};
+
+  const index n;
+  const T alpha;
+  const matrix<const T> a;
+  const T* const x;
+  T* const y;
+  const bool one_by_one = reproducible();
+  const index boundary = one_by_one ? all : rows_to_boundary(a, x, y);
+  const bool aligned = boundary == 0, offset = boundary == 1;
+
+  // Is the first row taken by itself, so that vectors start on a boundary?
+  bool leading(range rows, const T* column) const {
+    return boundary != all && terms_before_boundary<16>(column + rows.first) == 1;
+  }
+
+  // Element (R, M) of a diagonal block times the multiplier of its column. The order of two complex factors shows in
+  // the last bit: a stored element comes first, a mirrored one second, in aligned upper triangles only that of the
+  // first column.
+  template <int R, int M>
+  auto in_block(index j, const T* const* columns, const many<T, 4>& t) const {
+    constexpr bool mirrored = Upper ? R > M : R < M;
+    if constexpr (R == M) {
+      return term{diagonal(columns[M][j + M]), t[M]};
+    } else {
+      const T element = mirrored ? conj(columns[R][j + M]) : columns[M][j + R];
+      const bool second = mirrored && !(Upper && aligned && M > 0);
+      return second ? term{t[M], element} : term{element, t[M]};
+    }
+  }
+
+  [[gnu::noinline]] void four_columns(index j) const {
+    const T* const columns[] = {a.column(j), a.column(j + 1), a.column(j + 2), a.column(j + 3)};
+    many<T, 4> t, s{};
+    for (int k = 0; k < 4; ++k) t[k] = mul(x[j + k], alpha);
+    range rows = outside({j, 4}, Upper, n);
+    const bool add_sums = rows.count > 0 || !offset;
+
+    if constexpr (!is_complex<T>)
+      if (rows.count > 0 && leading(rows, columns[0])) {
+        const index i = rows.cut(1, true).first;
+        const auto p = [&](int k) { return term{columns[k][i], t[k]}; };
+        for (int k = 0; k < 4; ++k) s[k] = x[i] * columns[k][i];
+        y[i] = Upper && !fused ? joined(y[i], p(0), p(1), p(2), p(3)) : take(y[i], p(0), p(1), p(2), p(3));
+      }
+    using order = std::conditional_t<W == 1, column_order<3, 2, 1, 0>, column_order<0, 1, 2, 3>>;
+    if (rows.count > 0) s = both_ways<grouped<W, 0>>(order{}, s, rows, columns, t, x, y, 0, (Upper ? -4 : 4) * a.ld);
+
+    unrolled<4>([&](auto r) {
+      const auto add_sum = [&](T y) { return add_sums ? chain(y, term{s[r], alpha}) : y; };
+      const auto add_block = [&]<int... M>(T y, column_order<M...>) {
+        return !Upper || offset ? take(y, in_block<r, M>(j, columns, t)...)
+                                : chain(y, in_block<r, M>(j, columns, t)...);
+      };
+      T& yr = y[j + r];
+      if (!Upper)
+        yr = add_sum(add_block(yr, ascending));
+      else
+        yr = aligned ? add_block(add_sum(yr), column_order<1, 2, 3, 0>()) : add_block(add_sum(yr), ascending);
+    });
+  }
+
+  void single_column(index j) const {
+    const T* const column = a.column(j);
+    const T t = mul(x[j], alpha);
+    const range rows = outside({j, 1}, Upper, n);
+    const bool lead = leading(rows, column);
+    const T start(lead ? -0.0 : 0.0);  // -0 leaves the first product as it is
+    const T s = column_both_ways(start, rows.count, column + rows.first, t, x + rows.first, y + rows.first, lead);
+
+    const bool add_sums = rows.count > 0 || is_complex<T> || !(offset || (aligned && !Upper));
+    const auto add_sum = [&](T y) {
+      return !add_sums ? y : chain(y, aligned && !Upper ? term{alpha, s} : term{s, alpha});
+    };
+    const term d{diagonal(column[j]), t};
+    y[j] = Upper ? chain(add_sum(y[j]), d) : add_sum(chain(y[j], d));
+  }
+
+ public:
+  symmetric_product(index n, T alpha, matrix<const T> a, const T* x, T* y) : n(n), alpha(alpha), a(a), x(x), y(y) {}
+
+  void add() const {
+    range columns{0, n};
+    while (columns.count >= 4 && !one_by_one) four_columns(columns.cut(4, !Upper).first);
+    while (columns.count > 0) single_column(columns.cut(1, !Upper).first);
+  }
+};
+
+template <class T>
+void multiply(uplo half, index n, T alpha, matrix<const T> a, const T* x, T beta, T* y) {
+  scale_vector(strided(y, n, 1), n, beta);
+  if (half == uplo::upper)
+    symmetric_product<true, T>(n, alpha, a, x, y).add();
+  else
+    symmetric_product<false, T>(n, alpha, a, x, y).add();
+}
+
+}  // namespace
+
+void dsymv_lapack(uplo half, index n, double alpha, matrix<const double> a, const double* x, double beta, double* y) {
+  multiply(half, n, alpha, a, x, beta, y);
+}
+
+void zhemv_lapack(uplo half, index n, cplx alpha, matrix<const cplx> a, const cplx* x, cplx beta, cplx* y) {
+  multiply(half, n, alpha, a, x, beta, y);
+}
+
+}  // namespace ruv::RUV_LEVEL

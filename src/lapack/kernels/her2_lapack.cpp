@@ -1,0 +1,102 @@
+// A := alpha x y^H + conj(alpha) y x^H + A for the reductions to tridiagonal form, where A is symmetric or Hermitian
+// and one triangle of it is stored.
+//
+// Columns are updated in pairs, from the longest to the shortest, or one by one where results must not depend on
+// addresses. An element changes once; what differs is how it takes its two terms.
+#include "core/kernels.h"
+#include "core/rows.h"
+#include "core/sweep.h"
+#include "lapack/kernels/boundary.h"
+
+namespace ruv::RUV_LEVEL {
+namespace {
+
+enum class order { x_first, y_first, joined };
+
+// The rows that a pair shares: one that comes before the first boundary, whole vectors, and the rest. Then the diagonal
+// element that the longer column has to itself.
+struct orders {
+  order leading, vectors, rest, diagonal;
+};
+template <class T>
+orders orders_of(bool upper, bool aligned) {
+  using enum order;
+  using table = const orders[4];  // upper aligned, upper, lower aligned, lower
+  constexpr table fusing = {{x_first, y_first, x_first, x_first},
+                            {x_first, x_first, x_first, y_first},
+                            {x_first, x_first, x_first, y_first},
+                            {x_first, x_first, x_first, y_first}};
+  constexpr table in_vectors = {{joined, joined, joined, x_first},
+                                {joined, x_first, joined, y_first},
+                                {joined, x_first, joined, joined},
+                                {joined, x_first, joined, joined}};
+  constexpr table in_rows = {{joined, joined, joined, x_first},
+                             {x_first, x_first, x_first, y_first},
+                             {x_first, x_first, x_first, y_first},
+                             {x_first, x_first, x_first, x_first}};
+  const int row = (upper ? 0 : 2) + (aligned ? 0 : 1);
+  return per_vector<T> == 1 ? in_rows[row] : fused && !is_complex<T> ? fusing[row] : in_vectors[row];
+}
+
+// K columns from j on, column k taking x t1(k) and y t2(k).
+template <int K, class T>
+class columns {
+  const T *x, *y;
+  T* a[K];
+  T t1[K], t2[K];
+
+ public:
+  columns(matrix<T> m, index j, T alpha, const T* x, const T* y) : x(x), y(y) {
+    for (int k = 0; k < K; ++k) {
+      a[k] = m.column(j + k);
+      t1[k] = mul(conj(y[j + k]), alpha), t2[k] = mul(conj(x[j + k]), conj(alpha));
+    }
+  }
+  void update(order o, range rows) const {
+    const auto each = [&](auto add) {
+      sweep<T, 1>(rows, [add, c = *this]<class V>(V, index i) {  // a copy, for the elements may be anything's
+        const V x = load<V>(c.x, i), y = load<V>(c.y, i);
+        unrolled<K>([&](auto k) { store(c.a[k], i, add(load<V>(c.a[k], i), term{x, c.t1[k]}, term{y, c.t2[k]})); });
+      });
+    };
+    if (o == order::x_first) each([](auto a, auto p, auto q) { return chain(a, p, q); });
+    if (o == order::y_first) each([](auto a, auto p, auto q) { return chain(a, q, p); });
+    if (o == order::joined) each([](auto a, auto p, auto q) { return joined(a, p, q); });
+  }
+};
+
+template <class T>
+void rank_two_update(uplo half, index n, T alpha, const T* x, const T* y, matrix<T> a) {
+  const bool upper = half == uplo::upper, in_pairs = !reproducible();
+  const index boundary = rows_to_boundary<T>(a, x, y);
+  const orders take = orders_of<T>(upper, boundary != all);
+  range left{0, n};
+  while (left.count >= 2 && in_pairs) {
+    const index j = left.cut(2, !upper).first, longer = upper ? j + 1 : j;
+    columns<1, T>(a, longer, alpha, x, y).update(take.diagonal, {longer, 1});
+    const columns<2, T> pair(a, j, alpha, x, y);
+    range rows = upper ? range{0, j + 1} : range{j + 1, n - j - 1};
+    const index leading = boundary == all ? 0 : terms_before_boundary<16>(&a(rows.first, j));
+    pair.update(take.leading, rows.cut(leading, true));
+    pair.update(take.vectors, rows.cut(rows.count / per_vector<T> * per_vector<T>, true));
+    pair.update(take.rest, rows);
+  }
+  while (left.count > 0) {
+    const index j = left.cut(1, !upper).first;
+    columns<1, T>(a, j, alpha, x, y).update(order::x_first, stored(half, j, n));
+  }
+  if constexpr (is_complex<T>)
+    for (index j = 0; j < n; ++j) a(j, j).im = 0;
+}
+
+}  // namespace
+
+void dsyr2_lapack(uplo half, index n, double alpha, const double* x, const double* y, matrix<double> a) {
+  rank_two_update(half, n, alpha, x, y, a);
+}
+
+void zher2_lapack(uplo half, index n, cplx alpha, const cplx* x, const cplx* y, matrix<cplx> a) {
+  rank_two_update(half, n, alpha, x, y, a);
+}
+
+}  // namespace ruv::RUV_LEVEL

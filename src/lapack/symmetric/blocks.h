@@ -1,0 +1,81 @@
+// What the two iterations for tridiagonal matrices share: the blocks that they work on.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/auxiliary/norms.h"
+#include "lapack/auxiliary/scalar.h"
+
+namespace ruv::tridiagonal {
+
+inline constexpr double largest_norm = 0x1p511 / 3, smallest_norm = 0x1p-405;
+inline constexpr int sweeps_per_row = 30;
+
+// Elements this small beside their neighbours on the diagonal split the matrix.
+inline bool negligible(double e, double above, double below) {
+  return std::fabs(e) <= std::sqrt(std::fabs(above)) * std::sqrt(std::fabs(below)) * rounding;
+}
+
+// A block seen from the end at which eigenvalues appear first, the one with the smaller element: rows first, first +
+// to,
+// .. last. So one code is both QL (to = 1) and QR (to = -1).
+struct walk {
+  double *const d, *const e;
+  const index to;
+  index first;
+  const index last;
+
+  walk(double* d, double* e, index top, index bottom)
+      : d(d),
+        e(e),
+        to(std::fabs(d[bottom]) < std::fabs(d[top]) ? -1 : 1),
+        first(to > 0 ? top : bottom),
+        last(to > 0 ? bottom : top) {}
+  bool done() const { return to > 0 ? first > last : first < last; }
+  // The element between rows i and i + to.
+  index between(index i) const { return to > 0 ? i : i - 1; }
+  double& beside(index i) const { return e[between(i)]; }
+  // The last row before the next negligible element, which becomes 0.
+  template <class Small>
+  index end(Small small) const {
+    for (index m = first; m != last; m += to)
+      if (small(beside(m), d[m], d[m + to])) {
+        beside(m) = 0;
+        return m;
+      }
+    return last;
+  }
+};
+
+// Cuts the matrix where `splits` says so and hands each block of more than one row to `solve`, scaled to a norm whose
+// square stays in range. Returns how many elements of e are left once there have been too many sweeps.
+template <class Splits, class Solve>
+int each_block(index n, double* d, double* e, Splits splits, Solve solve) {
+  const index most = sweeps_per_row * n;
+  index sweeps = 0;
+  for (index top = 0, next; top < n && sweeps < most; top = next) {
+    index bottom = top;
+    while (bottom < n - 1 && !splits(e[bottom], d[bottom], d[bottom + 1])) ++bottom;
+    if (bottom < n - 1) e[bottom] = 0;
+    next = bottom + 1;
+    const index rows = next - top;
+    if (rows == 1) continue;
+    const double norm = lanst(rows, d + top, e + top);
+    if (norm == 0) continue;
+    const double scaled = norm > largest_norm ? largest_norm : norm < smallest_norm ? smallest_norm : norm;
+    if (scaled != norm && !std::isnan(norm)) {
+      lascl(norm, scaled, rows, d + top);
+      lascl(norm, scaled, rows - 1, e + top);
+    }
+    solve(walk(d, e, top, bottom), scaled, sweeps, most);
+    if (scaled != norm && !std::isnan(norm)) {
+      lascl(scaled, norm, rows, d + top);
+      lascl(scaled, norm, rows - 1, e + top);
+    }
+  }
+  return sweeps < most ? 0 : static_cast<int>(std::count_if(e, e + n - 1, [](double x) { return x != 0; }));
+}
+
+}  // namespace ruv::tridiagonal

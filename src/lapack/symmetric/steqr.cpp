@@ -1,0 +1,147 @@
+// Eigenvalues and vectors of a symmetric tridiagonal matrix by implicit QL and QR steps.
+#include "core/blas.h"
+#include "lapack/auxiliary/rotations.h"
+#include "lapack/symmetric/blocks.h"
+#include "lapack/symmetric/symmetric.h"
+
+namespace ruv {
+namespace {
+
+// One step over rows first to m. The rotations go where the elements are that they belong to.
+void sweep(const tridiagonal::walk& b, index m, double* cosines, double* sines) {
+  double* const d = b.d;
+  const index l = b.first, to = b.to;
+  const double half = (d[l + to] - d[l]) / (2 * b.beside(l)), length = lapy2(half, 1);
+  double g = d[m] - d[l] + b.beside(l) / (half >= 0 ? half + length : half - length), s = 1, c = 1, p = 0;
+  for (index i = m - to;; i -= to) {
+    const double f = s * b.beside(i), h = c * b.beside(i);
+    const auto turn = lartg(g, f);
+    c = turn.c, s = turn.s;
+    if (i != m - to) b.beside(i + to) = turn.r;
+    g = d[i + to] - p;
+    const double r = (d[i] - g) * s + 2 * c * h;
+    p = s * r;
+    d[i + to] = g + p;
+    g = c * r - h;
+    cosines[b.between(i)] = c, sines[b.between(i)] = to > 0 ? -s : s;
+    if (i == l) break;
+  }
+  d[l] -= p;
+  b.beside(l) = g;
+}
+
+constexpr index sweeps_together(index n) { return n < 1000 ? 32 : n <= 1500 ? 48 : n <= 7500 ? 80 : 160; }
+
+// The rotations of several sweeps over one block, which are applied to the vectors together: each has a column of
+// cosines and one of sines, with identities where it reaches less far than others. Short vectors gain nothing by it,
+// and without a buffer it cannot be: then a sweep is applied at once.
+template <class T>
+class gathered_sweeps {
+  static constexpr index parts = is_complex<T> ? 2 : 1;  // which are turned alike
+
+  const index n;
+  const matrix<T> z;
+  const bool forward, together;
+  const index most;
+  const matrix<double> rotations;
+  index count = 0, first = n, last = 0;
+
+  void fill(index from, index to, index sweep, index end) const {
+    for (; sweep < end; ++sweep)
+      for (index i = from; i < to; ++i) rotations(i, 2 * sweep) = 1, rotations(i, 2 * sweep + 1) = 0;
+  }
+
+ public:
+  static index buffer_size(index n) {
+    const index most = sweeps_together(n);
+    return parts * n > short_line ? most * (2 * (n - 1) + parts * n + 4 * most) : 0;
+  }
+
+  gathered_sweeps(index n, matrix<T> z, bool forward, double* buffer, double* work)
+      : n(n),
+        z(z),
+        forward(forward),
+        together(buffer),
+        most(sweeps_together(n)),
+        rotations{buffer ? buffer : work, n - 1} {}
+  // Where the next sweep goes.
+  double* cosines() const { return rotations.column(2 * count); }
+  double* sines() const { return rotations.column(2 * count + 1); }
+
+  // Takes it, with the columns of Z that it turns.
+  void take(index from, index to) {
+    if (!together)
+      return lasr(side::right, forward, n, to - from + 1, cosines() + from, sines() + from, z.block(0, from));
+    fill(first, from, count, count + 1), fill(to, last, count, count + 1);
+    if (count > 0) fill(from, first, 0, count), fill(last, to, 0, count);
+    first = at_most(first, from), last = at_least(last, to);
+    if (++count == most) apply();
+  }
+  void apply() {
+    if (count > 0)
+      lasr_sweeps(side::right, forward, parts * n, last - first + 1, count, rotations.block(first, 0),
+                  {reinterpret_cast<double*>(z.column(first)), parts * z.ld}, rotations.column(2 * most));
+    count = 0, first = n, last = 0;
+  }
+};
+
+}  // namespace
+
+template <class T>
+void sort_pairs(index n, double* d, matrix<T> z) {
+  for (index i = 0; i < n - 1; ++i) {
+    index least = i;
+    for (index j = i + 1; j < n; ++j)
+      if (d[j] < d[least]) least = j;
+    if (least == i) continue;
+    std::swap(d[i], d[least]);
+    swap(n, z.column(i), 1, z.column(least), 1);
+  }
+}
+template void sort_pairs(index, double*, matrix<double>);
+template void sort_pairs(index, double*, matrix<cplx>);
+
+template <class T>
+int steqr(index n, double* d, double* e, matrix<T> z, double* work) {
+  if (n == 0) return 0;
+  laset(part::full, n, n, T(0), T(1), z);
+  if (n == 1) return 0;
+  const workspace<double> buffer(gathered_sweeps<T>::buffer_size(n));
+  // A 0 splits beside a NaN, too.
+  const auto splits = [](double x, double above, double below) {
+    return x == 0 || tridiagonal::negligible(x, above, below);
+  };
+  const auto solve = [&](tridiagonal::walk b, double norm, index& sweeps, index most) {
+    gathered_sweeps<T> turns(n, z, b.to < 0, buffer, work);
+    // Products in a sweep underflow where the norm is large: such elements would never become smaller.
+    const double tiny = safe_minimum * (norm > 1 ? norm : 1);
+    while (!b.done()) {
+      const index m = b.end([=](double x, double above, double below) {
+        return x * x <= rounding * rounding * std::fabs(above) * std::fabs(below) + tiny;
+      });
+      const index top = b.to > 0 ? b.first : m;
+      if (m == b.first) {
+        b.first += b.to;
+      } else if (m == b.first + b.to) {
+        turns.apply();
+        const auto [values, c, s] = laev2(b.d[top], b.e[top], b.d[top + 1]);
+        lasr(side::right, b.to < 0, n, 2, &c, &s, z.block(0, top));
+        b.d[top] = values.larger, b.d[top + 1] = values.smaller, b.e[top] = 0;
+        b.first += 2 * b.to;
+      } else {
+        if (sweeps == most) break;
+        ++sweeps;
+        sweep(b, m, turns.cosines(), turns.sines());
+        turns.take(top, top + (m - b.first) * b.to);
+      }
+    }
+    turns.apply();
+  };
+  const int left = tridiagonal::each_block(n, d, e, splits, solve);
+  if (left == 0) sort_pairs(n, d, z);
+  return left;
+}
+template int steqr(index, double*, double*, matrix<double>, double*);
+template int steqr(index, double*, double*, matrix<cplx>, double*);
+
+}  // namespace ruv

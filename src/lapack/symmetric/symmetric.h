@@ -1,0 +1,61 @@
+// Eigenvalues and vectors of real symmetric tridiagonal matrices: d is the diagonal, e what stands beside it and is
+// lost.
+//
+// The answer is 0, or tells that the iteration did not end: how many elements of e are left, or from `stedc` which part
+// of the matrix it was, rows i to j (from 1) as i (n + 1) + j.
+#pragma once
+
+#include "core/view.h"
+#include "lapack/auxiliary/work.h"
+
+namespace ruv {
+
+// Eigenvalues alone, ascending.
+int sterf(index n, double* d, double* e);
+
+// With vectors, in the columns of z, by implicit QL and QR. work: 2 (n - 1) elements.
+template <class T>
+int steqr(index n, double* d, double* e, matrix<T> z, double* work);
+
+// The same by divide and conquer. work: stedc_work(n) elements; integers: 5 n + 3.
+int stedc(index n, double* d, double* e, matrix<double> z, double* work, int* integers);
+constexpr index stedc_work(index n) { return 1 + 4 * n + n * n; }
+// As complex numbers; work: n * n elements more.
+int stedc(index n, double* d, double* e, matrix<cplx> z, double* work, int* integers);
+
+// All eigenvalues of a matrix of which one triangle is given, ascending in w, and in place of it the vectors if they
+// are wanted; otherwise the triangle is lost. The answer is that of sterf or stedc.
+template <class T>
+int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> space, double* real_work, int* integers);
+// Lengths of its arrays: the least, what is best before anything is known of the triangle, and after the work is done.
+struct heevd_work {
+  index least, best, best_after, real, integers;
+};
+template <class T>
+heevd_work heevd_sizes(bool vectors, uplo half, index n);
+
+// Joins the solved halves of a tridiagonal matrix, the first of order n1. rho is the element of e between them. `order`
+// lists the eigenvalues of each half from the least on, and in the end those of the whole. False if a root is not
+// found.
+bool laed1(index n, index n1, double* d, matrix<double> q, int* order, double rho, double* work, int* integers);
+
+// Root i of 1/rho + sum of z_j^2 / (d_j - x) = 0, for ascending d, and the distances d_j - x. For n = 2 the vector of
+// length 1 that belongs to it takes the place of these, and for n = 1 a 1.
+bool laed4(index n, index i, const double* d, const double* z, double rho, double* distance, double* x);
+
+// The eigenvalues of (a b; b c), the larger in size first, and the vector (c s) of the first.
+struct pair_of_values {
+  double larger, smaller;
+};
+pair_of_values lae2(double a, double b, double c);
+struct pair_of_vectors {
+  pair_of_values values;
+  double c, s;
+};
+pair_of_vectors laev2(double a, double b, double c);
+
+// Sorts eigenvalues, and their vectors with them.
+template <class T>
+void sort_pairs(index n, double* d, matrix<T> z);
+
+}  // namespace ruv

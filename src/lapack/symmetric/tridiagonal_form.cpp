@@ -1,0 +1,161 @@
+// Q^H A Q = T by reflectors, one for each column: the upper triangle from its last column on, the lower from its first.
+//
+// H = 1 - tau v v^H changes A to A - v w^H - w v^H. In blocks only the columns of the block are changed at once, and
+// all others by one product at its end.
+#include <initializer_list>
+
+#include "core/blas.h"
+#include "lapack/auxiliary/tuning.h"
+#include "lapack/orthogonal/orthogonal.h"
+#include "lapack/symmetric/reduction.h"
+
+namespace ruv {
+namespace {
+
+// The column that is reduced next, i, and what it meets: all are ranges of the n rows of the matrix.
+struct column_step {
+  bool upper;
+  index n, i;
+  range rest() const { return upper ? range{0, i} : range{i + 1, n - i - 1}; }  // rows and columns yet to reduce
+  index pivot() const { return upper ? i - 1 : i + 1; }                         // the row whose element stays
+  index off() const { return upper ? i - 1 : i; }                               // its place in e and tau
+};
+
+void make_real(double&) {}
+void make_real(cplx& x) { x.im = 0; }
+double minus_half(double tau, double dot) { return -(0.5 * tau * dot); }
+cplx minus_half(cplx tau, cplx dot) { return cmul(cmul(cplx(-0.5), tau), dot); }
+
+// Finds the reflector of a column, and leaves its v there with the 1 in place.
+template <class T>
+T reflect(const column_step& s, matrix<T> a, double* e) {
+  T* const column = a.column(s.i);
+  const range rest = s.rest();
+  T* const x = column + (s.upper ? 0 : at_most(s.n - 1, s.i + 2));
+  T alpha = column[s.pivot()];
+  const T tau = larfg(rest.count, alpha, x, 1);
+  e[s.off()] = real_part_of(alpha);
+  column[s.pivot()] = T(1);
+  return tau;
+}
+
+// w := w - tau / 2 (w^H v) v
+template <class T>
+void complete(index n, T tau, const T* v, T* w) {
+  axpy(n, minus_half(tau, dotc(n, w, 1, v, 1)), v, 1, w, 1);
+}
+
+// Column by column; tau serves as w.
+template <class T>
+void sytd2(uplo half, index n, matrix<T> a, double* d, double* e, T* tau) {
+  if (n <= 0) return;
+  const bool upper = half == uplo::upper;
+  make_real(upper ? a(n - 1, n - 1) : a(0, 0));
+  for (index step = 0; step < n - 1; ++step) {
+    const column_step s{upper, n, upper ? n - 1 - step : step};
+    const range rest = s.rest();
+    const T t = reflect(s, a, e);
+    const matrix<T> others = a.block(rest.first, rest.first);
+    if (t == T(0)) {
+      make_real(a(s.pivot(), s.pivot()));
+    } else {
+      const T* const v = &a(rest.first, s.i);
+      T* const w = tau + (upper ? 0 : s.i);
+      hemv_lapack(half, rest.count, t, matrix<const T>(others), v, T(0), w);
+      complete(rest.count, t, v, w);
+      her2_lapack(half, rest.count, -T(1), v, w, others);
+    }
+    a(s.pivot(), s.i) = T(e[s.off()]);
+    d[s.i] = real_part_of(a(s.i, s.i));
+    tau[s.off()] = t;
+  }
+  const index last = upper ? 0 : n - 1;
+  d[last] = real_part_of(a(last, last));
+}
+
+// y := y - A x, where x is a row of another matrix, conjugated.
+template <class T>
+void subtract_times_row(range rows, index k, matrix<const T> a, T* x, index ldx, T* y) {
+  conjugate(k, x, ldx);
+  gemv(op::none, rows.count, k, T(-1), a.block(rows.first, 0), x, ldx, T(1), y + rows.first, 1);
+  conjugate(k, x, ldx);
+}
+
+// Reduces nb columns of the n, and gives W for the update A - V W^H - W V^H of the others.
+template <class T>
+void latrd(uplo half, index n, index nb, matrix<T> a, double* e, T* tau, matrix<T> w) {
+  const bool upper = half == uplo::upper;
+  for (index step = 0; step < nb; ++step) {
+    const column_step s{upper, n, upper ? n - 1 - step : step};
+    const index i = s.i, iw = upper ? nb - 1 - step : step, done = upper ? i + 1 : 0;  // columns from here on
+    const matrix<T> va = a.block(0, done), vw = w.block(0, upper ? iw + 1 : 0);
+    make_real(a(i, i));
+    if (step > 0) {
+      const range rows = upper ? range{0, i + 1} : range{i, n - i};
+      subtract_times_row<T>(rows, step, va, &vw(i, 0), w.ld, a.column(i));
+      subtract_times_row<T>(rows, step, vw, &va(i, 0), a.ld, a.column(i));
+      make_real(a(i, i));
+    }
+    const range rest = s.rest();
+    if (rest.count == 0) continue;
+    const T t = tau[s.off()] = reflect(s, a, e);
+    const T* const v = &a(rest.first, i);
+    T *const wi = &w(rest.first, iw), *const between = &w(done, iw);
+    hemv_lapack(half, rest.count, T(1), matrix<const T>(a.block(rest.first, rest.first)), v, T(0), wi);
+    if (step > 0)
+      for (const bool first : {true, false}) {
+        const matrix<const T> left = (first ? va : vw).block(rest.first, 0);
+        const matrix<const T> right = (first ? vw : va).block(rest.first, 0);
+        gemv(adjoint<T>, rest.count, step, T(1), right, v, 1, T(0), between, 1);
+        gemv(op::none, rest.count, step, T(-1), left, between, 1, T(1), wi, 1);
+      }
+    scal(rest.count, t, wi, 1);
+    complete(rest.count, t, v, wi);
+  }
+}
+
+}  // namespace
+
+template <class T>
+index sytrd_work(uplo half, index n) {
+  return at_least(1, n * block_sytrd<T>(half, n));
+}
+
+template <class T>
+void sytrd(uplo half, index n, matrix<T> a, double* d, double* e, T* tau, work<T> w) {
+  if (n <= 0) return;
+  const bool upper = half == uplo::upper;
+  index nb = block_sytrd<T>(half, n), last = n;  // so many columns are reduced one by one
+  if (nb > 1 && nb < n) last = at_most(n, at_least(nb, crossover_sytrd<T>(half, n)));
+  if (last < n && w.size < n * nb) {
+    nb = w.size / n;
+    if (nb < 2) last = n;
+  }
+  const index blocks = last < n ? ceiling(n - last, nb) : 0;
+  const matrix<T> wide{w.data, n};
+  index left = n;
+  for (index b = 0; b < blocks; ++b) {
+    const index i = upper ? left - nb : n - left, corner = upper ? 0 : i;
+    latrd(half, left, nb, a.block(corner, corner), e + corner, tau + corner, wide);
+    left -= nb;
+    const index rest = upper ? 0 : i + nb;
+    her2k(half, op::none, left, nb, -T(1), matrix<const T>(a.block(rest, i)),
+          matrix<const T>(wide.block(upper ? 0 : nb, 0)), 1.0, a.block(rest, rest));
+    for (index j = i; j < i + nb; ++j) {
+      if (upper)
+        a(j - 1, j) = T(e[j - 1]);
+      else
+        a(j + 1, j) = T(e[j]);
+      d[j] = real_part_of(a(j, j));
+    }
+  }
+  const index corner = upper ? 0 : n - left;
+  sytd2(half, left, a.block(corner, corner), d + corner, e + corner, tau + corner);
+}
+
+template index sytrd_work<double>(uplo, index);
+template index sytrd_work<cplx>(uplo, index);
+template void sytrd(uplo, index, matrix<double>, double*, double*, double*, work<double>);
+template void sytrd(uplo, index, matrix<cplx>, double*, double*, cplx*, work<cplx>);
+
+}  // namespace ruv

@@ -1,0 +1,114 @@
+// Symmetric tridiagonal eigenvalue problems: T Z = Z W with Z orthonormal and W ascending, whatever T looks like, and
+// the same values without vectors.
+#include "lapack/symmetric/symmetric.h"
+#include "support/lapack.h"
+
+namespace ruv::test {
+
+using numbers = std::vector<double>;
+
+struct tridiagonal {
+  const char* name;
+  index n;
+  numbers d, e;
+};
+
+template <class D, class E>
+tridiagonal built(const char* name, index n, D d, E e) {
+  tridiagonal t{name, n, numbers(n), numbers(n - 1)};
+  for (index i = 0; i < n; ++i) t.d[i] = d(i);
+  for (index i = 0; i < n - 1; ++i) t.e[i] = e(i);
+  return t;
+}
+
+std::vector<tridiagonal> problems() {
+  random_numbers random;
+  const auto any = [&](index) { return random.real(); };
+  const auto power = [&](double least) {
+    return [&random, least](index) { return random.real() * std::pow(10, least * std::abs(random.real())); };
+  };
+  const auto constant = [](double x) { return [x](index) { return x; }; };
+  std::vector<tridiagonal> all;
+  for (index n : {1, 2, 3, 25, 26, 50, 51, 101, 130}) {
+    all.push_back(built("random", n, any, any));
+    all.push_back(built("second difference", n, constant(2), constant(-1)));
+    all.push_back(built("diagonal", n, any, constant(0)));
+    all.push_back(built("zero", n, constant(0), constant(0)));
+    all.push_back(built("graded", n, power(-100), power(-100)));
+    all.push_back(built("clustered", n, constant(1), power(-17)));
+    all.push_back(built(
+        "huge", n, [&](index) { return 1e300 * random.real(); }, constant(1e300)));
+    all.push_back(built(
+        "tiny", n, [&](index) { return 1e-300 * random.real(); }, constant(1e-300)));
+    all.push_back(built(
+        "many values that are nearly equal", n, [](index i) { return std::abs(double(i % 21 - 10)); },
+        [](index i) { return i % 21 == 20 ? 1e-8 : 1; }));
+  }
+  all.push_back({"squares that are subnormal", 3, {2, -5.0633e-162, 6.64386e-157}, {2, 2}});
+  all.push_back({"products that underflow", 3, {-2 * 8.7e40, 0, -8.7e40}, {8.34e-143, -1.34e-139}});
+  return all;
+}
+
+template <class T, class Solver>
+void expect_pairs(const tridiagonal& t, const numbers& values, Solver solve) {
+  const index n = t.n;
+  numbers d = t.d, e = t.e;
+  dense<T> z(n, n, [](index, index) { return T(7); });
+  ASSERT_EQ(solve(d.data(), e.data(), matrix<T>{&z(0, 0), n}), 0);
+  EXPECT_TRUE(ascending(d, n));
+  EXPECT_TRUE(orthonormal(z));
+  wide scale = 0;
+  for (const numbers* x : {&t.d, &t.e})
+    for (double element : *x) scale = std::max<wide>(scale, std::abs(element));
+  scale = scale == 0 ? 1 : scale;
+  wide worst = 0, apart = 0;
+  for (index j = 0; j < n; ++j) {
+    apart = std::max(apart, std::abs(wide(d[j]) - values[j]) / scale);
+    for (index i = 0; i < n; ++i) {
+      auto r = widen(z(i, j)) * ((wide(t.d[i]) - d[j]) / scale);
+      if (i > 0) r += widen(z(i - 1, j)) * (t.e[i - 1] / scale);
+      if (i < n - 1) r += widen(z(i + 1, j)) * (t.e[i] / scale);
+      worst = std::max<wide>(worst, std::abs(r));
+    }
+  }
+  EXPECT_LE(worst, (10 + 4 * n) * 0x1p-52L);
+  EXPECT_LE(apart, (10 + 4 * n) * 0x1p-52L);
+}
+
+TEST(tridiagonal, values_and_vectors) {
+  for (const tridiagonal& t : problems()) {
+    const index n = t.n;
+    SCOPED_TRACE(testing::Message() << t.name << ", n " << n);
+    numbers values = t.d, e = t.e;
+    ASSERT_EQ(sterf(n, values.data(), e.data()), 0);
+    EXPECT_TRUE(ascending(values, n));
+    const guarded<double> work(stedc_work(n)), rotations(2 * n - 2);
+    const guarded<int> integers(5 * n + 3);
+    expect_pairs<double>(t, values,
+                         [&](double* d, double* e, matrix<double> z) { return stedc(n, d, e, z, work, integers); });
+    expect_pairs<double>(t, values,
+                         [&](double* d, double* e, matrix<double> z) { return steqr(n, d, e, z, rotations); });
+    expect_pairs<cplx>(t, values, [&](double* d, double* e, matrix<cplx> z) { return steqr(n, d, e, z, rotations); });
+    const memory_refused none;  // each sweep is applied at once
+    expect_pairs<cplx>(t, values, [&](double* d, double* e, matrix<cplx> z) { return steqr(n, d, e, z, rotations); });
+  }
+}
+
+// Nothing hangs, and a NaN or an infinity never turns into numbers that look right.
+TEST(tridiagonal, no_numbers) {
+  for (double wrong : {std::nan(""), HUGE_VAL})
+    for (index n : {2, 3, 20, 60})
+      for (bool beside : {false, true})
+        for (bool vectors : {false, true}) {
+          SCOPED_TRACE(testing::Message() << wrong << ", n " << n << ", beside " << beside << ", vectors " << vectors);
+          numbers d(n, 1), e(n - 1, 1), z(n * n), work(stedc_work(n));
+          std::vector<int> integers(5 * n + 3);
+          (beside ? e : d)[n / 2 - (beside && n == 2)] = wrong;
+          const int info = vectors ? stedc(n, d.data(), e.data(), {z.data(), n}, work.data(), integers.data())
+                                   : sterf(n, d.data(), e.data());
+          const bool seen = std::any_of(d.begin(), d.end(), [](double x) { return !std::isfinite(x); });
+          EXPECT_TRUE(info > 0 || seen);
+        }
+}
+
+}  // namespace ruv::test
