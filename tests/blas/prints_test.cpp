@@ -214,10 +214,18 @@ struct {
      "264dWEpYdj8GwPzr 264dWEpYdj8GwPzr 264dWEpYdj8GwPzr 676fZ27v1aKT0wzr 676fZ27v1aKT0wzr 12a95c6NTVJe9HMj "
      "b339j8O0dFGlOs3D "
      "676fZ27v1aKT0wzr 12a95c6NTVJe9HMj b339j8O0dFGlOs3D"},
-    {"dsymv_lapack", "N", print_of<dsymv_lapack_slot>, "- - - - - - - - - -"},
-    {"zhemv_lapack", "N", print_of<zhemv_lapack_slot>, "- - - - - - - - - -"},
-    {"dsyr2_lapack", "N", print_of<dsyr2_lapack_slot>, "- - - - - - - - - -"},
-    {"zher2_lapack", "N", print_of<zher2_lapack_slot>, "- - - - - - - - - -"},
+    {"dsymv_lapack", "N", print_of<dsymv_lapack_slot>,
+     "3efeDq2a9 dbc64NvHV dbc64NvHV dbc64NvHV dbc64NvHV 2ac5I9IvV 5346R2Wzr "
+     "3efeDq2a9 20aaqPg-E e786vbVFk"},
+    {"zhemv_lapack", "N", print_of<zhemv_lapack_slot>,
+     "9e95LTeMz 56f018Lq9 56f018Lq9 56f018Lq9 56f018Lq9 8944Ey9cy 62fcy1zaO "
+     "9e95LTeMz 9b03XzFSX b4d2Ow16s"},
+    {"dsyr2_lapack", "N", print_of<dsyr2_lapack_slot>,
+     "0b62S48C1 7ae4GVj1u 7ae4GVj1u 7ae4GVj1u 7ae4GVj1u e6f89Cyuy 31a7q55h9 "
+     "0b62S48C1 0b62S48C1 fdbeq7gOV"},
+    {"zher2_lapack", "N", print_of<zher2_lapack_slot>,
+     "f832-+Xi0 a53bN87nM a53bN87nM a53bN87nM a53bN87nM 5c79uA8RT c01241Tc+ "
+     "f832-+Xi0 f832-+Xi0 0327oNX9u"},
 };
 
 TEST(prints, of_all_kernels) {
