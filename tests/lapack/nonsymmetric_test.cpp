@@ -39,4 +39,60 @@ TEST(lanv2, standard_form_by_a_rotation) {
   }
 }
 
+template <class T>
+struct general : matrices<T> {};
+TYPED_TEST_SUITE(general, scalar_types);
+
+// A V = V B with V = P D, and W^T A = B W^T with W = P D^-1.
+TYPED_TEST(general, balancing_is_a_similarity) {
+  using T = TypeParam;
+  const index n = 8;
+  const dense<T> r = this->random(n, n);
+  const auto triangle = dense(n, n, [&](index i, index j) { return i <= j ? r(i, j) : T(0); });
+  const auto shuffled = dense(n, n, [&](index i, index j) { return triangle(i * 3 % n, j * 3 % n); });
+  const auto graded =
+      dense(n, n, [&](index i, index j) { return narrow(widen(r(i, j)) * std::exp2(wide(6 * (i - j)))); });
+  const auto mixed = dense(n, n, [&](index i, index j) { return i == 5 && j != 5 ? T(0) : graded(i, j); });
+  const struct {
+    const dense<T>& a;
+    balancing job;
+    index first, end;
+  } cases[] = {{triangle, balancing::both, 0, 1},     {shuffled, balancing::both, 0, 1},
+               {graded, balancing::both, 0, n},       {mixed, balancing::both, 0, n - 1},
+               {mixed, balancing::permute, 0, n - 1}, {triangle, balancing::scale, 0, n}};
+  for (const compared sizes : {compared::sums, compared::lengths})
+    for (const auto& c : cases) {
+      dense<T> b = c.a;
+      std::vector<double> scale(n);
+      const balanced got = gebal<T>(c.job, sizes, n, {&b(0, 0), n}, scale.data());
+      EXPECT_EQ(std::pair(got.first, got.end), std::pair(c.first, c.end));
+      EXPECT_FALSE(got.nan);
+      auto v = dense(n, n, [](index i, index j) { return T(i == j); }), w = v;
+      gebak<T>(c.job, side::right, n, got.first, got.end, scale.data(), n, {&v(0, 0), n});
+      gebak<T>(c.job, side::left, n, got.first, got.end, scale.data(), n, {&w(0, 0), n});
+      EXPECT_EQ(largest(dense(n, n,
+                              [&](index i, index j) {
+                                return widen(b(i, j)) - multiplied(applied(CblasTrans, w), multiplied(c.a, v))(i, j);
+                              })),
+                0);
+      if (&c.a == &graded) {
+        EXPECT_LT(largest(b), 100 * largest(r));
+      }
+      for (index i = got.end; i < n; ++i)
+        for (index j = 0; j < i; ++j) EXPECT_EQ(b(i, j), T(0));
+    }
+}
+
+TYPED_TEST(general, balancing_stops_at_a_nan) {
+  using T = TypeParam;
+  for (const index at : {0, 1}) {
+    dense<T> a(2, 2, [](index i, index j) { return i == j ? T(1e300) : T(1); });
+    a(1, at) = nan_of<T>;
+    double scale[2];
+    const balanced got = gebal<T>(balancing::both, compared::sums, 2, {&a(0, 0), 2}, scale);
+    EXPECT_TRUE(got.nan);
+    EXPECT_EQ(std::pair(got.first, got.end), std::pair(index(0), index(2)));
+  }
+}
+
 }  // namespace ruv::test

@@ -17,4 +17,20 @@ struct standard_form {
 };
 standard_form lanv2(double& a, double& b, double& c, double& d);
 
+// Balancing: B = D^-1 P^T A P D, in place. P brings eigenvalues that stand alone to both ends of the diagonal; D, of
+// powers of 2, makes rows and columns first .. end - 1 alike in size.
+enum class balancing { permute, scale, both };
+// What is compared: sums of magnitudes beside the diagonal, or lengths with the diagonal. Eigenvectors need the latter:
+// the former blows small elements up beside a large diagonal, and rounding errors with them.
+enum class compared { sums, lengths };
+struct balanced {
+  index first, end;
+  bool nan;  // a NaN was met, and the scaling stopped there
+};
+template <class T>
+balanced gebal(balancing job, compared sizes, index n, matrix<T> a, double* scale);
+// v := P D v for right vectors, P D^-1 v for left ones. v has n rows and m columns.
+template <class T>
+void gebak(balancing job, side vectors, index n, index first, index end, const double* scale, index m, matrix<T> v);
+
 }  // namespace ruv
