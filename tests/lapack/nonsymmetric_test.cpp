@@ -95,4 +95,35 @@ TYPED_TEST(general, balancing_stops_at_a_nan) {
   }
 }
 
+// Q T Q^H stays what it was, T in its form, and the block that was moved keeps its eigenvalue.
+TYPED_TEST(general, blocks_move_along_the_diagonal) {
+  using T = TypeParam;
+  const index n = 7;
+  const dense<T> r = this->random(n, n);
+  for (const double unit : {1.0, 1e-293})
+    for (index from = 0; from < n; ++from)
+      for (index to = 0; to < n; ++to) {
+        const auto a = dense(n, n, [&](index i, index j) {
+          const bool pair = std::is_same_v<T, double> && (j == 1 || j == 4);
+          if (i == j) return T(unit * (pair || !(j == 2 || j == 5) ? i + 1.0 : i));
+          if (i == j + 1 && pair) return T(-2 * unit);
+          if (std::is_same_v<T, double> && j == i + 1 && (i == 1 || i == 4)) return T(3 * unit);
+          return i < j ? narrow(widen(r(i, j)) * wide(unit)) : T(0);
+        });
+        dense<T> t = a;
+        auto q = dense(n, n, [](index i, index j) { return T(i == j); });
+        const moved got = trexc<T>(n, {&t(0, 0), n}, {&q(0, 0), n}, from, to);
+        SCOPED_TRACE(testing::Message() << from << " to " << to << ", " << unit);
+        EXPECT_FALSE(got.refused);
+        EXPECT_LE(std::abs(got.to - to), 1);
+        EXPECT_TRUE(orthonormal(q));
+        EXPECT_LT(
+            largest(dense(n, n, [&](index i, index j) { return multiplied(a, q)(i, j) - multiplied(q, t)(i, j); })),
+            1e-13 * unit);
+        EXPECT_LT(std::abs(widen(t(got.to, got.to)) - widen(a(got.from, got.from))), 1e-13 * unit);
+        for (index i = 2; i < n; ++i)
+          for (index j = 0; j + 1 < i; ++j) EXPECT_EQ(t(i, j), T(0));
+      }
+}
+
 }  // namespace ruv::test

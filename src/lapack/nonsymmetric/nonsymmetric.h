@@ -33,4 +33,13 @@ balanced gebal(balancing job, compared sizes, index n, matrix<T> a, double* scal
 template <class T>
 void gebak(balancing job, side vectors, index n, index first, index end, const double* scale, index m, matrix<T> v);
 
+// Moves the diagonal block of T at row `from` to row `to`, and turns the n rows of q along unless q is empty. Returns
+// where the block started and where it stands; one that comes too close to another stays in front of it.
+struct moved {
+  index from, to;
+  bool refused;
+};
+template <class T>
+moved trexc(index n, matrix<T> t, matrix<T> q, index from, index to);
+
 }  // namespace ruv
