@@ -1,0 +1,131 @@
+// Balancing B = D^-1 P^T A P D of a general matrix, and the way back for its eigenvectors.
+#include "core/blas.h"
+#include "lapack/auxiliary/scalar.h"
+#include "lapack/nonsymmetric/nonsymmetric.h"
+
+namespace ruv {
+namespace {
+
+constexpr double lowest = safe_minimum / precision, highest = 1 / lowest;
+
+double least(double a, double b) { return b < a ? b : a; }
+double most(double a, double b) { return b > a ? b : a; }
+
+template <class T>
+class balance {
+  const index n;
+  const matrix<T> a;
+  double* const scale;
+  index first = 0, end;
+
+  // Puts row and column j into place `to`. The place that was given up is kept, counted from 1.
+  void move(index j, index to) {
+    scale[to] = static_cast<double>(j + 1);
+    if (j == to) return;
+    swap(end, a.column(j), 1, a.column(to), 1);
+    swap(n - first, &a(j, first), a.ld, &a(to, first), a.ld);
+  }
+  bool alone_in_row(index j) const {
+    for (index i = 0; i < end; ++i)
+      if (i != j && !(a(j, i) == T(0))) return false;
+    return true;
+  }
+  bool alone_in_column(index j) const {
+    for (index i = first; i < end; ++i)
+      if (i != j && !(a(i, j) == T(0))) return false;
+    return true;
+  }
+
+  // The power of 2 that makes a column and a row of these sizes alike; 1 if it would gain little.
+  double factor(double column, double row, double in_column, double in_row, double before) const {
+    const double sum = column + row;
+    double f = 1, g = row / 2;
+    while (column < g && most(most(f, column), in_column) < highest / 2 && least(least(row, g), in_row) > 2 * lowest)
+      f *= 2, column *= 2, in_column *= 2, row /= 2, g /= 2, in_row /= 2;
+    g = column / 2;
+    while (g >= row && most(row, in_row) < highest / 2 && least(least(f, column), least(g, in_column)) > 2 * lowest)
+      f /= 2, column /= 2, g /= 2, in_column /= 2, row *= 2, in_row *= 2;
+    if (column + row >= 0.95 * sum) return 1;
+    if (f < 1 && before < 1 && f * before <= lowest) return 1;
+    if (f > 1 && before > 1 && before >= highest / f) return 1;
+    return f;
+  }
+
+ public:
+  balance(index n, matrix<T> a, double* scale) : n(n), a(a), scale(scale), end(n) {}
+  balanced range(bool nan = false) const { return {first, end, nan}; }
+
+  void permute() {
+    for (index j = end; j-- > 0;)
+      if (alone_in_row(j)) {
+        move(j, end - 1);
+        if (end == 1) return;
+        j = --end;
+      }
+    for (index j = first; j < end; ++j)
+      if (alone_in_column(j)) {
+        move(j, first);
+        j = first++;
+      }
+  }
+
+  balanced equalise(compared sizes) {
+    for (bool changed = true; changed;) {
+      changed = false;
+      for (index i = first; i < end; ++i) {
+        double column = 0, row = 0;
+        if (sizes == compared::lengths) {
+          column = nrm2(end - first, &a(first, i), 1), row = nrm2(end - first, &a(i, first), a.ld);
+        } else {
+          for (index j = first; j < end; ++j)
+            if (j != i) column += magnitude(a(j, i)), row += magnitude(a(i, j));
+        }
+        if (column == 0 || row == 0) continue;
+        // Once and here: a NaN would count as progress for ever.
+        if (std::isnan(column + row + magnitude(a(i, i)))) return range(true);
+        const double in_column = modulus(a(iamax(end, a.column(i), 1) - 1, i)),
+                     in_row = modulus(a(i, first + iamax(n - first, &a(i, first), a.ld) - 1)),
+                     f = factor(column, row, in_column, in_row, scale[i]);
+        if (f == 1) continue;
+        scale[i] *= f;
+        changed = true;
+        scal(n - first, 1 / f, &a(i, first), a.ld);
+        scal(end, f, a.column(i), 1);
+      }
+    }
+    return range();
+  }
+};
+
+}  // namespace
+
+template <class T>
+balanced gebal(balancing job, compared sizes, index n, matrix<T> a, double* scale) {
+  balance<T> b(n, a, scale);
+  if (n == 0) return b.range();
+  if (job != balancing::scale) b.permute();
+  const balanced range = b.range();
+  if (range.end == 1 && job != balancing::scale) return range;
+  for (index i = range.first; i < range.end; ++i) scale[i] = 1;
+  return job == balancing::permute ? range : b.equalise(sizes);
+}
+
+template <class T>
+void gebak(balancing job, side vectors, index n, index first, index end, const double* scale, index m, matrix<T> v) {
+  if (n == 0 || m == 0) return;
+  if (job != balancing::permute && end - first != 1)
+    for (index i = first; i < end; ++i) scal(m, vectors == side::right ? scale[i] : 1 / scale[i], &v(i, 0), v.ld);
+  if (job == balancing::scale) return;
+  for (index step = 0; step < n; ++step) {
+    if (step >= first && step < end) continue;
+    const index i = step < first ? first - 1 - step : step, k = static_cast<index>(scale[i]) - 1;
+    if (k != i) swap(m, &v(i, 0), v.ld, &v(k, 0), v.ld);
+  }
+}
+
+template balanced gebal(balancing, compared, index, matrix<double>, double*);
+template balanced gebal(balancing, compared, index, matrix<cplx>, double*);
+template void gebak(balancing, side, index, index, index, const double*, index, matrix<double>);
+template void gebak(balancing, side, index, index, index, const double*, index, matrix<cplx>);
+
+}  // namespace ruv

@@ -1,0 +1,129 @@
+// Eigenvalues of general matrices and the steps on the way to them.
+#include "lapack/nonsymmetric/nonsymmetric.h"
+
+#include "support/lapack.h"
+
+namespace ruv::test {
+
+TEST(lanv2, standard_form_by_a_rotation) {
+  const double tiny = 3e-320;
+  const double cases[][4] = {{0, 1, -1, 0},
+                             {1, 2, 0, 3},
+                             {1, 0, 2, 3},
+                             {1, 2, 3, 4},
+                             {1, -2, 3, 4},
+                             {1, 1, 1e-17, 1},
+                             {1, 1, -1e-17, 1},
+                             {0, 0, 0, 0},
+                             {1e300, 1e299, 1, -1},
+                             {2, 1, -0.25, 1},
+                             {1, 1e-200, 1e200, 1 + 1e-15},
+                             {tiny, 2 * tiny, -tiny, 3 * tiny}};
+  for (const auto& m : cases) {
+    double a = m[0], b = m[1], c = m[2], d = m[3];
+    const standard_form f = lanv2(a, b, c, d);
+    SCOPED_TRACE(testing::Message() << m[0] << " " << m[1] << " " << m[2] << " " << m[3]);
+    EXPECT_NEAR(f.c * f.c + f.s * f.s, 1, 1e-15);
+    EXPECT_TRUE(c == 0 || (a == d && (b < 0) != (c < 0)));
+    EXPECT_EQ(f.first.re, a);
+    EXPECT_EQ(f.second.re, d);
+    EXPECT_EQ(f.first.im > 0, c != 0);
+    EXPECT_EQ(f.second.im, -f.first.im);
+    // (c -s; s c) (a b; c d) = m (c -s; s c)
+    const wide scale = std::abs(wide(m[0])) + std::abs(wide(m[1])) + std::abs(wide(m[2])) + std::abs(wide(m[3]));
+    const wide cs = f.c, sn = f.s, allowed = 8 * scale * 0x1p-52L + 4 * 0x1p-1074L;
+    EXPECT_LE(std::abs(cs * a - sn * c - (m[0] * cs + m[1] * sn)), allowed);
+    EXPECT_LE(std::abs(cs * b - sn * d - (m[1] * cs - m[0] * sn)), allowed);
+    EXPECT_LE(std::abs(sn * a + cs * c - (m[2] * cs + m[3] * sn)), allowed);
+    EXPECT_LE(std::abs(sn * b + cs * d - (m[3] * cs - m[2] * sn)), allowed);
+  }
+}
+
+template <class T>
+struct general : matrices<T> {};
+TYPED_TEST_SUITE(general, scalar_types);
+
+// A V = V B with V = P D, and W^T A = B W^T with W = P D^-1.
+TYPED_TEST(general, balancing_is_a_similarity) {
+  using T = TypeParam;
+  const index n = 8;
+  const dense<T> r = this->random(n, n);
+  const auto triangle = dense(n, n, [&](index i, index j) { return i <= j ? r(i, j) : T(0); });
+  const auto shuffled = dense(n, n, [&](index i, index j) { return triangle(i * 3 % n, j * 3 % n); });
+  const auto graded =
+      dense(n, n, [&](index i, index j) { return narrow(widen(r(i, j)) * std::exp2(wide(6 * (i - j)))); });
+  const auto mixed = dense(n, n, [&](index i, index j) { return i == 5 && j != 5 ? T(0) : graded(i, j); });
+  const struct {
+    const dense<T>& a;
+    balancing job;
+    index first, end;
+  } cases[] = {{triangle, balancing::both, 0, 1},     {shuffled, balancing::both, 0, 1},
+               {graded, balancing::both, 0, n},       {mixed, balancing::both, 0, n - 1},
+               {mixed, balancing::permute, 0, n - 1}, {triangle, balancing::scale, 0, n}};
+  for (const compared sizes : {compared::sums, compared::lengths})
+    for (const auto& c : cases) {
+      dense<T> b = c.a;
+      std::vector<double> scale(n);
+      const balanced got = gebal<T>(c.job, sizes, n, {&b(0, 0), n}, scale.data());
+      EXPECT_EQ(std::pair(got.first, got.end), std::pair(c.first, c.end));
+      EXPECT_FALSE(got.nan);
+      auto v = dense(n, n, [](index i, index j) { return T(i == j); }), w = v;
+      gebak<T>(c.job, side::right, n, got.first, got.end, scale.data(), n, {&v(0, 0), n});
+      gebak<T>(c.job, side::left, n, got.first, got.end, scale.data(), n, {&w(0, 0), n});
+      EXPECT_EQ(largest(dense(n, n,
+                              [&](index i, index j) {
+                                return widen(b(i, j)) - multiplied(applied(CblasTrans, w), multiplied(c.a, v))(i, j);
+                              })),
+                0);
+      if (&c.a == &graded) {
+        EXPECT_LT(largest(b), 100 * largest(r));
+      }
+      for (index i = got.end; i < n; ++i)
+        for (index j = 0; j < i; ++j) EXPECT_EQ(b(i, j), T(0));
+    }
+}
+
+TYPED_TEST(general, balancing_stops_at_a_nan) {
+  using T = TypeParam;
+  for (const index at : {0, 1}) {
+    dense<T> a(2, 2, [](index i, index j) { return i == j ? T(1e300) : T(1); });
+    a(1, at) = nan_of<T>;
+    double scale[2];
+    const balanced got = gebal<T>(balancing::both, compared::sums, 2, {&a(0, 0), 2}, scale);
+    EXPECT_TRUE(got.nan);
+    EXPECT_EQ(std::pair(got.first, got.end), std::pair(index(0), index(2)));
+  }
+}
+
+// Q T Q^H stays what it was, T in its form, and the block that was moved keeps its eigenvalue.
+TYPED_TEST(general, blocks_move_along_the_diagonal) {
+  using T = TypeParam;
+  const index n = 7;
+  const dense<T> r = this->random(n, n);
+  for (const double unit : {1.0, 1e-293})
+    for (index from = 0; from < n; ++from)
+      for (index to = 0; to < n; ++to) {
+        const auto a = dense(n, n, [&](index i, index j) {
+          const bool pair = std::is_same_v<T, double> && (j == 1 || j == 4);
+          if (i == j) return T(unit * (pair || !(j == 2 || j == 5) ? i + 1.0 : i));
+          if (i == j + 1 && pair) return T(-2 * unit);
+          if (std::is_same_v<T, double> && j == i + 1 && (i == 1 || i == 4)) return T(3 * unit);
+          return i < j ? narrow(widen(r(i, j)) * wide(unit)) : T(0);
+        });
+        dense<T> t = a;
+        auto q = dense(n, n, [](index i, index j) { return T(i == j); });
+        const moved got = trexc<T>(n, {&t(0, 0), n}, {&q(0, 0), n}, from, to);
+        SCOPED_TRACE(testing::Message() << from << " to " << to << ", " << unit);
+        EXPECT_FALSE(got.refused);
+        EXPECT_LE(std::abs(got.to - to), 1);
+        EXPECT_TRUE(orthonormal(q));
+        EXPECT_LT(
+            largest(dense(n, n, [&](index i, index j) { return multiplied(a, q)(i, j) - multiplied(q, t)(i, j); })),
+            1e-13 * unit);
+        EXPECT_LT(std::abs(widen(t(got.to, got.to)) - widen(a(got.from, got.from))), 1e-13 * unit);
+        for (index i = 2; i < n; ++i)
+          for (index j = 0; j + 1 < i; ++j) EXPECT_EQ(t(i, j), T(0));
+      }
+}
+
+}  // namespace ruv::test

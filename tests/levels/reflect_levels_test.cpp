@@ -1,0 +1,70 @@
+// Small reflectors applied to long columns: what they give, and which levels agree to the last bit.
+#include "support/levels.h"
+#include "support/plain.h"
+
+namespace ruv::test {
+
+template <class T>
+struct reflect : testing::Test {};
+using scalar_types = testing::Types<double, cplx>;
+TYPED_TEST_SUITE(reflect, scalar_types);
+
+template <class T>
+std::vector<T> applied(const kernels& k, int order, index n, std::vector<T> m, const std::vector<T>& h) {
+  T *x = m.data(), *y = x + n, *z = y + n;
+  if constexpr (std::is_same_v<T, double>)
+    order == 3 ? k.drefl3(n, x, y, z, h[0], h[1], h[2]) : k.drefl2(n, x, y, h[0], h[1]);
+  else
+    order == 3 ? k.zrefl3(n, x, y, z, h[0], h[1], h[2]) : k.zrefl2(n, x, y, h[0], h[1]);
+  return m;
+}
+
+TYPED_TEST(reflect, from_the_right) {
+  using T = TypeParam;
+  random_numbers numbers;
+  const auto all = levels();
+  for (const int order : {2, 3})
+    for (const index n : {0, 1, 4, 7, 30}) {
+      std::vector<T> m(3 * n), h(3);
+      numbers.fill(m), numbers.fill(h);
+      for (const kernels& k : all) {
+        const auto got = applied(k, order, n, m, h);
+        for (index i = 0; i < n; ++i) {
+          auto row = widen(m[i]);
+          for (int j = 1; j < order; ++j) row += times(widen(h[j]), widen(m[i + j * n]));
+          for (int j = 0; j < 3; ++j) {
+            auto want = widen(m[i + j * n]);
+            if (j < order) want -= times(times(widen(h[0]), row), j ? widen(conjugate(h[j])) : widen(T(1)));
+            EXPECT_LT(std::abs(widen(got[i + j * n]) - want), 1e-14) << k.level << ", order " << order;
+          }
+        }
+        if (n == 30) {
+          EXPECT_EQ(got == applied(all[sse2], order, n, m, h), &k != &all[0] + avx2) << k.level;
+        }
+      }
+    }
+}
+
+TEST(reflect3, with_all_elements_stored) {
+  random_numbers numbers;
+  const index n = 7;
+  std::vector<double> v(3), rows(3 * n), columns(3 * n);
+  numbers.fill(v), numbers.fill(rows);
+  for (index i = 0; i < 3; ++i)
+    for (index j = 0; j < n; ++j) columns[i * n + j] = rows[i + 3 * j];
+  for (const kernels& k : levels()) {
+    auto left = rows, right = columns;
+    k.dlarfx3(side::left, n, v.data(), 0.7, {left.data(), 3});
+    k.dlarfx3(side::right, n, v.data(), 0.7, {right.data(), n});
+    for (index j = 0; j < n; ++j) {
+      wide sum = 0;
+      for (index i = 0; i < 3; ++i) sum += wide(v[i]) * rows[i + 3 * j];
+      for (index i = 0; i < 3; ++i) {
+        EXPECT_EQ(left[i + 3 * j], right[i * n + j]) << k.level;
+        EXPECT_NEAR(left[i + 3 * j], narrow(rows[i + 3 * j] - 0.7 * v[i] * sum), 1e-15) << k.level;
+      }
+    }
+  }
+}
+
+}  // namespace ruv::test
