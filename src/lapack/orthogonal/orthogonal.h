@@ -4,6 +4,7 @@
 // A blocked routine works with any length of work that its comment allows; the length that it wants is its `_work`.
 #pragma once
 
+#include "core/view.h"
 #include "lapack/auxiliary/scalar.h"
 #include "lapack/auxiliary/work.h"
 
@@ -43,7 +44,8 @@ void gerq2(index m, index n, matrix<T> a, T* tau, T* work);  // A = R Q, row by 
 template <class T>
 void geqp3(index m, index n, matrix<T> a, int* column, T* tau, work<T> w, double* real_work);
 
-// The m by n matrix Q of k reflectors, in place of them: from QR, from LQ, from QL. work: at least n, m, n elements.
+// The m by n matrix Q of k reflectors, in place of them: from QR, from LQ, from QL. work: at least n, m, n elements; QL
+// wants as much as QR.
 template <class T>
 void orgqr(index m, index n, index k, matrix<T> a, const T* tau, work<T> w);
 template <class T>
@@ -54,8 +56,6 @@ template <class T>
 index orglq_work(index m, index n, index k);
 template <class T>
 void orgql(index m, index n, index k, matrix<T> a, const T* tau, work<T> w);
-template <class T>
-index orgql_work(index m, index n, index k);
 
 // c := op(Q) c or c op(Q) for an m by n matrix and k reflectors, from QR, from LQ, from QL. work: at least n elements
 // from the left, m from the right.

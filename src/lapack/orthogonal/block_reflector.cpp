@@ -1,0 +1,170 @@
+// Several reflectors at once: H = 1 - V T V^H.
+#include "core/blas.h"
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/auxiliary/tuning.h"
+#include "lapack/orthogonal/orthogonal.h"
+
+namespace ruv {
+namespace {
+
+// The vectors of a block: element `place` of vector j, whichever way they lie.
+template <class T>
+struct vectors {
+  matrix<const T> v;
+  bool in_columns;
+
+  matrix<const T> at(index place, index j) const { return in_columns ? v.block(place, j) : v.block(j, place); }
+  index step() const { return in_columns ? 1 : v.ld; }    // from one element to the next
+  index across() const { return in_columns ? v.ld : 1; }  // from one vector to the next
+
+  // y := alpha V(places, some)^H x + beta y
+  void multiply(range places, range some, T alpha, const T* x, index incx, T beta, T* y) const {
+    const matrix<const T> part = at(places.first, some.first);
+    if (in_columns)
+      gemv(adjoint<T>, places.count, some.count, alpha, part, x, incx, beta, y, 1);
+    else
+      gemv(op::none, some.count, places.count, alpha, part, x, incx, beta, y, 1);
+  }
+};
+
+// How the products of one vector v(j) with others are formed, all but the triangle that T is multiplied by:
+// y := scale (V(some)^H v(j) + y), or without y. `places` are those of v(j) that count, its 1 at `unit` apart.
+struct real_products {
+  const vectors<double>& v;
+  real_products(const vectors<double>& v, index) : v(v) {}
+  void take_vector(index, range, index) const {}
+  void operator()(range some, index j, range places, index unit, double scale, bool add, double* y) const {
+    if (some.count == 0) return;
+    if (places.count > 0)
+      v.multiply(places, some, scale, v.at(places.first, j).data, v.step(), add ? scale : 0, y);
+    else if (add)
+      scal(some.count, scale, y, 1);
+    else
+      for (index i = 0; i < some.count; ++i) y[i] = 0;
+    axpy(some.count, scale, v.at(unit, some.first).data, v.across(), y, 1);
+  }
+};
+// Complex vectors are copied out, with their 1. For want of memory the products are formed one by one.
+struct complex_products {
+  const vectors<cplx>& v;
+  const workspace<cplx> own;
+  index start = 0;  // the place that stands first in the copy
+  complex_products(const vectors<cplx>& v, index n) : v(v), own(n) {}
+  void take_vector(index j, range places, index unit) {
+    if (!own) return;
+    start = at_most(places.first, unit);
+    cplx* const copied = own + (places.first - start);
+    copy(places.count, v.at(places.first, j).data, v.step(), copied, 1);
+    if (!v.in_columns) conjugate(places.count, copied, 1);
+    own[unit - start] = cplx(1);
+  }
+  void operator()(range some, index j, range places, index unit, cplx scale, bool add, cplx* y) const {
+    const range whole{at_most(places.first, unit), places.count + 1};
+    if (own) return v.multiply(whole, some, scale, own + (whole.first - start), 1, add ? scale : cplx(0), y);
+    for (index i = 0; i < some.count; ++i) {
+      const cplx *mine = v.at(places.first, j).data, *other = v.at(places.first, some.first + i).data;
+      const cplx one = *v.at(unit, some.first + i).data;
+      const cplx sum = v.in_columns ? dotc(places.count, other, 1, mine, 1) + conj(one)
+                                    : dotc(places.count, mine, v.step(), other, v.step()) + one;
+      y[i] = cmul(scale, add ? y[i] + sum : sum);
+    }
+  }
+};
+
+}  // namespace
+
+// T grows by blocks of columns. A column holds -tau V^H v, times the T of the reflectors that came before it.
+template <class T>
+void larft(direction d, along v_lies, index n, index k, matrix<const T> v, const T* tau, matrix<T> t) {
+  if (n == 0 || k == 0) return;
+  const bool forward = d == direction::forward;
+  const uplo half = forward ? uplo::upper : uplo::lower;
+  const vectors<T> all{v, v_lies == along::columns};
+  std::conditional_t<is_complex<T>, complex_products, real_products> products(all, n);
+  const auto unit = [=](index j) { return forward ? j : n - k + j; };
+
+  for (const range block : blocks(k, block_larft(n, k), forward)) {
+    const range before = forward ? range{0, block.first} : range{block.end(), k - block.end()};
+    const range beyond = forward ? range{block.end(), n - block.end()} : range{0, unit(block.first)};
+    const matrix<T> coupling = t.block(before.first, block.first);
+    gemm(all.in_columns ? adjoint<T> : op::none, all.in_columns ? op::none : adjoint<T>, before.count, block.count,
+         beyond.count, T(1), all.at(beyond.first, before.first), all.at(beyond.first, block.first), T(0), coupling);
+
+    const auto each_column = [&](auto work) {
+      for (index step = 0; step < block.count; ++step) {
+        const index j = forward ? block.first + step : block.end() - 1 - step;
+        work(j, forward ? range{block.first, step} : range{j + 1, step});  // and those of the block before it
+      }
+    };
+    each_column([&](index j, range own) {
+      const index one = unit(j);
+      const range places = forward ? range{one + 1, n - one - 1} : range{0, one};
+      const range inside = forward ? range{one + 1, block.end() - j - 1} : range{beyond.count, j - block.first};
+      products.take_vector(j, places, one);
+      products(before, j, inside, one, -tau[j], true, &t(before.first, j));
+      products(own, j, places, one, -tau[j], false, &t(own.first, j));
+    });
+    trmm(side::left, half, op::none, diag::non_unit, before.count, block.count, T(1),
+         t.block(before.first, before.first), coupling);
+    each_column([&](index j, range own) {
+      if (!(tau[j] == T(0))) {
+        T* const column = &t(own.first, j);
+        gemv(op::none, before.count, own.count, T(1), t.block(before.first, own.first), column, 1, T(1),
+             &t(before.first, j), 1);
+        trmv(half, op::none, diag::non_unit, own.count, t.block(own.first, own.first), column, 1);
+      }
+      t(j, j) = tau[j];
+    });
+  }
+}
+
+// W = C^H V or C V, then C - V op(T)^H W^H or C - W op(T) V^H. The triangle of V, with its ones, and the rest of it
+// take turns. Zeros at the end of V and of C are left out.
+template <class T>
+void larfb(side at, op trans, direction d, along v_lies, index m, index n, index k, matrix<const T> v,
+           matrix<const T> t, matrix<T> c, matrix<T> work) {
+  if (m <= 0 || n <= 0) return;
+  const bool left = at == side::left, forward = d == direction::forward, columns = v_lies == along::columns;
+  const index order = left ? m : n;
+  const index used = !forward ? order : at_least(k, columns ? last_row(order, k, v) : last_column(k, order, v));
+  const index lines = left ? last_column<T>(used, n, c) : last_row<T>(m, used, c);
+  const index rest = used - k, corner = forward ? 0 : order - k, others = forward ? k : 0;
+  const uplo half = columns == forward ? uplo::lower : uplo::upper;
+  const matrix<const T> v_corner = columns ? v.block(corner, 0) : v.block(0, corner),
+                        v_rest = columns ? v.block(others, 0) : v.block(0, others);
+  const matrix<T> c_rest = left ? c.block(others, 0) : c.block(0, others);
+  const op other_way = trans == op::none ? adjoint<T> : op::none, v_op = columns ? op::none : adjoint<T>,
+           v_adjoint = columns ? adjoint<T> : op::none;
+
+  for (index j = 0; j < k; ++j) {
+    if (left)
+      copy(lines, &c(corner + j, 0), c.ld, work.column(j), 1);
+    else
+      copy(lines, c.column(corner + j), 1, work.column(j), 1);
+    if (left) conjugate(lines, work.column(j), 1);
+  }
+  trmm(side::right, half, v_op, diag::unit, lines, k, T(1), v_corner, work);
+  if (rest > 0) gemm(left ? adjoint<T> : op::none, v_op, lines, k, rest, T(1), c_rest, v_rest, T(1), work);
+  trmm(side::right, forward ? uplo::upper : uplo::lower, left ? other_way : trans, diag::non_unit, lines, k, T(1), t,
+       work);
+  if (rest > 0 && left) gemm(v_op, adjoint<T>, rest, lines, k, -T(1), v_rest, work, T(1), c_rest);
+  if (rest > 0 && !left) gemm(op::none, v_adjoint, lines, rest, k, -T(1), work, v_rest, T(1), c_rest);
+  trmm(side::right, half, v_adjoint, diag::unit, lines, k, T(1), v_corner, work);
+  if (left) {
+    for (index i = 0; i < lines; ++i)
+      for (index j = 0; j < k; ++j) c(corner + j, i) = c(corner + j, i) - conj(work(i, j));
+  } else {
+    for (index j = 0; j < k; ++j)
+      for (index i = 0; i < lines; ++i) c(i, corner + j) = c(i, corner + j) - work(i, j);
+  }
+}
+
+#define RUV_FOR(T)                                                                                                  \
+  template void larft(direction, along, index, index, matrix<const T>, const T*, matrix<T>);                        \
+  template void larfb(side, op, direction, along, index, index, index, matrix<const T>, matrix<const T>, matrix<T>, \
+                      matrix<T>);
+RUV_FOR(double)
+RUV_FOR(cplx)
+#undef RUV_FOR
+
+}  // namespace ruv

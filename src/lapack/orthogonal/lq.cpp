@@ -1,0 +1,126 @@
+// A = L Q, and A = R Q row by row. Rows hold conj(v).
+#include "core/blas.h"
+#include "lapack/auxiliary/tuning.h"
+#include "lapack/orthogonal/panels.h"
+#include "lapack/progress.h"
+
+namespace ruv {
+namespace {
+
+// The reflector of one row, applied to all rows above or below it. The row starts or ends with its corner.
+template <class T>
+void reflect_row(index n, T* row, index step, T& corner, T* rest, index others, matrix<T> a, T& tau, T* work) {
+  conjugate(n, row, step);
+  T beta = corner;
+  tau = larfg(n, beta, rest, step);
+  if (others > 0) {
+    corner = T(1);
+    larf(side::right, others, n, row, step, tau, a, work);
+  }
+  corner = beta;
+  conjugate(n, row, step);
+}
+
+template <class T>
+void gelq2(index m, index n, matrix<T> a, T* tau, T* work) {
+  for (index i = 0; i < at_most(m, n); ++i)
+    reflect_row(n - i, &a(i, i), a.ld, a(i, i), &a(i, at_most(i + 1, n - 1)), m - i - 1, a.block(i + 1, i), tau[i],
+                work);
+}
+
+// A panel with T of its reflectors, in one pass: one product of a row with all rows gives its length, what the later
+// rows need and a column of T.
+void lq_panel_t(index m, index n, matrix<double> a, double* tau, matrix<double> t, double* w) {
+  for (index r = 0; r < m; ++r) {
+    double &corner = a(r, r), *const x = &a(r, r + 1);
+    const index rest = n - r - 1;
+    gemv(op::none, m, rest, 1, a.block(0, r + 1), x, a.ld, 0, w, 1);
+    const bool safe = safe_products(m - r, w + r);
+    tau[r] = larfg_from_sum(rest + 1, corner, x, a.ld, w[r], safe);
+    const double beta = corner, factor = w[r];
+    corner = 1;
+    if (safe) {
+      for (index j = 0; j < m; ++j) w[j] = (w[j] * factor + a(j, r)) * -tau[r];
+      scal(rest, factor, x, a.ld);
+    } else {
+      gemv(op::none, m, rest + 1, 1, a.block(0, r), &corner, a.ld, 0, w, 1);
+      scal(m, -tau[r], w, 1);
+    }
+    gerc(m - r - 1, rest + 1, 1, w + r + 1, 1, &corner, a.ld, a.block(r + 1, r));
+    corner = beta, w[r] = tau[r];
+    trmv(uplo::upper, op::none, diag::non_unit, r, t, w, 1);
+    copy(r + 1, w, 1, t.column(r), 1);
+  }
+}
+void lq_panel_t(index m, index n, matrix<cplx> a, cplx* tau, matrix<cplx> t, cplx* v) {
+  const cplx one(1), zero(0);
+  for (index r = 0; r < m; ++r) {
+    cplx *const x = v + 1, *const w = t.column(r);
+    const index rest = n - r - 1;
+    copy(rest + 1, &a(r, r), a.ld, v, 1);
+    conjugate(rest + 1, v, 1);
+    gemv(op::none, m, rest, one, a.block(0, r + 1), x, 1, zero, w, 1);
+    const bool safe = safe_products(m - r, w + r);
+    tau[r] = larfg_from_sum(rest + 1, v[0], x, 1, w[r], safe);
+    const cplx beta = v[0], factor = w[r];
+    a(r, r) = v[0] = one;
+    if (safe) {
+      scal(m, factor, w, 1);
+      axpy(m, one, a.column(r), 1, w, 1);
+    } else {
+      gemv(op::none, m, rest + 1, one, a.block(0, r), v, 1, zero, w, 1);
+    }
+    scal(m, -tau[r], w, 1);
+    if (safe) scal(rest, factor, x, 1);
+    gerc(m - r - 1, rest + 1, one, w + r + 1, 1, v, 1, a.block(r + 1, r));
+    conjugate(rest, x, 1);
+    copy(rest, x, 1, &a(r, r + 1), a.ld);
+    a(r, r) = beta, w[r] = tau[r];
+    trmv(uplo::upper, op::none, diag::non_unit, r, t, w, 1);
+  }
+}
+
+}  // namespace
+
+template <class T>
+index gelqf_work(index m, index n) {
+  return block_reflectors(m, n) * m;
+}
+
+// In work lies T of a panel, over the scratch of the update, in m rows.
+template <class T>
+void gelqf(index m, index n, matrix<T> a, T* tau, work<T> w) {
+  const index k = at_most(m, n);
+  if (k == 0) return;
+  const progress course{is_complex<T> ? "ZGELQF" : "DGELQF"};
+  index i = 0, width = block_reflectors(m, n);
+  if (width < k) width = at_most(width, w.size / m);
+  if (width > 1 && width < k && crossover_reflectors < k) {
+    const workspace<T> vector(n + width);  // without it panels take two passes
+    for (; k - i > crossover_reflectors; i += width) {
+      const index rows = at_most(width, k - i), next = i + rows;
+      const matrix<T> t{w.data, m}, v = a.block(i, i);
+      if (vector && next < m && n - i > 2 * rows) {
+        lq_panel_t(rows, n - i, v, tau + i, t, vector);
+      } else {
+        gelq2(rows, n - i, v, tau + i, w.data);
+        if (next < m) larft<T>(direction::forward, along::rows, n - i, rows, v, tau + i, t);
+      }
+      if (!course.advance(next)) return;
+      if (next < m)
+        larfb<T>(side::right, op::none, direction::forward, along::rows, m - next, n - i, rows, v, t, a.block(next, i),
+                 t.block(rows, 0));
+    }
+  }
+  if (i < k) gelq2(m - i, n - i, a.block(i, i), tau + i, w.data);
+  course.advance(k);
+}
+
+#define RUV_FOR(T)                            \
+  template index gelqf_work<T>(index, index); \
+  template void gelqf(index, index, matrix<T>, T*, work<T>);
+RUV_FOR(double)
+RUV_FOR(cplx)
+#undef RUV_FOR
+
+}  // namespace ruv

@@ -1,0 +1,50 @@
+// What the factorizations are made of inside: reflectors from sums that are already known, and narrow panels that are
+// factored in one pass over their columns.
+#pragma once
+
+#include "lapack/orthogonal/orthogonal.h"
+
+namespace ruv {
+
+// A sum of squares below this may have lost digits, and so may products.
+inline constexpr double least_safe_sum = 0x1p-969;
+
+// Are n sums neither too small nor infinite nor NaN?
+template <class T>
+bool safe_products(index n, const T* x);
+// Like larfg, where the sum of squares of x is known and safe: x stays as it is, and sum becomes the factor that makes
+// it v. Where it is not safe, x becomes v and sum 1.
+template <class T>
+T larfg_from_sum(index n, T& alpha, T* x, index incx, T& sum, bool safe);
+
+// Like larf for a v whose 1 is at place `unit` and need not be there.
+template <class T>
+void larf_implicit_unit(side at, index m, index n, index unit, const T* v, index incv, T tau, matrix<T> c, T* work);
+
+// A = Q R column by column; work: n elements.
+template <class T>
+void geqr2(index m, index n, matrix<T> a, T* tau, T* work);
+// The same for a panel with more rows than columns, in one pass. T of its reflectors comes along; below the diagonal t
+// is work space.
+template <class T>
+void qr_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t);
+
+// work(i, count) for k reflectors in blocks that all start at multiples of their width.
+template <class Work>
+void each_block(index k, index width, bool ascending, Work work) {
+  const index blocks = k > 0 ? ceiling(k, width) : 0;
+  for (index step = 0; step < blocks; ++step) {
+    const index i = (ascending ? step : blocks - 1 - step) * width;
+    work(i, at_most(width, k - i));
+  }
+}
+
+// Q applied and formed one reflector at a time. The four kinds of factorization differ in where v lies: in columns (QR,
+// QL) or rows (LQ, RQ), with its 1 at the near end (QR, LQ) or the far one.
+template <class T>
+void orm2(direction d, along v_lies, side at, op trans, index m, index n, index k, matrix<const T> a, const T* tau,
+          matrix<T> c, T* work);
+template <class T>
+void org2r(index m, index n, index k, matrix<T> a, const T* tau, T* work);
+
+}  // namespace ruv

@@ -1,0 +1,160 @@
+// A = Q R.
+#include "core/blas.h"
+#include "lapack/auxiliary/tuning.h"
+#include "lapack/orthogonal/panels.h"
+#include "lapack/progress.h"
+
+namespace ruv {
+
+template <class T>
+void geqr2(index m, index n, matrix<T> a, T* tau, T* work) {
+  for (index i = 0; i < at_most(m, n); ++i) {
+    T& corner = a(i, i);
+    tau[i] = larfg(m - i, corner, &a(at_most(i + 1, m - 1), i), 1);
+    if (i + 1 == n) break;
+    const T beta = corner;
+    corner = T(1);
+    larf(side::left, m - i, n - i - 1, &corner, 1, conj(tau[i]), a.block(i, i + 1), work);
+    corner = beta;
+  }
+}
+
+namespace {
+
+// One product of a column with all others gives its length, what the later columns need and, where T is wanted, its new
+// column. Products that may have lost digits are formed again with the finished reflector. Without T, products holds
+// one column for all.
+template <bool WithT, class T>
+void one_pass(index m, index n, matrix<T> a, T* tau, matrix<T> products) {
+  for (index j = 0; j < n; ++j) {
+    const index first = WithT ? 0 : j, columns = n - first, below = m - j - 1;
+    T &corner = a(j, j), *const x = &corner + 1, *const w = products.column(WithT ? j : 0);
+    T& own = w[j - first];
+    gemv(adjoint<T>, below, columns, T(1), a.block(j + 1, first), x, 1, T(0), w, 1);
+    const bool safe = safe_products(n - j, &own);
+    tau[j] = larfg_from_sum(below + 1, corner, x, 1, own, safe);
+    const T beta = corner, factor = own;
+    corner = T(1);
+    if (safe) {
+      for (index c = 0; c < columns; ++c) w[c] = -mul(tau[j], mul(factor, w[c]) + conj(a(j, first + c)));
+      scal(below, factor, x, 1);
+    } else if (const index from = WithT ? 0 : j + 1; from < n) {
+      gemv(adjoint<T>, below + 1, n - from, T(1), a.block(j, from), &corner, 1, T(0), w + from - first, 1);
+      scal(n - from, -tau[j], w + from - first, 1);
+    }
+    for (index c = j + 1; c < n; ++c) axpy(below + 1, conj(w[c - first]), &corner, 1, &a(j, c), 1);
+    corner = beta;
+    if (!WithT) continue;
+    own = tau[j];
+    trmv(uplo::upper, op::none, diag::non_unit, j, products, w, 1);
+  }
+}
+
+// T of a panel that is not taller than wide.
+void factor_of_leaf(index m, index k, matrix<cplx> v, const cplx* tau, matrix<cplx> t) {
+  larft<cplx>(direction::forward, along::columns, m, k, v, tau, t);
+}
+void factor_of_leaf(index m, index k, matrix<double> v, const double* tau, matrix<double> t) {
+  for (index i = 0; i < k; ++i) {
+    if (tau[i] == 0) {
+      for (index j = 0; j <= i; ++j) t(j, i) = 0;
+      continue;
+    }
+    const double corner = v(i, i);
+    v(i, i) = 1;
+    gemv(op::trans, m - i, i, -tau[i], v.block(i, 0), &v(i, i), 1, 0, t.column(i), 1);
+    v(i, i) = corner;
+    trmv(uplo::upper, op::none, diag::non_unit, i, t, t.column(i), 1);
+    t(i, i) = tau[i];
+  }
+}
+
+// A panel and T of its reflectors, by narrower panels. Below its diagonal t is work space.
+template <class T>
+void factor_panel(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
+  constexpr index widest = 256;
+  const T one(1);
+  const index k = at_most(m, n), width = at_most(widest, block_lapqr(m, n));
+  if (n <= width && n < m) return qr_panel_t(m, n, a, tau, t);
+  if (n <= width) {
+    T work[widest];
+    geqr2(m, n, a, tau, work);
+    return factor_of_leaf(m, k, a, tau, t);
+  }
+  for (const range panel : blocks(k, width)) {
+    const index j = panel.first, w = panel.count, next = panel.end();
+    const matrix<T> v = a.block(j, j), own = t.block(j, j), coupling = t.block(0, j);
+    factor_panel(m - j, w, v, tau + j, own);
+    larfb<T>(side::left, adjoint<T>, direction::forward, along::columns, m - j, n - next, w, v, own, a.block(j, next),
+             t.block(next, j));
+    if (j == 0) continue;
+    // -T1 (V1^H V2) T2 links it to the panels before.
+    for (index c = 0; c < w; ++c)
+      for (index i = 0; i < j; ++i) coupling(i, c) = conj(a(j + c, i));
+    trmm(side::right, uplo::lower, op::none, diag::unit, j, w, one, v, coupling);
+    gemm(adjoint<T>, op::none, j, w, m - next, one, a.block(next, 0), a.block(next, j), one, coupling);
+    trmm(side::left, uplo::upper, op::none, diag::non_unit, j, w, one, t, coupling);
+    trmm(side::right, uplo::upper, op::none, diag::non_unit, j, w, -one, own, coupling);
+  }
+}
+
+template <class T>
+index widest_panel(index m, index n) {
+  return at_least(1, block_geqrf(m, at_most(m, n), svc_max_threads()));
+}
+
+}  // namespace
+
+template <class T>
+void qr_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
+  one_pass<true>(m, n, a, tau, t);
+}
+
+template <class T>
+index geqrf_work(index m, index n) {
+  return at_most(m, n) == 0 ? 1 : widest_panel<T>(m, n) * (n + svc_max_threads());
+}
+
+// In work lies T of a panel, over the scratch of the update, in n rows.
+template <class T>
+void geqrf(index m, index n, matrix<T> a, T* tau, work<T> w) {
+  const index k = at_most(m, n);
+  if (k == 0) return;
+  const progress course{is_complex<T> ? "ZGEQRF" : "DGEQRF"};
+  index i = 0, width = widest_panel<T>(m, n), crossover = 0;
+  if (width < k) {
+    crossover = at_least(width, crossover_geqrf(m, k));
+    if (crossover < k) width = at_least(1, at_most(width, w.size / n));
+  }
+  if (width < k && crossover < k)
+    while (k - i - 1 >= crossover) {
+      const index columns = at_most(width, k - i), next = i + columns;
+      const matrix<T> t{w.data, n};
+      factor_panel(m - i, columns, a.block(i, i), tau + i, t);
+      if (!course.advance(next)) return;
+      larfb<T>(side::left, adjoint<T>, direction::forward, along::columns, m - i, n - next, columns, a.block(i, i), t,
+               a.block(i, next), t.block(columns, 0));
+      i = next;
+      crossover = crossover_geqrf(m - i, k - i);
+      width = at_most(width, block_geqrf(m - i, k - i));
+    }
+  if (i < k) {
+    const index columns = n - i;
+    if (n < m && columns <= w.size && columns > 64)
+      one_pass<false>(m - i, columns, a.block(i, i), tau + i, {w.data, columns});
+    else
+      geqr2(m - i, columns, a.block(i, i), tau + i, w.data);
+  }
+  course.advance(k);
+}
+
+#define RUV_FOR(T)                                                  \
+  template void geqr2(index, index, matrix<T>, T*, T*);             \
+  template void qr_panel_t(index, index, matrix<T>, T*, matrix<T>); \
+  template index geqrf_work<T>(index, index);                       \
+  template void geqrf(index, index, matrix<T>, T*, work<T>);
+RUV_FOR(double)
+RUV_FOR(cplx)
+#undef RUV_FOR
+
+}  // namespace ruv

@@ -1,0 +1,121 @@
+// One reflector, H = 1 - tau v v^H: found for a vector, and applied to a matrix.
+#include "core/blas.h"
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/orthogonal/panels.h"
+
+namespace ruv {
+namespace {
+
+double length(double alpha, double rest) { return lapy2(alpha, rest); }
+double length(cplx alpha, double rest) { return lapy3(alpha.re, alpha.im, rest); }
+
+// Only the real part takes part; the sign of an imaginary zero stays.
+double plus_real(double x, double a) { return x + a; }
+cplx plus_real(cplx x, double a) { return {x.re + a, x.im}; }
+double over(double x, double d) { return x / d; }
+cplx over(cplx x, double d) { return {x.re / d, x.im / d}; }
+bool is_zero(double x) { return x == 0; }
+bool is_zero(cplx x) { return x.re == 0 && x.im == 0; }
+
+}  // namespace
+
+template <class T>
+T larfg(index n, T& alpha, T* x, index incx) {
+  if (n <= 0) return T(0);
+  double rest = nrm2(n - 1, x, incx);
+  if (rest == 0 && imaginary_part_of(alpha) == 0) return T(0);
+  double beta = -with_sign(length(alpha, rest), real_part_of(alpha));
+
+  // Where beta is too small to divide by, all is scaled up; once is enough.
+  const bool small = std::fabs(beta) < least_safe_sum;
+  if (small) {
+    scal(n - 1, 1 / least_safe_sum, x, incx);
+    alpha = over(alpha, least_safe_sum);
+    rest = nrm2(n - 1, x, incx);
+    beta = -with_sign(length(alpha, rest), real_part_of(alpha));
+  }
+  const T difference = plus_real(alpha, -beta), tau = over(-difference, beta);
+  scal(n - 1, ladiv(T(1), difference), x, incx);
+  alpha = T(small ? beta * least_safe_sum : beta);
+  return tau;
+}
+
+template <class T>
+T larfg_from_sum(index n, T& alpha, T* x, index incx, T& sum, bool safe) {
+  if (!safe) {
+    sum = T(1);
+    return larfg(n, alpha, x, incx);
+  }
+  const double size = length(alpha, std::sqrt(real_part_of(sum))), b = real_part_of(alpha) < 0 ? -size : size;
+  const T difference = plus_real(alpha, b);
+  alpha = T(-b);
+  sum = reciprocal(difference);
+  return over(difference, b);
+}
+
+template <class T>
+bool safe_products(index n, const T* x) {
+  for (index i = 0; i < n; ++i)
+    if (const double size = lapy2(real_part_of(x[i]), imaginary_part_of(x[i]));
+        !(size >= least_safe_sum && size <= 0x1.fffffffffffffp+1023))
+      return false;
+  return true;
+}
+
+template <class T>
+void larf(side at, index m, index n, const T* v, index incv, T tau, matrix<T> c, T* work) {
+  if (is_zero(tau)) return;
+  index order = at == side::left ? m : n;  // without zeros at the end of v
+  while (order > 0 && is_zero(v[(order - 1) * incv])) --order;
+  if (order == 0) return;
+  if (at == side::left) {
+    const index columns = last_column<T>(order, n, c);
+    gemv(adjoint<T>, order, columns, T(1), c, v, incv, T(0), work, 1);
+    gerc(order, columns, -tau, v, incv, work, 1, c);
+  } else {
+    const index rows = last_row<T>(m, order, c);
+    gemv(op::none, rows, order, T(1), c, v, incv, T(0), work, 1);
+    gerc(rows, order, -tau, work, 1, v, incv, c);
+  }
+}
+
+// The elements of v before and behind its 1 take part on their own.
+template <class T>
+void larf_implicit_unit(side at, index m, index n, index unit, const T* v, index incv, T tau, matrix<T> c, T* work) {
+  if (m == 0 || n == 0 || is_zero(tau)) return;
+  const bool left = at == side::left;
+  const range parts[] = {{0, unit}, {unit + 1, (left ? m : n) - unit - 1}};
+  if (left) {
+    copy(n, &c(unit, 0), c.ld, work, 1);
+    conjugate(n, work, 1);
+    for (const range p : parts)
+      if (p.count > 0) gemv(adjoint<T>, p.count, n, T(1), c.block(p.first, 0), v + p.first * incv, incv, T(1), work, 1);
+    if constexpr (is_complex<T>) {
+      const T one(1);
+      gerc(1, n, -tau, &one, 1, work, 1, c.block(unit, 0));
+    } else {
+      axpy(n, -tau, work, 1, &c(unit, 0), c.ld);
+    }
+    for (const range p : parts)
+      if (p.count > 0) gerc(p.count, n, -tau, v + p.first * incv, incv, work, 1, c.block(p.first, 0));
+  } else {
+    copy(m, c.column(unit), 1, work, 1);
+    for (const range p : parts)
+      if (p.count > 0) gemv(op::none, m, p.count, T(1), c.block(0, p.first), v + p.first * incv, incv, T(1), work, 1);
+    axpy(m, -tau, work, 1, c.column(unit), 1);
+    for (const range p : parts)
+      if (p.count > 0) gerc(m, p.count, -tau, work, 1, v + p.first * incv, incv, c.block(0, p.first));
+  }
+}
+
+#define RUV_FOR(T)                                                           \
+  template T larfg(index, T&, T*, index);                                    \
+  template T larfg_from_sum(index, T&, T*, index, T&, bool);                 \
+  template bool safe_products(index, const T*);                              \
+  template void larf(side, index, index, const T*, index, T, matrix<T>, T*); \
+  template void larf_implicit_unit(side, index, index, index, const T*, index, T, matrix<T>, T*);
+RUV_FOR(double)
+RUV_FOR(cplx)
+#undef RUV_FOR
+
+}  // namespace ruv
