@@ -1,124 +1,22 @@
 // B = Q S P^T for a bidiagonal matrix B, by QR sweeps with and without shift.
 #include <utility>
 
-#include "core/blas.h"
-#include "lapack/auxiliary/rotations.h"
-#include "lapack/auxiliary/tuning.h"
+#include "lapack/svd/rotated_lines.h"
 #include "lapack/svd/svd.h"
 
 namespace ruv {
 
-void lower_to_upper(index n, double* d, double* e, double* c, double* s) {
-  for (index i = 0; i < n - 1; ++i) {
-    const rotation<double> r = lartg(d[i], e[i]);
-    d[i] = r.r, e[i] = r.s * d[i + 1], d[i + 1] *= r.c;
-    c[i] = r.c, s[i] = r.s;
-  }
-}
-
+using namespace bidiagonal;
 namespace {
 
 constexpr double tolerance = 98.70149282610821 * rounding;
 
-// The vectors of one side of B. Rows that are as long as columns lie transposed while the iteration lasts: then they
-// are columns, too.
-struct vectors {
-  matrix<double> a;
-  index n, length;
-  bool columns, transposed = false;
-
-  vectors(index n, lines from, bool columns) : a(from.a), n(n), length(from.length), columns(columns) {}
-  double* line(index i) const { return columns ? a.column(i) : &a(i, 0); }
-  index step() const { return columns ? 1 : a.ld; }
-  void transpose() {
-    for (index j = 0; j < n; ++j)
-      for (index i = 0; i < j; ++i) std::swap(a(i, j), a(j, i));
-    columns = transposed = !transposed;
-  }
-  void rotate(index i, double c, double s) const {
-    if (length > 0) rot(length, line(i), step(), line(i + 1), step(), c, s);
-  }
-  void exchange(index i, index j) const {
-    if (length > 0) swap(length, line(i), step(), line(j), step());
-  }
-  // Applies rotations of neighbours, from line `first` on, to `count` lines: in turn those of each sweep.
-  void rotate_all(bool forward, index first, index count, index sweeps, matrix<const double> rotations) const {
-    if (length == 0) return;
-    for (index k = 0; k < sweeps; ++k) {
-      const double *const c = rotations.column(2 * k), *const s = rotations.column(2 * k + 1);
-      if (columns)
-        lasr(side::right, forward, length, count, c, s, a.block(0, first));
-      else
-        lasr(side::left, forward, count, length, c, s, a.block(first, 0));
-    }
-  }
-};
-
-struct all_vectors {
-  vectors vt, u, c;
-  bool none() const { return vt.length == 0 && u.length == 0 && c.length == 0; }
-  index longest() const { return at_least(at_least(vt.length, u.length), c.length); }
-};
-
-// The rotations of several sweeps in one direction, which are applied together. Each sweep has a column of cosines and
-// one of sines for either side of B, with identities where it reaches less far than others.
-class gathered_sweeps {
-  const all_vectors& all;
-  const index n;
-  const workspace<double> buffer;
-  const index capacity;
-  const matrix<double> left, right;
-  index count, first, last;  // so many sweeps, over these lines
-
-  void clear() { count = 0, first = n, last = 0; }
-  void fill(index from, index to, index sweep, index end) const {
-    for (; sweep < end; ++sweep)
-      for (const matrix<double>& rotations : {left, right})
-        for (index i = from; i < to; ++i) rotations(i, 2 * sweep) = 1, rotations(i, 2 * sweep + 1) = 0;
-  }
-
- public:
-  bool forward = true;
-
-  // Without a buffer there is room for one sweep, in `work`.
-  gathered_sweeps(index n, const all_vectors& all, double* work)
-      : all(all),
-        n(n),
-        buffer(all.none() ? 0 : block_bdsqr(n) * (all.longest() + 4 * n + 4 * block_bdsqr(n))),
-        capacity(buffer ? block_bdsqr(n) : 1),
-        left{buffer ? buffer : work, n - 1},
-        right(left.block(0, 2 * capacity)) {
-    clear();
-  }
-  // Where the next sweep goes.
-  matrix<double> for_left() const { return left.block(0, 2 * count); }
-  matrix<double> for_right() const { return right.block(0, 2 * count); }
-
-  void take(index from, index to) {
-    fill(first, from, count, count + 1);
-    fill(to, last, count, count + 1);
-    fill(from, first, 0, count);
-    fill(last, to, 0, count);
-    first = at_most(from, first), last = at_least(to, last);
-    if (++count == capacity) apply();
-  }
-  void apply() {
-    if (count > 0) {
-      const index lines = last - first + 1;
-      all.vt.rotate_all(forward, first, lines, count, right.block(first, 0));
-      all.u.rotate_all(forward, first, lines, count, left.block(first, 0));
-      all.c.rotate_all(forward, first, lines, count, left.block(first, 0));
-    }
-    clear();
-  }
-};
-
 // The unreduced part of B that is worked on, seen from the end where a sweep starts: 0 .. last.
-struct part {
+struct active_part {
   double *d_start, *e_start;
   index step, last;
 
-  part(bool forward, index first, index last, double* d, double* e)
+  active_part(bool forward, index first, index last, double* d, double* e)
       : d_start(d + (forward ? first : last)),
         e_start(e + (forward ? first : last - 1)),
         step(forward ? 1 : -1),
@@ -128,7 +26,7 @@ struct part {
 };
 
 // Finds a negligible element and removes it. Otherwise it leaves a lower bound for the smallest singular value.
-bool removed_element(part b, double& smallest) {
+bool removed_element(active_part b, double& smallest) {
   if (std::fabs(b.e(b.last - 1)) <= tolerance * std::fabs(b.d(b.last))) {
     b.e(b.last - 1) = 0;
     return true;
@@ -147,7 +45,7 @@ bool removed_element(part b, double& smallest) {
 
 // One sweep. store(i, first, second) gets the two rotations of lines i and i + 1.
 template <class Store>
-void sweep_shifted(part b, double shift, Store store) {
+void sweep_shifted(active_part b, double shift, Store store) {
   const double start = b.d(0);
   double f = start < 0 ? (1 - shift / start) * (start + shift) : (shift / start + 1) * (start - shift), g = b.e(0);
   for (index i = 0; i < b.last; ++i) {
@@ -173,7 +71,7 @@ void sweep_shifted(part b, double shift, Store store) {
 
 // Without a shift no number is subtracted, and even the smallest singular values keep their digits.
 template <class Store>
-void sweep_unshifted(part b, Store store) {
+void sweep_unshifted(active_part b, Store store) {
   rotation<double> right{1, 0, 0}, left{1, 0, 0};
   for (index i = 0; i < b.last; ++i) {
     right = lartg(b.d(i) * right.c, b.e(i));
@@ -231,7 +129,7 @@ bool iterate(index n, double* d, double* e, const all_vectors& all, double* work
       sweeps.forward = std::fabs(d[first]) >= std::fabs(d[last]);
     }
     const bool forward = sweeps.forward;
-    const part b(forward, first, last, d, e);
+    const active_part b(forward, first, last, d, e);
     if (removed_element(b, smallest)) continue;
     old_first = first, old_last = last;
 
@@ -304,39 +202,6 @@ int bdsqr(uplo half, index n, double* d, double* e, lines vt, lines u, lines c, 
   if (left == 0) order_values(n, d, all);
   turn_square_rows();
   return left;
-}
-
-int lasdq(uplo half, bool one_more, index n, double* d, double* e, lines vt, lines u, lines c, double* work) {
-  if (n == 0) return 0;
-  const vectors rows(n + 1, vt, false), columns(n, u, true), more_rows(n, c, false);
-  double *const cosines = work, *const sines = work + n;
-  // The last rotation takes the element of the additional line into the last one of the diagonal.
-  const auto turn = [&](bool with_last) {
-    lower_to_upper(n, d, e, cosines, sines);
-    if (!with_last) return;
-    const rotation<double> r = lartg(d[n - 1], e[n - 1]);
-    d[n - 1] = r.r, cosines[n - 1] = r.c, sines[n - 1] = r.s;
-  };
-  if (half == uplo::upper && one_more) {
-    turn(true);
-    e[n - 1] = 0;
-    rows.rotate_all(true, 0, n + 1, 1, {work, n});
-    half = uplo::lower, one_more = false;
-  }
-  if (half == uplo::lower) {
-    turn(one_more);
-    for (const vectors* v : {&columns, &more_rows}) v->rotate_all(true, 0, n + one_more, 1, {work, n});
-  }
-  const int info = bdsqr(uplo::upper, n, d, e, vt, u, c, work);
-  for (index i = 0; i < n; ++i) {
-    index least = i;
-    for (index j = i + 1; j < n; ++j)
-      if (d[j] < d[least]) least = j;
-    if (least == i) continue;
-    std::swap(d[least], d[i]);
-    for (const vectors* v : {&rows, &columns, &more_rows}) v->exchange(least, i);
-  }
-  return info;
 }
 
 }  // namespace ruv
