@@ -47,7 +47,7 @@ int gelsd(int m, int n, int nrhs, double* a, int lda, double* b, int ldb, double
   if (const int info = arguments().work(12, lwork, sizes.least).info(name)) return info;
   if (lwork == -1) return 0;
   const least_squares found =
-      ruv::gelsd(m, n, nrhs, {a, lda}, {b, ldb}, s, rcond, {work, lwork}, {iwork, sizes.integers});
+      ruv::gelsd(m, n, nrhs, {a, lda}, {b, ldb}, s, rcond, {work, lwork}, {iwork, static_cast<index>(sizes.integers)});
   if (found.info < 0) {
     xerbla(name, -found.info, 6);
     return found.info;
