@@ -245,12 +245,26 @@ RUV_API void dorglq(const int* M, const int* N, const int* K, double* A, const i
 RUV_API void zunglq(const int* M, const int* N, const int* K, void* A, const int* LDA, const void* TAU, void* WORK,
                     const int* LWORK, int* INFO);
 
-/* Eigenvalues of symmetric and Hermitian matrices, ascending in W, from the triangle UPLO. JOBZ = V leaves the vectors in
-   A, N only destroys the triangle. -1 as the length of any work array asks for all of them. */
+/* Eigenvalues of symmetric and Hermitian matrices, ascending in W, from the triangle UPLO. JOBZ = V leaves the vectors
+   in A, N only destroys the triangle. -1 as the length of any work array asks for all of them. */
 RUV_API void dsyevd(const char* JOBZ, const char* UPLO, const int* N, double* A, const int* LDA, double* W,
                     double* WORK, const int* LWORK, int* IWORK, const int* LIWORK, int* INFO);
 RUV_API void zheevd(const char* JOBZ, const char* UPLO, const int* N, void* A, const int* LDA, double* W, void* WORK,
                     const int* LWORK, double* RWORK, const int* LRWORK, int* IWORK, const int* LIWORK, int* INFO);
+
+/* A = U S V^H. JOBZ tells which singular vectors are wanted: A all, S those that belong to a value, N none, and O those
+   of S with the vectors of the longer side left in A. IWORK has 8 min(M, N) elements. With k = min(M, N) and l = max(M,
+   N), RWORK has 5 k for N, else the larger of 5 k (k + 1) and k (2 l + 2 k + 1). */
+RUV_API void dgesdd(const char* JOBZ, const int* M, const int* N, double* A, const int* LDA, double* S, double* U,
+                    const int* LDU, double* VT, const int* LDVT, double* WORK, const int* LWORK, int* IWORK, int* INFO);
+RUV_API void zgesdd(const char* JOBZ, const int* M, const int* N, void* A, const int* LDA, double* S, void* U,
+                    const int* LDU, void* VT, const int* LDVT, void* WORK, const int* LWORK, double* RWORK, int* IWORK,
+                    int* INFO);
+
+/* The shortest X with the least |A X - B|, for A of any rank. Singular values up to RCOND times the largest count as 0.
+   IWORK[0] tells how many elements it needs. */
+RUV_API void dgelsd(const int* M, const int* N, const int* NRHS, double* A, const int* LDA, double* B, const int* LDB,
+                    double* S, const double* RCOND, int* RANK, double* WORK, const int* LWORK, int* IWORK, int* INFO);
 
 /* The length of (X, Y), without overflow on the way. */
 RUV_API double dlapy2(const double* X, const double* Y);

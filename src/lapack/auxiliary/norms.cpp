@@ -15,9 +15,10 @@ long double wide_modulus(cplx x) {
 double rounded_modulus(double x) { return std::fabs(x); }
 double rounded_modulus(cplx x) { return static_cast<double>(wide_modulus(x)); }
 
-// The larger of two numbers, or the one that is a NaN.
+// The larger of two magnitudes, or the one that is a NaN: they compare as their bits do, and a NaN is above all.
 void raise(double& most, double x) {
-  if (x > most || x != x) most = x;
+  const auto bits = [](double size) { return __builtin_bit_cast(std::uint64_t, size); };
+  if (bits(x) > bits(most)) most = x;
 }
 
 // The largest modulus so far. Squares in double precision tell which numbers are worth a root: only those that may be

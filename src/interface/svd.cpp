@@ -1,0 +1,79 @@
+// Singular values and least squares: the functions check their arguments and call the routine.
+#include "lapack/svd/svd.h"
+
+#include "interface/arguments.h"
+
+namespace ruv {
+
+template <>
+inline constexpr const char* letters_of<svd_job> = "ASON";
+
+namespace checked {
+namespace {
+
+// The first element of work tells the best size, even where the one that was given is refused.
+template <class T>
+int gesdd(const char* name, char letter, int m, int n, T* a, int lda, double* s, T* u, int ldu, T* vt, int ldvt,
+          T* work, int lwork, double* rwork, int* iwork) {
+  const svd_job job = option<svd_job>(letter);
+  const bool both = job == svd_job::all || job == svd_job::some, in_place = job == svd_job::overwrite;
+  const int rows_of_u = both || (in_place && m < n) ? m : 1, rows_of_vt = job == svd_job::some ? (m < n ? m : n)
+                                                                          : both || (in_place && m >= n) ? n
+                                                                                                         : 1;
+  checks wrong = arguments();
+  wrong.option(1, letter, "ASON").size(2, m).size(3, n).leading(5, lda, m, n);
+  if (const int info = wrong.leading(8, ldu, rows_of_u, m).leading(10, ldvt, rows_of_vt, n).info(name)) return info;
+  const svd_work sizes = gesdd_work<T>(job, m, n);
+  work[0] = T(static_cast<double>(sizes.best));
+  if (const int info = arguments().work(is_complex<T> ? 13 : 12, lwork, sizes.least).info(name)) return info;
+  if (lwork == -1) return 0;
+  const int info = ruv::gesdd<T>(job, m, n, {a, lda}, s, {u, ldu}, {vt, ldvt}, {work, lwork}, rwork, iwork);
+  work[0] = T(static_cast<double>(sizes.best));
+  return info;
+}
+
+int gelsd(int m, int n, int nrhs, double* a, int lda, double* b, int ldb, double* s, double rcond, int* rank,
+          double* work, int lwork, int* iwork) {
+  const char* const name = "DGELSD";
+  checks wrong = arguments();
+  wrong.size(1, m).size(2, n).size(3, nrhs).leading(5, lda, m, n).leading(7, ldb, m < n ? n : m, nrhs);
+  if (const int info = wrong.info(name)) return info;
+  const least_squares_work sizes = gelsd_work(m, n, nrhs);
+  const auto tell_sizes = [&] {
+    work[0] = static_cast<double>(sizes.best);
+    iwork[0] = static_cast<int>(sizes.integers);
+  };
+  tell_sizes();
+  if (const int info = arguments().work(12, lwork, sizes.least).info(name)) return info;
+  if (lwork == -1) return 0;
+  const least_squares found =
+      ruv::gelsd(m, n, nrhs, {a, lda}, {b, ldb}, s, rcond, {work, lwork}, {iwork, static_cast<index>(sizes.integers)});
+  if (found.info < 0) {
+    xerbla(name, -found.info, 6);
+    return found.info;
+  }
+  *rank = found.rank;
+  tell_sizes();
+  return found.info;
+}
+
+}  // namespace
+}  // namespace checked
+}  // namespace ruv
+
+using ruv::z;
+namespace checked = ruv::checked;
+
+void dgesdd(const char* jobz, const int* m, const int* n, double* a, const int* lda, double* s, double* u,
+            const int* ldu, double* vt, const int* ldvt, double* work, const int* lwork, int* iwork, int* info) {
+  *info = checked::gesdd("DGESDD", *jobz, *m, *n, a, *lda, s, u, *ldu, vt, *ldvt, work, *lwork, nullptr, iwork);
+}
+void zgesdd(const char* jobz, const int* m, const int* n, void* a, const int* lda, double* s, void* u, const int* ldu,
+            void* vt, const int* ldvt, void* work, const int* lwork, double* rwork, int* iwork, int* info) {
+  *info =
+      checked::gesdd("ZGESDD", *jobz, *m, *n, z(a), *lda, s, z(u), *ldu, z(vt), *ldvt, z(work), *lwork, rwork, iwork);
+}
+void dgelsd(const int* m, const int* n, const int* nrhs, double* a, const int* lda, double* b, const int* ldb,
+            double* s, const double* rcond, int* rank, double* work, const int* lwork, int* iwork, int* info) {
+  *info = checked::gelsd(*m, *n, *nrhs, a, *lda, b, *ldb, s, *rcond, rank, work, *lwork, iwork);
+}

@@ -1,0 +1,207 @@
+// B = Q S P^T for a bidiagonal matrix B, by QR sweeps with and without shift.
+#include <utility>
+
+#include "lapack/svd/rotated_lines.h"
+#include "lapack/svd/svd.h"
+
+namespace ruv {
+
+using namespace bidiagonal;
+namespace {
+
+constexpr double tolerance = 98.70149282610821 * rounding;
+
+// The unreduced part of B that is worked on, seen from the end where a sweep starts: 0 .. last.
+struct active_part {
+  double *d_start, *e_start;
+  index step, last;
+
+  active_part(bool forward, index first, index last, double* d, double* e)
+      : d_start(d + (forward ? first : last)),
+        e_start(e + (forward ? first : last - 1)),
+        step(forward ? 1 : -1),
+        last(last - first) {}
+  double& d(index i) const { return d_start[i * step]; }
+  double& e(index i) const { return e_start[i * step]; }
+};
+
+// Finds a negligible element and removes it. Otherwise it leaves a lower bound for the smallest singular value.
+bool removed_element(active_part b, double& smallest) {
+  if (std::fabs(b.e(b.last - 1)) <= tolerance * std::fabs(b.d(b.last))) {
+    b.e(b.last - 1) = 0;
+    return true;
+  }
+  double bound = smallest = std::fabs(b.d(0));
+  for (index i = 0; i < b.last; ++i) {
+    if (std::fabs(b.e(i)) <= tolerance * bound) {
+      b.e(i) = 0;
+      return true;
+    }
+    bound = std::fabs(b.d(i + 1)) * (bound / (bound + std::fabs(b.e(i))));
+    if (bound < smallest) smallest = bound;
+  }
+  return false;
+}
+
+// One sweep. store(i, first, second) gets the two rotations of lines i and i + 1.
+template <class Store>
+void sweep_shifted(active_part b, double shift, Store store) {
+  const double start = b.d(0);
+  double f = start < 0 ? (1 - shift / start) * (start + shift) : (shift / start + 1) * (start - shift), g = b.e(0);
+  for (index i = 0; i < b.last; ++i) {
+    double &d = b.d(i), &e = b.e(i), &next = b.d(i + 1);
+    const rotation<double> right = lartg(f, g);
+    if (i > 0) b.e(i - 1) = right.r;
+    f = right.c * d + right.s * e;
+    e = right.c * e - right.s * d;
+    g = right.s * next;
+    next *= right.c;
+    const rotation<double> left = lartg(f, g);
+    d = left.r;
+    f = left.c * e + left.s * next;
+    next = left.c * next - left.s * e;
+    if (i + 1 < b.last) {
+      g = left.s * b.e(i + 1);
+      b.e(i + 1) *= left.c;
+    }
+    store(i, right, left);
+  }
+  b.e(b.last - 1) = f;
+}
+
+// Without a shift no number is subtracted, and even the smallest singular values keep their digits.
+template <class Store>
+void sweep_unshifted(active_part b, Store store) {
+  rotation<double> right{1, 0, 0}, left{1, 0, 0};
+  for (index i = 0; i < b.last; ++i) {
+    right = lartg(b.d(i) * right.c, b.e(i));
+    if (i > 0) b.e(i - 1) = left.s * right.r;
+    left = lartg(left.c * right.r, b.d(i + 1) * right.s);
+    b.d(i) = left.r;
+    store(i, right, left);
+  }
+  const double h = b.d(b.last) * right.c;
+  b.d(b.last) = h * left.c;
+  b.e(b.last - 1) = h * left.s;
+}
+
+// Makes B diagonal; false where that takes too long.
+bool iterate(index n, double* d, double* e, const all_vectors& all, double* work) {
+  double smallest = std::fabs(d[0]), bound = smallest;
+  for (index i = 1; i < n && smallest != 0; ++i) {
+    bound = std::fabs(d[i]) * (bound / (bound + std::fabs(e[i - 1])));
+    if (bound < smallest) smallest = bound;
+  }
+  const double limit = 6.0 * n * n, least_negligible = limit * safe_minimum,
+               relative = tolerance * (smallest / std::sqrt(static_cast<double>(n))),
+               negligible = relative > least_negligible ? relative : least_negligible;  // a NaN does not count
+
+  gathered_sweeps sweeps(n, all, work);
+  index old_first = -1, old_last = -1;
+  double steps = 0;
+  for (index last = n - 1; last > 0;) {
+    if (steps > limit) {
+      sweeps.apply();
+      return false;
+    }
+    index first = last;
+    double largest = std::fabs(d[last]);
+    for (; first > 0 && !(std::fabs(e[first - 1]) <= negligible); --first)
+      for (const double x : {d[first - 1], e[first - 1]})
+        if (std::fabs(x) > largest) largest = std::fabs(x);
+    if (first > 0) e[first - 1] = 0;
+    if (first == last) {
+      --last;
+      continue;
+    }
+    if (first == last - 1) {
+      sweeps.apply();
+      const triangle_svd two = lasv2(d[first], e[first], d[last]);
+      d[first] = two.largest, e[first] = 0, d[last] = two.smallest;
+      all.vt.rotate(first, two.right.c, two.right.s);
+      all.u.rotate(first, two.left.c, two.left.s);
+      all.c.rotate(first, two.left.c, two.left.s);
+      last -= 2;
+      continue;
+    }
+    if (first > old_last || last < old_first) {
+      sweeps.apply();
+      sweeps.forward = std::fabs(d[first]) >= std::fabs(d[last]);
+    }
+    const bool forward = sweeps.forward;
+    const active_part b(forward, first, last, d, e);
+    if (removed_element(b, smallest)) continue;
+    old_first = first, old_last = last;
+
+    double shift = 0;
+    if (!(n * tolerance * (smallest / largest) <= rounding)) {
+      const double start = std::fabs(b.d(0));
+      shift = las2(b.d(b.last - 1), b.e(b.last - 1), b.d(b.last)).smallest;
+      if (start > 0 && shift / start * (shift / start) < rounding) shift = 0;
+    }
+    steps += last - first;
+
+    // A sweep starts with a rotation of columns where it goes forward, and of rows where it goes back.
+    const matrix<double> one = forward ? sweeps.for_right() : sweeps.for_left(),
+                         other = forward ? sweeps.for_left() : sweeps.for_right();
+    const auto store = [&](index i, const rotation<double>& r, const rotation<double>& l) {
+      const index at = forward ? first + i : last - 1 - i;
+      one(at, 0) = r.c, one(at, 1) = forward ? r.s : -r.s;
+      other(at, 0) = l.c, other(at, 1) = forward ? l.s : -l.s;
+    };
+    if (shift == 0)
+      sweep_unshifted(b, store);
+    else
+      sweep_shifted(b, shift, store);
+    if (std::fabs(b.e(b.last - 1)) <= negligible) b.e(b.last - 1) = 0;
+    if (!all.none()) sweeps.take(first, last);
+  }
+  sweeps.apply();
+  return true;
+}
+
+void order_values(index n, double* d, const all_vectors& all) {
+  for (index i = 0; i < n; ++i)
+    if (d[i] < 0) {
+      d[i] = -d[i];
+      if (all.vt.length > 0) scal(all.vt.length, -1.0, all.vt.line(i), all.vt.step());
+    }
+  for (index end = n - 1; end > 0; --end) {
+    index least = 0;
+    for (index i = 1; i <= end; ++i)
+      if (d[i] <= d[least]) least = i;
+    if (least == end) continue;
+    std::swap(d[least], d[end]);
+    for (const vectors* v : {&all.vt, &all.u, &all.c}) v->exchange(least, end);
+  }
+}
+
+}  // namespace
+
+int bdsqr(uplo half, index n, double* d, double* e, lines vt, lines u, lines c, double* work) {
+  if (n == 0) return 0;
+  all_vectors all{{n, vt, false}, {n, u, true}, {n, c, false}};
+  if (n == 1) {
+    order_values(n, d, all);
+    return 0;
+  }
+  if (all.none() && lasq1(n, d, e, work)) return 0;
+  if (half == uplo::lower) {
+    lower_to_upper(n, d, e, work, work + n - 1);
+    for (const vectors* v : {&all.u, &all.c}) v->rotate_all(true, 0, n, 1, {work, n - 1});
+  }
+  const auto turn_square_rows = [&] {
+    for (vectors* v : {&all.vt, &all.c})
+      if (v->length == n) v->transpose();
+  };
+  turn_square_rows();
+  const bool finished = iterate(n, d, e, all, work);
+  int left = 0;
+  if (!finished)
+    for (index i = 0; i < n - 1; ++i) left += e[i] != 0;
+  if (left == 0) order_values(n, d, all);
+  turn_square_rows();
+  return left;
+}
+
+}  // namespace ruv

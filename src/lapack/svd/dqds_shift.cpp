@@ -1,0 +1,130 @@
+// The shift of the next transform: a lower bound for the smallest eigenvalue, as close as what the last transform left
+// behind allows. There is a rule for each way in which its last d relate to the smallest, and for how much has been
+// taken off since.
+#include "lapack/svd/dqds.h"
+
+namespace ruv::dqds {
+
+// Adds products of the ratios e / q, from index k upwards, until there are enough of them. False where a ratio is above
+// 1: then they bound nothing, and the shift stays what it was.
+template <class Enough>
+bool part::add_ratios(index k, double term, double& ratios, Enough enough) const {
+  if (term == 0) return true;
+  for (; k >= first; --k) {
+    const double before = term;
+    if (e(k) > q(k)) return false;
+    term *= e(k) / q(k);
+    ratios += term;
+    if (enough(term, before)) break;
+  }
+  return true;
+}
+
+constexpr double useful_ratios = 0.563;  // of a sum above this no bound is made
+bool part::add_last_ratios(index k, double term, double& ratios) const {
+  ratios += term;
+  const auto enough = [&](double now, double before) {
+    return now == 0 || 100 * most(now, before) < ratios || useful_ratios < ratios;
+  };
+  if (!add_ratios(k, term, ratios, enough)) return false;
+  ratios *= 1.05;
+  return true;
+}
+
+// The end is where it was.
+bool part::shift_for_same_end(double& s) {
+  const index n = last;
+  const bool at_last = smallest == last_d, at_last1 = smallest == last_d1;
+  double d, ratios;
+  if (at_last || at_last1) {
+    const double b1 = std::sqrt(q(n)) * std::sqrt(e(n - 1)), b2 = std::sqrt(q(n - 1)) * std::sqrt(e(n - 2));
+    const double a = q(n - 1) + e(n - 1);
+    if (at_last && smallest1 == last_d1) {
+      const double gap2 = smallest2 - a - 0.25 * smallest2;
+      const double gap1 = gap2 > 0 && gap2 > b2 ? a - last_d - b2 / gap2 * b2 : a - last_d - (b1 + b2);
+      if (gap1 > 0 && gap1 > b1) {
+        rule = -2;
+        s = most(last_d - b1 / gap1 * b1, 0.5 * smallest);
+      } else {
+        rule = -3;
+        if (last_d > b1) s = last_d - b1;
+        if (a > b1 + b2) s = least(s, a - (b1 + b2));
+        s = most(s, 0.333 * smallest);
+      }
+      return true;
+    }
+    rule = -4;
+    s = 0.25 * smallest;
+    index k = n - 1;
+    if (at_last) {
+      d = last_d, ratios = 0;
+    } else {
+      if (new_e(k) > new_q(n)) return false;
+      d = last_d1, ratios = new_e(k) / new_q(n), --k;
+    }
+    if (e(k) > q(k)) return false;
+    if (!add_last_ratios(k - 1, e(k) / q(k), ratios)) return false;
+  } else if (smallest == last_d2) {
+    rule = -5;
+    s = 0.25 * smallest;
+    const double q1 = new_q(n), q2 = new_q(n - 1);
+    if (new_e(n - 2) > q2 || new_e(n - 1) > q1) return false;
+    d = last_d2, ratios = new_e(n - 2) / q2 * (1 + new_e(n - 1) / q1);
+    if (n - first > 2 && !add_last_ratios(n - 4, e(n - 3) / q(n - 3), ratios)) return false;
+  } else {
+    share = rule == -6 ? share + 0.333 * (1 - share) : rule == -18 ? 0.08325 : 0.25;
+    rule = -6;
+    s = share * smallest;
+    return true;
+  }
+  if (ratios < useful_ratios) s = d * (1 - std::sqrt(ratios)) / (1 + ratios);
+  return true;
+}
+
+// A bound from the smallest d of what is left and from the room between it and the rest.
+bool part::shift_by_norm(double d, double room, bool two_terms, double& s) {
+  s = 0.333 * d;
+  const index k = last - 1;
+  if (e(k) > q(k)) return false;
+  const double term = e(k) / q(k);
+  double ratios = term;
+  const auto enough = [&](double now, double before) { return 100 * (two_terms ? most(now, before) : now) < ratios; };
+  if (!add_ratios(k - 1, term, ratios, enough)) return false;
+  const double norm = std::sqrt(1.05 * ratios), a = d / (1 + norm * norm), gap = room - a;
+  if (gap > 0 && gap > norm * a) {
+    s = most(s, a * (1 - 1.01 * a * (norm / gap) * norm));
+  } else {
+    s = most(s, a * (1 - 1.01 * norm));
+    if (rule == -7) rule = -8;
+  }
+  return true;
+}
+
+void part::choose_shift(index taken_off) {
+  double s = 0;
+  bool found = true;
+  const index n = last;
+  if (smallest <= 0) {
+    rule = -1;
+    s = -smallest;
+  } else if (taken_off == 0) {
+    found = shift_for_same_end(s);
+  } else if (taken_off == 1 && smallest1 == last_d1 && smallest2 == last_d2) {
+    rule = -7;
+    found = shift_by_norm(smallest1, 0.5 * smallest2, true, s);
+  } else if (taken_off == 1) {
+    rule = -9;
+    s = (smallest1 == last_d1 ? 0.5 : 0.25) * smallest1;
+  } else if (taken_off == 2 && smallest2 == last_d2 && 2 * e(n - 1) < q(n - 1)) {
+    rule = -10;
+    found = shift_by_norm(smallest2, q(n - 1) + e(n - 2) - std::sqrt(q(n - 2)) * std::sqrt(e(n - 2)), false, s);
+  } else if (taken_off == 2) {
+    rule = -11;
+    s = 0.25 * smallest2;
+  } else {
+    rule = -12;
+  }
+  if (found) shift = s;
+}
+
+}  // namespace ruv::dqds

@@ -1,0 +1,157 @@
+#include <utility>
+
+#include "lapack/svd/dqds.h"
+
+namespace ruv::dqds {
+
+void reverse(entry* z, index first, index last) {
+  for (index k = first; 2 * k < first + last; ++k) {
+    const index mirrored = first + last - k;
+    std::swap(z[k].q, z[mirrored].q);
+    std::swap(z[k].e, z[mirrored - 1].e);
+  }
+}
+
+bool large_end_first(entry* z, index first, index last, int now) {
+  const bool turned = 1.5 * z[first].q[now] < z[last].q[now];
+  if (turned) reverse(z, first, last);
+  return turned;
+}
+
+void solve_pair(double& q1, double e1, double& q2) {
+  if (q2 > q1) std::swap(q1, q2);
+  const double half = 0.5 * ((q1 - q2) + e1);
+  if (!(e1 > q2 * tolerance_squared) || half == 0) return;
+  double s = q2 * (e1 / half);
+  if (s <= half)
+    s = q2 * (e1 / (half * (1 + std::sqrt(1 + s / half))));
+  else
+    s = q2 * (e1 / (half + std::sqrt(half) * std::sqrt(half + s)));
+  const double larger = q1 + (s + e1);
+  q2 *= q1 / larger, q1 = larger;
+}
+
+void part::take_off_converged() {
+  for (; last >= first;) {
+    const index k = last;
+    const bool one = k == first || (k > first + 1 && !(e(k - 1) > tolerance_squared * (sum + q(k)) &&
+                                                       new_e(k - 1) > tolerance_squared * q(k - 1)));
+    if (one) {
+      z[k].q[0] = q(k) + sum;
+      last -= 1;
+      continue;
+    }
+    if (k > first + 1 && e(k - 2) > tolerance_squared * sum && new_e(k - 2) > tolerance_squared * q(k - 2)) return;
+    solve_pair(q(k - 1), e(k - 1), q(k));
+    z[k - 1].q[0] = q(k - 1) + sum;
+    z[k].q[0] = q(k) + sum;
+    last -= 2;
+  }
+}
+
+// Brings the larger end to the top. What stands in the e behind the end serves the search for splits.
+void part::turn() {
+  if (!large_end_first(z, first, last, now)) return;
+  if (last - first <= 4) e(last) = e(first), new_e(last) = new_e(first);
+  smallest2 = least(smallest2, e(last));
+  e(last) = least(least(e(last), e(first)), e(first + 1));
+  new_e(last) = least(least(new_e(last), new_e(first)), new_e(first + 1));
+  largest_q = most(most(largest_q, q(first)), q(first + 1));
+  smallest = -0.0;
+}
+
+void part::transform() {
+  const double negligible = precision * (sum + shift);
+  if (shift < 0.5 * negligible) shift = 0;
+  const double s = shift;
+  double d = q(first) - s, least_d = d, least_e = q(first + 1);
+  for (index k = first; k < last - 2; ++k) {
+    const double pivot = d + e(k), ratio = q(k + 1) / pivot, next_e = e(k) * ratio;
+    d = d * ratio - s;
+    if (s == 0 && d < negligible) d = 0;
+    least_d = least(least_d, d), least_e = least(least_e, next_e);
+    new_q(k) = pivot, new_e(k) = next_e;
+  }
+  const auto last_step = [&](index k) {
+    const double pivot = d + e(k);
+    new_q(k) = pivot, new_e(k) = q(k + 1) * (e(k) / pivot);
+    d = q(k + 1) * (d / pivot) - s;
+    least_d = least(least_d, d);
+  };
+  last_d2 = d, smallest2 = least_d;
+  last_step(last - 2);
+  last_d1 = d, smallest1 = least_d;
+  last_step(last - 1);
+  last_d = d, smallest = least_d;
+  new_q(last) = d, new_e(last) = least_e;
+}
+
+// The same without shift, and safe from underflow.
+void part::transform_without_shift() {
+  double d = q(first), least_d = d, least_e = q(first + 1);
+  const auto next = [&](index k) {
+    const double pivot = d + e(k);
+    new_q(k) = pivot;
+    if (pivot == 0)
+      new_e(k) = 0, d = least_d = q(k + 1), least_e = 0;
+    else
+      plain_step(d, pivot, e(k), q(k + 1), new_e(k));
+    least_d = least(least_d, d);
+  };
+  for (index k = first; k < last - 2; ++k) {
+    next(k);
+    least_e = least(least_e, new_e(k));
+  }
+  last_d2 = d, smallest2 = least_d;
+  next(last - 2);
+  last_d1 = d, smallest1 = least_d;
+  next(last - 1);
+  last_d = d, smallest = least_d;
+  new_q(last) = d, new_e(last) = least_e;
+}
+
+void part::step() {
+  const index before = last;
+  if (!reversed) take_off_converged();
+  reversed = false;
+  if (last < first) return;
+  if (smallest <= 0 || last < before) turn();
+  choose_shift(before - last);
+
+  for (;;) {
+    transform();
+    if (smallest >= 0 && smallest1 >= 0) break;
+    if (smallest < 0 && smallest1 > 0 && new_e(last - 1) < tolerance * (sum + last_d1) &&
+        std::fabs(last_d) < tolerance * sum) {  // the end has converged
+      new_q(last) = 0, smallest = 0;
+      break;
+    }
+    if (smallest < 0) {  // the shift was too large
+      if (rule < -22)
+        shift = 0;
+      else if (smallest1 > 0)
+        shift = (shift + smallest) * (1 - 2 * precision), rule -= 11;
+      else
+        shift *= 0.25, rule -= 12;
+    } else if (std::isnan(smallest) && shift != 0) {
+      shift = 0;
+    } else {
+      transform_without_shift();
+      shift = 0;
+      break;
+    }
+  }
+
+  double with_shift;
+  if (shift < sum) {
+    sum_rest += shift;
+    with_shift = sum + sum_rest;
+    sum_rest -= with_shift - sum;
+  } else {
+    with_shift = sum + shift;
+    sum_rest = (sum - (with_shift - shift)) + sum_rest;
+  }
+  sum = with_shift;
+}
+
+}  // namespace ruv::dqds

@@ -1,0 +1,94 @@
+// The singular vectors of an upper bidiagonal matrix as divide and conquer finds them, not multiplied out: the small
+// matrices of the leaves, and what each merge did. So they serve a few right-hand sides in far fewer steps.
+#pragma once
+
+#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/work.h"
+#include "lapack/svd/merge.h"
+
+namespace ruv::bidiagonal {
+
+// A merge rotates some pairs of lines, takes lines out that need no solving, and solves the rest: a diagonal matrix of
+// poles with a dense row z.
+struct merge_record {
+  int& roots;
+  int& rotations;
+  int* line;             // line i is that which stood at line[i]; line[0] is not set, it is the one of the cut
+  matrix<int> pair;      // a rotation of lines pair(i, 1) and pair(i, 0),
+  matrix<double> angle;  // with the sine angle(i, 0) and the cosine angle(i, 1)
+  double *value, *pole;
+  double *from_pole, *from_next;  // value[j] - pole[j] and value[j] - pole[j + 1], with all their digits
+  double* length;                 // of the right singular vector below
+  double* z;
+  double &c, &s;  // the rotation of the last column, where there is one more
+
+  // x[i] / (pole[i]^2 - value[j]^2) for every i; with z for x that is the right singular vector to value j.
+  void over_differences(index j, const double* x, double* result) const {
+    const double v = value[j], next = j + 1 < roots ? pole[j + 1] : 0;
+    for (index i = 0; i < j; ++i) result[i] = x[i] / (pole[i] - pole[j] - from_pole[j]) / (pole[i] + v);
+    result[j] = x[j] / -from_pole[j] / (pole[j] + v);
+    for (index i = j + 1; i < roots; ++i) result[i] = x[i] / (pole[i] - next - from_next[j]) / (pole[i] + v);
+  }
+  // Element i of the normalized right singular vector to every value.
+  void right_elements(index i, double* result) const {
+    const double x = z[i], p = pole[i];
+    for (index j = 0; j < i; ++j) result[j] = x / (p - pole[j + 1] - from_next[j]) / (p + value[j]) / length[j];
+    result[i] = x / -from_pole[i] / (p + value[i]) / length[i];
+    for (index j = i + 1; j < roots; ++j) result[j] = x / (p - pole[j] - from_pole[j]) / (p + value[j]) / length[j];
+  }
+};
+
+struct factored_svd {
+  matrix<double> u, vt;  // of the leaves, each from column 0 on
+  matrix<double> from_pole, from_next, z, values, angles;
+  double *c, *s;
+  int *roots, *rotations;
+  matrix<int> lines, pairs;
+
+  // Takes its matrices, for n rows, from work arrays.
+  factored_svd(index n, work<double>& w, work<int>& iw) {
+    const index levels = cuts(n);
+    u = w.take(n, leaf_order), vt = w.take(n, leaf_order + 1);
+    from_pole = w.take(n, levels), from_next = w.take(n, 2 * levels), z = w.take(n, levels);
+    c = w.take(n), s = w.take(n);
+    values = w.take(n, 2 * levels), angles = w.take(n, 2 * levels);
+    roots = iw.take(n), rotations = iw.take(n);
+    lines = iw.take(n, levels), pairs = iw.take(n, 2 * levels);
+  }
+  // What belongs to the rows from `first` on.
+  factored_svd from(index first) const {
+    factored_svd rest = *this;
+    for (matrix<double>* x : {&rest.u, &rest.vt, &rest.from_pole, &rest.from_next, &rest.z, &rest.values, &rest.angles})
+      x->data += first;
+    for (matrix<int>* x : {&rest.lines, &rest.pairs}) x->data += first;
+    rest.c += first, rest.s += first, rest.roots += first, rest.rotations += first;
+    return rest;
+  }
+  merge_record at(const cut_node& node) const {
+    const index i = node.first, level = node.level, number = node.number - 1;
+    return {roots[number],
+            rotations[number],
+            &lines(i, level),
+            pairs.block(i, 2 * level),
+            angles.block(i, 2 * level),
+            &values(i, 2 * level),
+            &values(i, 2 * level + 1),
+            &from_pole(i, level),
+            &from_next(i, 2 * level),
+            &from_next(i, 2 * level + 1),
+            &z(i, level),
+            c[number],
+            s[number]};
+  }
+};
+
+// B = U S V^T for an upper bidiagonal matrix of an order above that of a leaf. d becomes S, unordered. Returns 0, or a
+// positive number where a part did not converge. work: 6n elements, and room for a leaf; iwork: 4n.
+int lasda(index n, double* d, double* e, const factored_svd& factors, double* work, int* iwork);
+// result = U^T b and result = V b for n by nrhs matrices; b is changed on the way. work: 2n elements.
+void apply_left(const factored_svd& factors, index n, index nrhs, matrix<double> b, matrix<double> result,
+                double* work);
+void apply_right(const factored_svd& factors, index n, index nrhs, matrix<double> b, matrix<double> result,
+                 double* work);
+
+}  // namespace ruv::bidiagonal

@@ -1,0 +1,250 @@
+// A = Q B P^H with reflectors from both sides: B is upper bidiagonal where A has at least as many rows as columns, else
+// lower.
+//
+// A panel takes its reflectors from columns and rows that are brought up to date one by one, while the rest of A waits:
+// what it misses is V Y^H + X U^H, where V and U hold the reflectors of the columns and of the rows.
+#include "core/blas.h"
+#include "lapack/auxiliary/tuning.h"
+#include "lapack/orthogonal/orthogonal.h"
+#include "lapack/svd/svd.h"
+
+namespace ruv {
+namespace {
+
+template <class T>
+struct result {
+  matrix<T> a;
+  double *d, *e;
+  T *tauq, *taup;
+  result behind(index i) const { return {a.block(i, i), d + i, e + i, tauq + i, taup + i}; }
+};
+
+// A row as a conjugated vector. A real one is taken as it stands, a complex one is copied, or conjugated in place where
+// there is no room.
+template <class T>
+struct row_vector {
+  T* data;
+  index inc;
+  T* at(index j) const { return data + j * inc; }
+};
+row_vector<double> conjugated(index, double* row, index ld, double*) { return {row, ld}; }
+row_vector<cplx> conjugated(index n, cplx* row, index ld, cplx* copy) {
+  if (!copy) {
+    conjugate(n, row, ld);
+    return {row, ld};
+  }
+  for (index j = 0; j < n; ++j) copy[j] = conj(row[j * ld]);
+  return {copy, 1};
+}
+// Ends that: from element `changed` on the row gets what has become of it.
+void restore(index, index, double*, index, double*) {}
+void restore(index changed, index n, cplx* row, index ld, cplx* copy) {
+  if (!copy) return conjugate(n, row, ld);
+  for (index j = changed; j < n; ++j) row[j * ld] = conj(copy[j]);
+}
+
+template <class T>
+class panel {
+  const index m, n;
+  const result<T> r;
+  const matrix<T> a, x, y;
+  T* const copy;  // room for a row
+  static constexpr T one = T(1), minus_one = T(-1), zero = T(0);
+
+  // y := y - A x, and y = A x or A^H x, always one call.
+  void subtract(index rows, index columns, matrix<const T> by, const T* v, index inc, T* from, index inc_from) const {
+    gemv(op::none, rows, columns, minus_one, by, v, inc, one, from, inc_from);
+  }
+  void subtract_adjoint(index rows, index columns, matrix<const T> by, const T* v, index inc, T* from,
+                        index inc_from) const {
+    gemv(adjoint<T>, rows, columns, minus_one, by, v, inc, one, from, inc_from);
+  }
+  void product(op o, index rows, index columns, matrix<const T> by, const T* v, index inc, T* to) const {
+    gemv(o, rows, columns, one, by, v, inc, zero, to, 1);
+  }
+
+ public:
+  panel(index m, index n, result<T> r, matrix<T> x, matrix<T> y, T* copy)
+      : m(m), n(n), r(r), a(r.a), x(x), y(y), copy(copy) {}
+
+  // Column i, whose reflector starts in row i, or in the next one where row i has been before it.
+  void column(index i, bool after_row) const {
+    const index top = i + after_row, rows = m - top, right = n - i - 1;
+    T* const v = &a(top, i);
+    const row_vector<T> yi = conjugated(i, &y(i, 0), y.ld, copy);
+    subtract(rows, i, a.block(top, 0), yi.data, yi.inc, v, 1);
+    restore(i, i, &y(i, 0), y.ld, copy);
+    subtract(rows, top, x.block(top, 0), a.column(i), 1, v, 1);
+    r.tauq[i] = larfg(rows, *v, v + (rows > 1), 1);
+    (after_row ? r.e : r.d)[i] = real_part_of(*v);
+    *v = one;
+
+    T *const yc = y.column(i), *const below = yc + i + 1;
+    product(adjoint<T>, rows, right, a.block(top, i + 1), v, 1, below);
+    product(adjoint<T>, rows, i, a.block(top, 0), v, 1, yc);
+    subtract(right, i, y.block(i + 1, 0), yc, 1, below, 1);
+    product(adjoint<T>, rows, top, x.block(top, 0), v, 1, yc);
+    subtract_adjoint(top, right, a.block(0, i + 1), yc, 1, below, 1);
+    scal(right, r.tauq[i], below, 1);
+  }
+
+  // Row i, whose reflector starts in column i, or in the next one where column i has been before it.
+  void row(index i, bool after_column) const {
+    const index left = i + after_column, columns = n - left, below = m - i - 1;
+    const row_vector<T> ai = conjugated(n, &a(i, 0), a.ld, copy);
+    T* const u = ai.at(left);
+    subtract(columns, left, y.block(left, 0), ai.data, ai.inc, u, ai.inc);
+    const row_vector<T> xi = conjugated(i, &x(i, 0), x.ld, copy);
+    subtract_adjoint(i, columns, a.block(0, left), xi.data, xi.inc, u, ai.inc);
+    restore(i, i, &x(i, 0), x.ld, copy);
+    r.taup[i] = larfg(columns, *u, u + (columns > 1) * ai.inc, ai.inc);
+    (after_column ? r.e : r.d)[i] = real_part_of(*u);
+    *u = one;
+
+    T *const xc = x.column(i), *const rest = xc + i + 1;
+    product(op::none, below, columns, a.block(i + 1, left), u, ai.inc, rest);
+    product(adjoint<T>, columns, left, y.block(left, 0), u, ai.inc, xc);
+    subtract(below, left, a.block(i + 1, 0), xc, 1, rest, 1);
+    product(op::none, i, columns, a.block(0, left), u, ai.inc, xc);
+    subtract(below, i, x.block(i + 1, 0), xc, 1, rest, 1);
+    scal(below, r.taup[i], rest, 1);
+    restore(left, n, &a(i, 0), a.ld, copy);
+  }
+};
+
+// Without panels: each reflector is applied at once.
+template <class T>
+void reduce_singly(index m, index n, result<T> r, T* work) {
+  const matrix<T> a = r.a;
+  const auto column = [&](index i, index top) {
+    T& v = a(top, i);
+    r.tauq[i] = larfg(m - top, v, &a(at_most(m - 1, top + 1), i), 1);
+    const double beta = real_part_of(v);
+    if (i + 1 < n) {
+      v = T(1);
+      larf(side::left, m - top, n - i - 1, &v, 1, conj(r.tauq[i]), a.block(top, i + 1), work);
+    }
+    v = T(beta);
+    return beta;
+  };
+  const auto row = [&](index i, index left) {
+    T& u = a(i, left);
+    conjugate(n - left, &u, a.ld);
+    r.taup[i] = larfg(n - left, u, &a(i, at_most(n - 1, left + 1)), a.ld);
+    const double beta = real_part_of(u);
+    if (i + 1 < m) {
+      u = T(1);
+      larf(side::right, m - i - 1, n - left, &u, a.ld, r.taup[i], a.block(i + 1, left), work);
+    }
+    conjugate(n - left, &u, a.ld);
+    u = T(beta);
+    return beta;
+  };
+  for (index i = 0; i < at_most(m, n); ++i)
+    if (m >= n) {
+      r.d[i] = column(i, i);
+      r.taup[i] = T(0);
+      if (i + 1 < n) r.e[i] = row(i, i + 1);
+    } else {
+      r.d[i] = row(i, i);
+      r.tauq[i] = T(0);
+      if (i + 1 < m) r.e[i] = column(i, i + 1);
+    }
+}
+
+}  // namespace
+
+template <class T>
+index gebrd_work(index m, index n) {
+  return (m + n) * block_gebrd<T>(m, n);
+}
+
+template <class T>
+void gebrd(index m, index n, matrix<T> a, double* d, double* e, T* tauq, T* taup, work<T> w) {
+  const index steps = at_most(m, n);
+  index width = block_gebrd<T>(m, n), singly = steps;  // the last columns go singly
+  if (width > 1 && width < steps) {
+    singly = at_most(steps, at_least(width, crossover_reflectors));
+    if (singly < steps && w.size < (m + n) * width) {
+      width = w.size / (m + n);
+      if (width < 2) width = 1, singly = steps;
+    }
+  }
+  const result<T> all{a, d, e, tauq, taup};
+  index i = 0;
+  if (singly < steps) {
+    const matrix<T> x{w.data, m}, y{w.data + m * width, n};
+    const workspace<T> copy(is_complex<T> ? n : 0);
+    for (; i < steps - singly; i += width) {
+      const index next = i + width, rows = m - next, columns = n - next;
+      const panel<T> p(m - i, n - i, all.behind(i), x, y, copy);
+      for (index j = 0; j < width; ++j)
+        if (m >= n)
+          p.column(j, false), p.row(j, true);
+        else
+          p.row(j, false), p.column(j, true);
+      gemm(op::none, adjoint<T>, rows, columns, width, T(-1), a.block(next, i), y.block(width, 0), T(1),
+           a.block(next, next));
+      gemm(op::none, op::none, rows, columns, width, T(-1), x.block(width, 0), a.block(i, next), T(1),
+           a.block(next, next));
+      for (index j = i; j < next; ++j) {
+        a(j, j) = T(d[j]);
+        (m >= n ? a(j, j + 1) : a(j + 1, j)) = T(e[j]);
+      }
+    }
+  }
+  reduce_singly(m - i, n - i, all.behind(i), w.data);
+}
+
+template <class T>
+void ormbr(factor which, side at, op trans, index m, index n, index k, matrix<const T> a, const T* tau, matrix<T> c,
+           work<T> w) {
+  if (m == 0 || n == 0) return;
+  const index order = at == side::left ? m : n;
+  const bool whole = which == factor::q ? order >= k : order > k;
+  if (!whole) {  // the reflectors start one line later
+    if (order == 1) return;
+    a = which == factor::q ? a.block(1, 0) : a.block(0, 1);
+    k = order - 1;
+    if (at == side::left)
+      c = c.block(1, 0), --m;
+    else
+      c = c.block(0, 1), --n;
+  }
+  if (which == factor::q)
+    ormqr(at, trans, m, n, k, a, tau, c, w);
+  else  // the reflectors of P are rows, and those of an LQ factorization make up P^H
+    ormlq(at, trans == op::none ? adjoint<T> : op::none, m, n, k, a, tau, c, w);
+}
+
+template <class T>
+void orgbr(factor which, index m, index n, index k, matrix<T> a, const T* tau, work<T> w) {
+  if (m == 0 || n == 0) return;
+  if (which == factor::q && m >= k) return orgqr(m, n, k, a, tau, w);
+  if (which == factor::p && k < n) return orglq(m, n, k, a, tau, w);
+  // Square, and the reflectors start one line later: they move there, and the first row and column are those of 1.
+  if (which == factor::q)
+    for (index j = n - 1; j > 0; --j)
+      for (index i = j + 1; i < n; ++i) a(i, j) = a(i, j - 1);
+  else
+    for (index j = 1; j < n; ++j)
+      for (index i = j - 1; i > 0; --i) a(i, j) = a(i - 1, j);
+  for (index i = 1; i < n; ++i) a(i, 0) = a(0, i) = T(0);
+  a(0, 0) = T(1);
+  if (n == 1) return;
+  if (which == factor::q)
+    orgqr(n - 1, n - 1, n - 1, a.block(1, 1), tau, w);
+  else
+    orglq(n - 1, n - 1, n - 1, a.block(1, 1), tau, w);
+}
+
+#define RUV_FOR(T)                                                                                           \
+  template index gebrd_work<T>(index, index);                                                                \
+  template void gebrd(index, index, matrix<T>, double*, double*, T*, T*, work<T>);                           \
+  template void ormbr(factor, side, op, index, index, index, matrix<const T>, const T*, matrix<T>, work<T>); \
+  template void orgbr(factor, index, index, index, matrix<T>, const T*, work<T>);
+RUV_FOR(double)
+RUV_FOR(cplx)
+#undef RUV_FOR
+
+}  // namespace ruv

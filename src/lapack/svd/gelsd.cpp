@@ -1,0 +1,153 @@
+// min |A x - b|, and of all solutions the shortest, for a matrix of any rank: by its singular values.
+#include <algorithm>
+#include <initializer_list>
+
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/auxiliary/norms.h"
+#include "lapack/auxiliary/tuning.h"
+#include "lapack/orthogonal/orthogonal.h"
+#include "lapack/svd/merge.h"
+#include "lapack/svd/svd.h"
+
+namespace ruv {
+
+using namespace bidiagonal;
+namespace {
+
+// From which length on a matrix is compressed.
+index compressed_from(index m, index n) { return static_cast<index>(static_cast<float>(at_most(m, n)) * 1.6f); }
+
+long long most(std::initializer_list<long long> sizes) { return std::max(sizes); }
+
+// What lalsd takes for n rows.
+long long solver_work(long long n, long long nrhs) {
+  return 9 * n + 2 * n * leaf_order + 8 * n * cuts(at_least(1, n)) + n * nrhs + (leaf_order + 1) * (leaf_order + 1);
+}
+
+// Scales a matrix that is too small or too large, and undoes that for what comes out.
+struct scaling {
+  double from, to;
+  scaling(double size, double least, double most)
+      : from(size),
+        to(size > 0 && size < least ? least
+           : size > most            ? most
+                                    : size) {}
+  void apply(index m, index n, matrix<double> a) const {
+    if (to != from) lascl(part::full, from, to, m, n, a);
+  }
+  void undo(index m, index n, matrix<double> a) const {
+    if (to != from) lascl(part::full, to, from, m, n, a);
+  }
+};
+
+class problem {
+  const index m, n, nrhs, order;
+  const matrix<double> a, b;
+  double* const s;
+  const double limit;
+  work<int> iw;
+
+ public:
+  int rank = 0;
+  problem(index m, index n, index nrhs, matrix<double> a, matrix<double> b, double* s, double limit, work<int> iw)
+      : m(m), n(n), nrhs(nrhs), order(at_most(m, n)), a(a), b(b), s(s), limit(limit), iw(iw) {}
+
+  // For a matrix of other sizes than a, which may stand elsewhere.
+  int solve(index rows, index columns, matrix<double> x, work<double> w) {
+    double *const e = w.take(order), *const tauq = w.take(order), *const taup = w.take(order);
+    gebrd(rows, columns, x, s, e, tauq, taup, w);
+    ormbr<double>(factor::q, side::left, op::trans, rows, nrhs, columns, x, tauq, b, w);
+    if (const int info = lalsd(rows < columns ? uplo::lower : uplo::upper, order, nrhs, s, e, b, limit, rank, w, iw))
+      return info;
+    ormbr<double>(factor::p, side::left, op::none, columns, nrhs, rows, x, taup, b, w);
+    return 0;
+  }
+  int solve_tall(work<double> w) {
+    if (m < compressed_from(m, n)) return solve(m, n, a, w);
+    work<double> rest = w;
+    double* const tau = rest.take(n);
+    geqrf(m, n, a, tau, rest);
+    ormqr<double>(side::left, op::trans, m, nrhs, n, a, tau, b, rest);
+    laset(part::lower, n - 1, n - 1, 0.0, 0.0, a.block(1, 0));
+    return solve(n, n, a, w);
+  }
+  int solve_wide(work<double> w) {
+    const index size = w.size, solver = solver_work(m, nrhs),
+                others = at_least(at_least(m, 2 * m - 4), at_least(nrhs, n - 3 * m));
+    const auto fits = [&](index ld) { return size >= 4 * m + m * ld + at_least(others, solver); };
+    if (n < compressed_from(m, n) || !fits(m)) return solve(m, n, a, w);
+    double* const tau = w.take(m);
+    gelqf(m, n, a, tau, w);
+    const index ld = fits(a.ld) && size >= m * a.ld + m + m * nrhs ? a.ld : m;
+    work<double> rest = w;
+    const matrix<double> l{rest.take(ld * m), ld};
+    lacpy<double, double>(part::lower, m, m, a, l);
+    laset(part::upper, m - 1, m - 1, 0.0, 0.0, l.block(0, 1));
+    if (const int info = solve(m, m, l, rest)) return info;
+    laset(part::full, n - m, nrhs, 0.0, 0.0, b.block(m, 0));
+    ormlq<double>(side::left, op::trans, n, nrhs, m, a, tau, b, w);
+    return 0;
+  }
+};
+
+}  // namespace
+
+least_squares gelsd(index m, index n, index nrhs, matrix<double> a, matrix<double> b, double* s, double limit,
+                    work<double> w, work<int> iw) {
+  if (m == 0 || n == 0) return {0, 0};
+  const index order = at_most(m, n), longer = at_least(m, n);
+  const double size = lange<double>(norm::largest, m, n, a);
+  if (std::isnan(size)) return {-4, 0};
+  if (size == 0) {
+    laset(part::full, longer, nrhs, 0.0, 0.0, b);
+    std::fill_n(s, order, 0);
+    return {0, 0};
+  }
+  const scaling of_a(size, 0x1p-970, 0x1p970);
+  of_a.apply(m, n, a);
+  const double size_b = lange<double>(norm::largest, m, nrhs, b);
+  if (std::isnan(size_b)) return {-6, 0};
+  // Vectors that have not been normalized yet multiply b: so it must be far from the largest numbers.
+  const scaling of_b(size_b, 0x1p-970, 0x1p459);
+  of_b.apply(m, nrhs, b);
+  if (m < n) laset(part::full, n - m, nrhs, 0.0, 0.0, b.block(m, 0));
+
+  problem all(m, n, nrhs, a, b, s, limit, iw);
+  if (const int info = m >= n ? all.solve_tall(w) : all.solve_wide(w)) return {info, all.rank};
+  of_a.apply(n, nrhs, b);
+  of_a.undo(order, 1, {s, order});
+  of_b.undo(n, nrhs, b);
+  return {0, all.rank};
+}
+
+least_squares_work gelsd_work(index m, index n, index nrhs) {
+  const index order = at_least(1, at_most(m, n));
+  const long long k = order, l = at_least(m, n), sides = nrhs, solver = solver_work(order, nrhs);
+  const bool compressed = l >= compressed_from(m, n);
+  least_squares_work size{0, 0, 3 * k * cuts(order) + 11 * k};
+  if (m >= n) {
+    const long long rows = compressed ? n : m, reduced = 3LL * n;
+    if (compressed) size.best = most({n + 1LL * n * block_geqrf(m, n), n + sides * block_ormqr<double>(m, nrhs)});
+    size.best = most({size.best, reduced + (rows + n) * block_gebrd<double>(rows, n),
+                      reduced + sides * block_ormqr<double>(rows, nrhs),
+                      reduced + (n - 1LL) * block_ormqr<double>(n, nrhs), reduced + solver});
+    size.least = reduced + most({rows, sides, solver});
+  } else {
+    if (compressed) {
+      const long long triangle = k * k + 4 * k;
+      size.best =
+          most({k + k * block_reflectors(m, n), triangle + 2 * k * block_gebrd<double>(m, m),
+                triangle + sides * block_ormqr<double>(m, nrhs), triangle + (k - 1) * block_ormqr<double>(m, nrhs),
+                k * k + (nrhs > 1 ? k + k * sides : 2 * k), k + sides * block_ormqr<double>(n, nrhs),
+                triangle + most({k, 2 * k - 4, sides, l - 3 * k, solver})});
+    } else {
+      size.best = 3 * k + most({(l + k) * block_gebrd<double>(m, n), sides * block_ormqr<double>(m, nrhs),
+                                k * block_ormqr<double>(n, nrhs), solver});
+    }
+    size.least = 3 * k + most({l, sides, solver});  // the reduction goes through whole rows
+  }
+  size.best = std::max(size.best, size.least);
+  return size;
+}
+
+}  // namespace ruv

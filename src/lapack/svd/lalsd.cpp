@@ -1,0 +1,130 @@
+// The least-squares problem min |B x - b| for a bidiagonal matrix B = U S V^T: x = V S^+ U^T b, where S^+ is the
+// inverse of the singular values that are not negligible, and 0 for the others.
+#include "core/blas.h"
+#include "lapack/auxiliary/norms.h"
+#include "lapack/svd/factored.h"
+#include "lapack/svd/svd.h"
+
+namespace ruv {
+
+using namespace bidiagonal;
+namespace {
+
+// b := S^+ b. Returns the number of values that count. A NaN as limit leaves out none.
+int divide_by_values(index n, index nrhs, double* d, double limit, matrix<double> b) {
+  limit *= std::fabs(d[iamax(n, d, 1) - 1]);
+  int rank = 0;
+  for (index i = 0; i < n; ++i) {
+    const matrix<double> row = b.block(i, 0);
+    if (std::fabs(d[i]) <= limit) {
+      laset(part::full, 1, nrhs, 0.0, 0.0, row);
+    } else {
+      lascl(part::full, d[i], 1, 1, nrhs, row);
+      ++rank;
+    }
+    d[i] = std::fabs(d[i]);
+  }
+  return rank;
+}
+
+// A small matrix, or part of one, with V^T in full: b := U^T b.
+int solve_small(index n, index nrhs, double* d, double* e, matrix<double> vt, matrix<double> b, double* work) {
+  laset(part::full, n, n, 0.0, 1.0, vt);
+  return lasdq(uplo::upper, false, n, d, e, {n, vt}, {}, {nrhs, b}, work);
+}
+
+// Solves all parts between negligible elements of e.
+int solve_in_blocks(index n, index nrhs, double* d, double* e, matrix<double> b, double limit, int& rank,
+                    work<double> w, work<int> iw) {
+  int *const starts = iw.take(n), *const sizes = iw.take(n);
+  const factored_svd factors(n, w, iw);
+  const matrix<double> bx = w.take(n, nrhs);
+  double* const free = w.data;
+  for (index i = 0; i < n; ++i)
+    if (std::fabs(d[i]) < rounding) d[i] = with_sign(rounding, d[i]);
+
+  index blocks = 0;
+  const auto add = [&](index start, index size) {
+    starts[blocks] = static_cast<int>(start), sizes[blocks++] = static_cast<int>(size);
+  };
+  for (index start = 0, i = 0; i < n - 1; ++i) {
+    const bool apart = std::fabs(e[i]) < rounding, at_end = i == n - 2;
+    if (!apart && !at_end) continue;
+    add(start, (apart ? i + 1 : n) - start);
+    if (apart && at_end) add(n - 1, 1);
+    start = i + 1;
+  }
+
+  for (index k = 0; k < blocks; ++k) {
+    const index start = starts[k], size = sizes[k];
+    const matrix<double> own = b.block(start, 0), own_bx = bx.block(start, 0);
+    double *const di = d + start, *const ei = e + start;
+    if (size > leaf_order) {
+      const factored_svd own_factors = factors.from(start);
+      if (const int info = lasda(size, di, ei, own_factors, free, iw.data)) return info;
+      apply_left(own_factors, size, nrhs, own, own_bx, free);
+      continue;
+    }
+    if (size > 1)
+      if (const int info = solve_small(size, nrhs, di, ei, factors.vt.block(start, 0), own, free)) return info;
+    lacpy<double, double>(part::full, size, nrhs, own, own_bx);
+  }
+  rank = divide_by_values(n, nrhs, d, limit, bx);
+  for (index k = 0; k < blocks; ++k) {
+    const index start = starts[k], size = sizes[k];
+    const matrix<double> own = b.block(start, 0), own_bx = bx.block(start, 0);
+    if (size > leaf_order)
+      apply_right(factors.from(start), size, nrhs, own_bx, own, free);
+    else if (size > 1)
+      gemm(op::trans, op::none, size, nrhs, size, 1.0, factors.vt.block(start, 0), own_bx, 0.0, own);
+    else
+      lacpy<double, double>(part::full, 1, nrhs, own_bx, own);
+  }
+  return 0;
+}
+
+}  // namespace
+
+int lalsd(uplo half, index n, index nrhs, double* d, double* e, matrix<double> b, double limit, int& rank,
+          work<double> w, work<int> iw) {
+  if (limit <= 0 || limit >= 1) limit = rounding;
+  rank = 0;
+  if (n == 1) {
+    if (d[0] == 0) {
+      laset(part::full, 1, nrhs, 0.0, 0.0, b);
+    } else {
+      rank = 1;
+      lascl(part::full, d[0], 1, 1, nrhs, b);
+      d[0] = std::fabs(d[0]);
+    }
+    return 0;
+  }
+  if (half == uplo::lower) {
+    double *const c = w.data, *const s = c + n;
+    lower_to_upper(n, d, e, c, s);
+    for (index j = 0; j < nrhs; ++j)
+      for (index i = 0; i < n - 1; ++i) rot(1, &b(i, j), 1, &b(i + 1, j), 1, c[i], s[i]);
+  }
+  const double size = lanst(n, d, e);
+  if (size == 0) {
+    laset(part::full, n, nrhs, 0.0, 0.0, b);
+    return 0;
+  }
+  lascl(size, 1, n, d);
+  lascl(size, 1, n - 1, e);
+  if (n > leaf_order) {
+    if (const int info = solve_in_blocks(n, nrhs, d, e, b, limit, rank, w, iw)) return info;
+  } else {
+    const matrix<double> vt = w.take(n, n), result{w.data, n};
+    if (const int info = solve_small(n, nrhs, d, e, vt, b, w.data)) return info;
+    rank = divide_by_values(n, nrhs, d, limit, b);
+    gemm(op::trans, op::none, n, nrhs, n, 1.0, vt, b, 0.0, result);
+    lacpy<double, double>(part::full, n, nrhs, result, b);
+  }
+  lascl(1, size, n, d);
+  lasrt(order::descending, n, d);
+  lascl(part::full, size, 1, n, nrhs, b);
+  return 0;
+}
+
+}  // namespace ruv

@@ -1,0 +1,217 @@
+// B = U S V^T for an upper bidiagonal matrix that may have one more column, by divide and conquer.
+#include <utility>
+
+#include "core/blas.h"
+#include "lapack/svd/merge.h"
+#include "lapack/svd/svd.h"
+
+namespace ruv {
+
+using namespace bidiagonal;
+namespace {
+
+// The rows in which a vector has elements: those of one half, or all.
+enum { in_left, in_right, in_both, types };
+
+// Two halves with the row between them. The vectors that belong to values which need no solving stand in u and vt
+// already; the others wait in u2 and vt2, in groups of one type.
+class merge {
+  const cut_part part;
+  const index left, n, m;
+  double* const d;
+  const matrix<double> u, vt;
+  double *const z, *const poles;
+  const matrix<double> u2, vt2;
+  double* const q_start;
+  int* const pole_of;  // line i of u2 and vt2 belongs to this pole
+  index kept = 0, count[types] = {};
+
+  void join_last_rows(const centre_row& row, double tolerance);
+  bool find_roots(matrix<double> q) const;
+  void update_u(matrix<const double> q) const;
+  void update_vt(matrix<double> q) const;
+
+ public:
+  merge(cut_part part, double* d, matrix<double> u, matrix<double> vt, double* work, int* iwork)
+      : part(part),
+        left(part.left),
+        n(part.rows()),
+        m(part.columns()),
+        d(d),
+        u(u),
+        vt(vt),
+        z(work),
+        poles(z + m),
+        u2{poles + n, n},
+        vt2{u2.column(n), m},
+        q_start(vt2.column(m)),
+        pole_of(iwork) {}
+  void reduce(const centre_row& row, const int* order, int* iwork);
+  bool solve() const;
+  index roots() const { return kept; }
+};
+
+void merge::reduce(const centre_row& row, const int* order, int* iwork) {
+  int *const line = iwork, *const type = iwork + n, *const place = iwork + 2 * n;
+  join_values(part, order, d, poles, line, type);
+  for (index j = 1; j < n; ++j) {
+    const index i = line[j];
+    type[j] = i < left ? in_left : in_right;
+    z[j] = i < left ? row.alpha * vt(i, left) : row.beta * vt(i, left + 1);
+  }
+  const double tolerance = 8 * row.tolerance(d[n - 1]);
+  kept = deflate(n, d, z, tolerance, place, [&](index i, index j, double c, double s) {
+    rot(n, u.column(line[i]), 1, u.column(line[j]), 1, c, s);
+    rot(m, &vt(line[i], 0), vt.ld, &vt(line[j], 0), vt.ld, c, s);
+    if (type[i] != type[j]) type[j] = in_both;
+  });
+
+  index next[types + 1] = {1};
+  for (index k = 1; k < kept; ++k) ++count[type[place[k]]];
+  for (int t = 0; t < types; ++t) next[t + 1] = next[t] + count[t];
+  for (index k = 1; k < n; ++k) pole_of[k < kept ? next[type[place[k]]]++ : k] = static_cast<int>(k);
+
+  for (index k = 1; k < n; ++k) {
+    poles[k] = d[place[k]], z[k] = z[place[k]];
+    const index from = line[place[pole_of[k]]];
+    copy(n, u.column(from), 1, u2.column(k), 1);
+    copy(m, &vt(from, 0), vt.ld, &vt2(k, 0), vt2.ld);
+  }
+  poles[0] = 0;
+  if (std::fabs(poles[1]) <= tolerance / 2) poles[1] = tolerance / 2;
+  join_last_rows(row, tolerance);
+  if (kept == n) return;
+  copy(n - kept, poles + kept, 1, d + kept, 1);
+  lacpy<double, double>(part::full, n, n - kept, u2.block(0, kept), u.block(0, kept));
+  lacpy<double, double>(part::full, n - kept, m, vt2.block(kept, 0), vt.block(kept, 0));
+}
+
+// The centre row has an element in the last row of vt of either half. A rotation leaves it with the first one.
+void merge::join_last_rows(const centre_row& row, double tolerance) {
+  const double z1 = row.alpha * vt(left, left);
+  for (index i = 0; i < n; ++i) u2(i, 0) = i == left;
+  if (m == n) {
+    z[0] = std::fabs(z1) <= tolerance ? tolerance : z1;
+    copy(m, &vt(left, 0), vt.ld, vt2.data, vt2.ld);
+    return;
+  }
+  const double zm = row.beta * vt(m - 1, left + 1), length = lapy2(z1, zm);
+  const bool negligible = length <= tolerance;
+  const double c = negligible ? 1 : z1 / length, s = negligible ? 0 : zm / length;
+  z[0] = negligible ? tolerance : length;
+  for (index j = 0; j < m; ++j) {
+    double& last = vt(m - 1, j);
+    const double x = j <= left ? vt(left, j) : last;
+    vt2(0, j) = (j <= left ? c : s) * x;
+    last = (j <= left ? -s : c) * x;
+    vt2(m - 1, j) = last;
+  }
+}
+
+// The singular values of the diagonal matrix with its dense row, and the differences and sums of poles and values in
+// the columns of u and vt. From these comes another z, for which they are exact: so the vectors are orthogonal.
+bool merge::find_roots(matrix<double> q) const {
+  const index k = kept;
+  double* const signs = q.data;
+  copy(k, z, 1, signs, 1);
+  const double length = nrm2(k, z, 1);
+  lascl(length, 1, k, z);
+  for (index j = 0; j < k; ++j)
+    if (!lasd4(k, j, poles, z, length * length, d + j, u.column(j), vt.column(j))) return false;
+  for (index i = 0; i < k; ++i) z[i] = u(i, k - 1) * vt(i, k - 1);
+  for (index j = 0; j < k - 1; ++j)
+    for (const bool below : {false, true}) {
+      const double other = poles[below ? j : j + 1];
+      for (index i = below ? j + 1 : 0; i < (below ? k : j + 1); ++i)
+        z[i] *= u(i, j) * vt(i, j) / (poles[i] - other) / (poles[i] + other);
+    }
+  for (index i = 0; i < k; ++i) z[i] = with_sign(std::sqrt(std::fabs(z[i])), signs[i]);
+
+  for (index i = 0; i < k; ++i) {
+    double *const ui = u.column(i), *const vi = vt.column(i);
+    for (index j = 0; j < k; ++j) {
+      vi[j] = z[j] / ui[j] / vi[j];
+      ui[j] = poles[j] * vi[j];
+    }
+    ui[0] = -1;
+    const double size = nrm2(k, ui, 1);
+    q(0, i) = ui[0] / size;
+    for (index j = 1; j < k; ++j) q(j, i) = ui[pole_of[j]] / size;
+  }
+  return true;
+}
+
+// The products leave out the rows where a group of vectors has none but zeros.
+void merge::update_u(matrix<const double> q) const {
+  const index k = kept, below = left + 1;
+  const auto multiply = [&](index first_row, index rows, index first, index columns, double beta) {
+    gemm(op::none, op::none, rows, k, columns, 1, u2.block(first_row, first), q.block(first, 0), beta,
+         u.block(first_row, 0));
+  };
+  if (k == 2) return multiply(0, n, 0, k, 0);
+  const index lefts = count[in_left], rights = count[in_right], both = count[in_both];
+  if (lefts > 0) multiply(0, left, 1, lefts, 0);
+  if (both > 0) multiply(0, left, 1 + lefts + rights, both, lefts > 0);
+  if (lefts + both == 0) lacpy<double, double>(part::full, left, k, u2, u);
+  copy(k, q.data, q.ld, &u(left, 0), u.ld);
+  multiply(below, n - below, 1 + lefts, rights + both, 0);
+}
+
+void merge::update_vt(matrix<double> q) const {
+  const index k = kept, below = left + 1;
+  for (index i = 0; i < k; ++i) {
+    const double* const vi = vt.column(i);
+    const double size = nrm2(k, vi, 1);
+    q(i, 0) = vi[0] / size;
+    for (index j = 1; j < k; ++j) q(i, j) = vi[pole_of[j]] / size;
+  }
+  const auto multiply = [&](index first_column, index columns, index first, index rows, double beta) {
+    gemm(op::none, op::none, k, columns, rows, 1, q.block(0, first), vt2.block(first, first_column), beta,
+         vt.block(0, first_column));
+  };
+  if (k == 2) return multiply(0, m, 0, k, 0);
+  const index lefts = count[in_left], rights = count[in_right], both = count[in_both];
+  multiply(0, below, 0, 1 + lefts, 0);
+  if (1 + lefts + rights < m) multiply(0, below, 1 + lefts + rights, both, 1);
+  if (lefts > 0) {  // the centre row moves to the group that it is multiplied with
+    copy(k, q.data, 1, q.column(lefts), 1);
+    copy(m - below, &vt2(0, below), vt2.ld, &vt2(lefts, below), vt2.ld);
+  }
+  multiply(below, m - below, lefts, 1 + rights + both, 0);
+}
+
+bool merge::solve() const {
+  if (kept == 1) {
+    d[0] = std::fabs(z[0]);
+    copy(m, vt2.data, vt2.ld, vt.data, vt.ld);
+    for (index i = 0; i < n; ++i) u(i, 0) = z[0] > 0 ? u2(i, 0) : -u2(i, 0);
+    return true;
+  }
+  const matrix<double> q{q_start, kept};
+  if (!find_roots(q)) return false;
+  update_u(q);
+  update_vt(q);
+  return true;
+}
+
+}  // namespace
+
+int lasd0(index n, bool one_more, double* d, double* e, matrix<double> u, matrix<double> vt, double* work, int* iwork) {
+  int* const order = iwork;
+  const auto leaf = [=](index first, index rows, bool more) {
+    for (index i = 0; i < rows; ++i) order[first + i] = static_cast<int>(i);
+    return lasdq(uplo::upper, more, rows, d + first, e + first, {rows + more, vt.block(first, first)},
+                 {rows, u.block(first, first)}, {}, work);
+  };
+  return visit_cuts<direction_of_cuts::up>(n > leaf_order ? cuts(n) : 0, n, one_more, leaf, [=](const cut_node& node) {
+    const index first = node.first, rows = node.part.rows();
+    const centre_row row(node.part, d + first, e[first + node.part.left]);
+    merge both(node.part, d + first, u.block(first, first), vt.block(first, first), work, iwork + n);
+    both.reduce(row, order + first, iwork + n + rows);
+    if (!both.solve()) return 1;
+    row.restore(both.roots(), rows, d + first, order + first);
+    return 0;
+  });
+}
+
+}  // namespace ruv

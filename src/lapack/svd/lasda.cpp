@@ -1,0 +1,127 @@
+// B = U S V^T for an upper bidiagonal matrix by divide and conquer, with U and V in factored form.
+//
+// A merge needs only the first and the last column of V from its halves. They are all that is formed of it.
+#include "core/blas.h"
+#include "lapack/svd/factored.h"
+#include "lapack/svd/svd.h"
+
+namespace ruv::bidiagonal {
+
+namespace {
+
+struct columns_of_v {
+  double *first, *last;
+};
+
+// Joins both halves and takes out what needs no solving. iwork: 4n elements.
+void reduce(const cut_part& part, const centre_row& row, double* d, columns_of_v v, const int* order,
+            const merge_record& r, double* work, int* iwork) {
+  const index n = part.rows(), m = part.columns(), left = part.left;
+  int *const source = iwork, *const place = iwork + n;
+  double *const poles = r.pole, *const z = r.z, *const first = work, *const last = work + m;
+  const double z1 = row.alpha * v.last[left], zm = row.beta * v.first[m - 1];
+
+  join_values(part, order, d, poles, source, place);
+  first[0] = v.first[left], last[0] = 0;
+  for (index j = 1; j < n; ++j) {
+    const index i = source[j];
+    z[j] = i < left ? row.alpha * v.last[i] : row.beta * v.first[i];
+    first[j] = i < left ? v.first[i] : 0;
+    last[j] = i < left ? 0 : v.last[i];
+  }
+  copy(n, first, 1, v.first, 1), copy(n, last, 1, v.last, 1);
+
+  const double tolerance = 64 * row.tolerance(d[n - 1]);
+  r.rotations = 0;
+  r.roots = static_cast<int>(deflate(n, d, z, tolerance, place, [&](index i, index j, double c, double s) {
+    const int k = r.rotations++;
+    r.pair(k, 1) = source[i], r.pair(k, 0) = source[j];
+    r.angle(k, 1) = c, r.angle(k, 0) = s;
+    for (double* x : {v.first, v.last}) rot(1, x + i, 1, x + j, 1, c, s);
+  }));
+  for (index j = 1; j < n; ++j) {
+    const index i = place[j];
+    r.line[j] = source[i], poles[j] = d[i], z[j] = z[i];
+    first[j] = v.first[i], last[j] = v.last[i];
+  }
+  copy(n - 1, first + 1, 1, v.first + 1, 1), copy(n - 1, last + 1, 1, v.last + 1, 1);
+  copy(n - r.roots, poles + r.roots, 1, d + r.roots, 1);
+  poles[0] = 0;
+  if (std::fabs(poles[1]) <= tolerance / 2) poles[1] = tolerance / 2;
+
+  z[0] = m > n ? lapy2(z1, zm) : z1;
+  const bool negligible = m > n ? z[0] <= tolerance : std::fabs(z1) <= tolerance;
+  if (m > n) {
+    r.c = negligible ? 1 : z1 / z[0], r.s = negligible ? 0 : -zm / z[0];
+    v.first[m - 1] = 0;
+    for (double* x : {v.first, v.last}) rot(1, x + m - 1, 1, x, 1, r.c, r.s);
+  }
+  if (negligible) z[0] = tolerance;
+}
+
+// The values, and from them another z for which they are exact. work: 3 elements for each root.
+bool solve(double* d, columns_of_v v, const merge_record& r, double* work) {
+  const index k = r.roots;
+  double *const z = r.z, *const poles = r.pole;
+  if (k == 1) {
+    r.value[0] = r.from_pole[0] = d[0] = std::fabs(z[0]);
+    r.length[0] = 1;
+    return true;
+  }
+  double *const difference = work, *const sum = work + k, *const product = work + 2 * k;
+  const double size = nrm2(k, z, 1);
+  lascl(size, 1, k, z);
+  for (index i = 0; i < k; ++i) product[i] = 1;
+  for (index j = 0; j < k; ++j) {
+    if (!lasd4(k, j, poles, z, size * size, d + j, difference, sum)) {
+      xerbla("DLASD4", -1, 6), xerbla("DLASD8", -1, 6);
+      return false;
+    }
+    r.value[j] = d[j], r.from_pole[j] = -difference[j], r.from_next[j] = -difference[j + 1];
+    for (index i = 0; i < k; ++i) {
+      product[i] = product[i] * difference[i] * sum[i];
+      if (i != j) product[i] = product[i] / (poles[i] - poles[j]) / (poles[i] + poles[j]);
+    }
+  }
+  for (index i = 0; i < k; ++i) z[i] = with_sign(std::sqrt(std::fabs(product[i])), z[i]);
+
+  double *const vector = work, *const first = work + k, *const last = work + 2 * k;
+  for (index j = 0; j < k; ++j) {
+    r.over_differences(j, z, vector);
+    r.length[j] = nrm2(k, vector, 1);
+    first[j] = dotc(k, vector, 1, v.first, 1) / r.length[j];
+    last[j] = dotc(k, vector, 1, v.last, 1) / r.length[j];
+  }
+  copy(k, first, 1, v.first, 1), copy(k, last, 1, v.last, 1);
+  return true;
+}
+
+}  // namespace
+
+int lasda(index n, double* d, double* e, const factored_svd& factors, double* work, int* iwork) {
+  const columns_of_v v{work, work + n};
+  double* const free = work + 2 * n;
+  int* const order = iwork;
+  const auto leaf = [&](index start, index rows, bool more) {
+    const index columns = rows + more;
+    const matrix<double> u = factors.u.block(start, 0), vt = factors.vt.block(start, 0);
+    laset(part::full, rows, rows, 0.0, 1.0, u);
+    laset(part::full, columns, columns, 0.0, 1.0, vt);
+    const int info = lasdq(uplo::upper, more, rows, d + start, e + start, {columns, vt}, {rows, u}, {}, free);
+    copy(columns, vt.data, 1, v.first + start, 1), copy(columns, vt.column(columns - 1), 1, v.last + start, 1);
+    for (index i = 0; i < rows; ++i) order[start + i] = static_cast<int>(i);
+    return info;
+  };
+  return visit_cuts<direction_of_cuts::up>(cuts(n), n, false, leaf, [&](const cut_node& node) {
+    const index start = node.first, rows = node.part.rows();
+    const columns_of_v own{v.first + start, v.last + start};
+    const merge_record r = factors.at(node);
+    const centre_row row(node.part, d + start, e[start + node.part.left]);
+    reduce(node.part, row, d + start, own, order + start, r, free + 2 * rows + node.part.one_more, iwork + n);
+    if (!solve(d + start, own, r, free + rows)) return 1;
+    row.restore(r.roots, rows, d + start, order + start);
+    return 0;
+  });
+}
+
+}  // namespace ruv::bidiagonal

@@ -1,0 +1,52 @@
+// Bidiagonal matrices of other shapes than the iteration takes: lower ones, and those with one more column or row.
+#include <utility>
+
+#include "lapack/svd/rotated_lines.h"
+#include "lapack/svd/svd.h"
+
+namespace ruv {
+
+using namespace bidiagonal;
+
+void lower_to_upper(index n, double* d, double* e, double* c, double* s) {
+  for (index i = 0; i < n - 1; ++i) {
+    const rotation<double> r = lartg(d[i], e[i]);
+    d[i] = r.r, e[i] = r.s * d[i + 1], d[i + 1] *= r.c;
+    c[i] = r.c, s[i] = r.s;
+  }
+}
+
+int lasdq(uplo half, bool one_more, index n, double* d, double* e, lines vt, lines u, lines c, double* work) {
+  if (n == 0) return 0;
+  const vectors rows(n + 1, vt, false), columns(n, u, true), more_rows(n, c, false);
+  double *const cosines = work, *const sines = work + n;
+  // The last rotation takes the element of the additional line into the last one of the diagonal.
+  const auto turn = [&](bool with_last) {
+    lower_to_upper(n, d, e, cosines, sines);
+    if (!with_last) return;
+    const rotation<double> r = lartg(d[n - 1], e[n - 1]);
+    d[n - 1] = r.r, cosines[n - 1] = r.c, sines[n - 1] = r.s;
+  };
+  if (half == uplo::upper && one_more) {
+    turn(true);
+    e[n - 1] = 0;
+    rows.rotate_all(true, 0, n + 1, 1, {work, n});
+    half = uplo::lower, one_more = false;
+  }
+  if (half == uplo::lower) {
+    turn(one_more);
+    for (const vectors* v : {&columns, &more_rows}) v->rotate_all(true, 0, n + one_more, 1, {work, n});
+  }
+  const int info = bdsqr(uplo::upper, n, d, e, vt, u, c, work);
+  for (index i = 0; i < n; ++i) {
+    index least = i;
+    for (index j = i + 1; j < n; ++j)
+      if (d[j] < d[least]) least = j;
+    if (least == i) continue;
+    std::swap(d[least], d[i]);
+    for (const vectors* v : {&rows, &columns, &more_rows}) v->exchange(least, i);
+  }
+  return info;
+}
+
+}  // namespace ruv

@@ -1,0 +1,123 @@
+// What both kinds of divide and conquer share. A bidiagonal matrix is cut at a row, and both halves are solved; then
+// the row is joined to their singular values. What is left to solve is a diagonal matrix with one dense row z.
+#pragma once
+
+#include <initializer_list>
+
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/sorting.h"
+#include "lapack/auxiliary/tuning.h"
+
+namespace ruv::bidiagonal {
+
+// So often a matrix of order n is cut until no part is larger than a leaf.
+inline index cuts(index n) {
+  index levels = n > (leaf_order + 1) / 2;
+  for (index size = 2 * (leaf_order + 1); size <= n; size *= 2) ++levels;
+  return levels;
+}
+
+// A part of the matrix that is cut at its row `left`; only the last part of a matrix may be square.
+struct cut_part {
+  index left, right;
+  bool one_more;  // it has one more column than rows
+  cut_part(index n, bool one_more) : left(n / 2), right(n - n / 2 - 1), one_more(one_more) {}
+  index rows() const { return left + right + 1; }
+  index columns() const { return rows() + one_more; }
+};
+
+// One of the cuts: those of level 0, 1, .. have 1, 2, .. parts. Parts are numbered from 1, level by level and in each
+// level from the last.
+struct cut_node {
+  cut_part part;
+  index first, level, number;
+};
+enum class direction_of_cuts { up, down };
+
+// Visits the parts of a matrix that is cut so often: leaf(first, rows, one_more) and merge(node), both halves before
+// the whole on the way up, after it on the way down. Ends at the first answer that is not 0.
+template <direction_of_cuts Way, class Leaf, class Merge>
+int visit_cuts(index levels, index n, bool one_more, const Leaf& leaf, const Merge& merge, index first = 0,
+               index level = 0, index number = 1) {
+  if (level == levels) return leaf(first, n, one_more);
+  const cut_node node{{n, one_more}, first, level, number};
+  const index left = node.part.left;
+  int info = 0;
+  if (Way == direction_of_cuts::down) info = merge(node);
+  if (info == 0) info = visit_cuts<Way>(levels, left, true, leaf, merge, first, level + 1, 2 * number + 1);
+  if (info == 0)
+    info = visit_cuts<Way>(levels, node.part.right, one_more, leaf, merge, first + left + 1, level + 1, 2 * number);
+  if (info == 0 && Way == direction_of_cuts::up) info = merge(node);
+  return info;
+}
+
+// The row at the cut and the values of both halves, brought to the size of 1.
+struct centre_row {
+  double alpha, beta, size;
+  centre_row(const cut_part& part, double* d, double e) : alpha(d[part.left]), beta(e) {
+    const index n = part.rows();
+    d[part.left] = 0;
+    size = std::fabs(alpha) < std::fabs(beta) ? std::fabs(beta) : std::fabs(alpha);
+    for (index i = 0; i < n; ++i)
+      if (std::fabs(d[i]) > size) size = std::fabs(d[i]);
+    lascl(size, 1, n, d);
+    alpha /= size, beta /= size;
+  }
+  double tolerance(double largest_value) const {
+    double most = std::fabs(alpha);
+    for (const double x : {beta, largest_value})
+      if (std::fabs(x) > most) most = std::fabs(x);
+    return rounding * most;
+  }
+  // Gives the values their size, and sorts them: the first ones ascend, those that were taken out descend.
+  void restore(index kept, index n, double* d, int* order) const {
+    lascl(1, size, n, d);
+    lamrg(kept, order::ascending, n - kept, order::descending, d, order);
+  }
+};
+
+// Joins the values of both halves in one ascending list, from index 1 on. `order` sorts each half; line[j] tells where
+// value j stood. iwork: 2n elements.
+inline void join_values(const cut_part& part, const int* order, double* d, double* scratch, int* line, int* iwork) {
+  const index n = part.rows(), left = part.left;
+  int *const source = iwork, *const positions = iwork + n;
+  for (index j = 0; j < left; ++j) source[j] = order[j];
+  for (index j = left; j < n - 1; ++j) source[j] = static_cast<int>(left + 1 + order[j + 1]);
+  for (index j = 0; j < n - 1; ++j) scratch[j] = d[source[j]];
+  lamrg(left, order::ascending, part.right, order::ascending, scratch, positions);
+  for (index j = 1; j < n; ++j) d[j] = scratch[positions[j - 1]], line[j] = source[positions[j - 1]];
+}
+
+// Takes out what needs no solving: a value with a negligible element of z, and one of two values that are nearly equal,
+// once rotate(i, j, c, s) has moved its share of z to the other. Values and z are given from index 1 on, the values
+// ascending. Returns how many are kept, the dense row included; `place` gets their indices, and behind them those of
+// the others, descending.
+template <class Rotate>
+index deflate(index n, const double* values, double* z, double tolerance, int* place, Rotate rotate) {
+  index kept = 1, end = n, before = 0;
+  const auto take_out = [&](index j) {
+    index at = --end;
+    for (; at + 1 < n && values[j] < values[place[at + 1]]; ++at) place[at] = place[at + 1];
+    place[at] = static_cast<int>(j);
+  };
+  for (index j = 1; j < n; ++j) {
+    if (std::fabs(z[j]) <= tolerance) {
+      take_out(j);
+      continue;
+    }
+    if (before > 0 && std::fabs(values[j] - values[before]) <= tolerance) {
+      const double length = lapy2(z[j], z[before]), c = z[j] / length, s = -z[before] / length;
+      z[j] = length, z[before] = 0;
+      rotate(before, j, c, s);
+      take_out(before);
+    } else if (before > 0) {
+      place[kept++] = static_cast<int>(before);
+    }
+    before = j;
+  }
+  if (before > 0) place[kept++] = static_cast<int>(before);
+  return kept;
+}
+
+}  // namespace ruv::bidiagonal

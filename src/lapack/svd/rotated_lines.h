@@ -1,0 +1,106 @@
+// What the rotations of a bidiagonal matrix B are applied to: its singular vectors, and right-hand sides.
+#pragma once
+
+#include <utility>
+
+#include "core/blas.h"
+#include "lapack/auxiliary/rotations.h"
+#include "lapack/auxiliary/tuning.h"
+#include "lapack/svd/svd.h"
+
+namespace ruv::bidiagonal {
+
+// The vectors of one side of B. Rows that are as long as columns lie transposed while the iteration lasts: then they
+// are columns, too.
+struct vectors {
+  matrix<double> a;
+  index n, length;
+  bool columns, transposed = false;
+
+  vectors(index n, lines from, bool columns) : a(from.a), n(n), length(from.length), columns(columns) {}
+  double* line(index i) const { return columns ? a.column(i) : &a(i, 0); }
+  index step() const { return columns ? 1 : a.ld; }
+  void transpose() {
+    for (index j = 0; j < n; ++j)
+      for (index i = 0; i < j; ++i) std::swap(a(i, j), a(j, i));
+    columns = transposed = !transposed;
+  }
+  void rotate(index i, double c, double s) const {
+    if (length > 0) rot(length, line(i), step(), line(i + 1), step(), c, s);
+  }
+  void exchange(index i, index j) const {
+    if (length > 0) swap(length, line(i), step(), line(j), step());
+  }
+  // Applies rotations of neighbours, from line `first` on, to `count` lines: in turn those of each sweep.
+  void rotate_all(bool forward, index first, index count, index sweeps, matrix<const double> rotations) const {
+    if (length == 0) return;
+    for (index k = 0; k < sweeps; ++k) {
+      const double *const c = rotations.column(2 * k), *const s = rotations.column(2 * k + 1);
+      if (columns)
+        lasr(side::right, forward, length, count, c, s, a.block(0, first));
+      else
+        lasr(side::left, forward, count, length, c, s, a.block(first, 0));
+    }
+  }
+};
+
+struct all_vectors {
+  vectors vt, u, c;
+  bool none() const { return vt.length == 0 && u.length == 0 && c.length == 0; }
+  index longest() const { return at_least(at_least(vt.length, u.length), c.length); }
+};
+
+// The rotations of several sweeps in one direction, which are applied together. Each sweep has a column of cosines and
+// one of sines for either side of B, with identities where it reaches less far than others.
+class gathered_sweeps {
+  const all_vectors& all;
+  const index n;
+  const workspace<double> buffer;
+  const index capacity;
+  const matrix<double> left, right;
+  index count, first, last;  // so many sweeps, over these lines
+
+  void clear() { count = 0, first = n, last = 0; }
+  void fill(index from, index to, index sweep, index end) const {
+    for (; sweep < end; ++sweep)
+      for (const matrix<double>& rotations : {left, right})
+        for (index i = from; i < to; ++i) rotations(i, 2 * sweep) = 1, rotations(i, 2 * sweep + 1) = 0;
+  }
+
+ public:
+  bool forward = true;
+
+  // Without a buffer there is room for one sweep, in `work`.
+  gathered_sweeps(index n, const all_vectors& all, double* work)
+      : all(all),
+        n(n),
+        buffer(all.none() ? 0 : block_bdsqr(n) * (all.longest() + 4 * n + 4 * block_bdsqr(n))),
+        capacity(buffer ? block_bdsqr(n) : 1),
+        left{buffer ? buffer : work, n - 1},
+        right(left.block(0, 2 * capacity)) {
+    clear();
+  }
+  // Where the next sweep goes.
+  matrix<double> for_left() const { return left.block(0, 2 * count); }
+  matrix<double> for_right() const { return right.block(0, 2 * count); }
+
+  void take(index from, index to) {
+    fill(first, from, count, count + 1);
+    fill(to, last, count, count + 1);
+    fill(from, first, 0, count);
+    fill(last, to, 0, count);
+    first = at_most(from, first), last = at_least(to, last);
+    if (++count == capacity) apply();
+  }
+  void apply() {
+    if (count > 0) {
+      const index lines = last - first + 1;
+      all.vt.rotate_all(forward, first, lines, count, right.block(first, 0));
+      all.u.rotate_all(forward, first, lines, count, left.block(first, 0));
+      all.c.rotate_all(forward, first, lines, count, left.block(first, 0));
+    }
+    clear();
+  }
+};
+
+}  // namespace ruv::bidiagonal

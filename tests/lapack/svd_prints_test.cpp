@@ -1,0 +1,59 @@
+// The results of singular value decompositions and least squares, to the last bit: a short print for each job.
+#include "lapack/svd/svd.h"
+#include "support/judge.h"
+#include "support/print.h"
+#include "support/process.h"
+
+namespace ruv::test {
+
+template <class T>
+void decompose_all(const std::string& prefix) {
+  named_prints prints;
+  random_numbers numbers;
+  using array = std::vector<T>;
+  for (const auto& [m, n] :
+       {std::pair<index, index>{3, 3}, {9, 5}, {20, 20}, {40, 33}, {33, 58}, {33, 70}, {80, 30}, {150, 130}}) {
+    const index order = std::min(m, n), longer = std::max(m, n);
+    array source(m * n);
+    numbers.fill(source);
+    for (const auto& [name, job] :
+         {std::pair{"A", svd_job::all}, {"S", svd_job::some}, {"O", svd_job::overwrite}, {"N", svd_job::none}}) {
+      const svd_work sizes = gesdd_work<T>(job, m, n);
+      for (const long long size : {sizes.least, sizes.best}) {
+        array a = source, u(m * m), vt(n * n), work(size);
+        std::vector<double> s(order), reals(5 * longer * (longer + 1));
+        std::vector<int> integers(8 * order);
+        gesdd<T>(job, m, n, {a.data(), m}, s.data(), {u.data(), m}, {vt.data(), n},
+                 {work.data(), static_cast<index>(size)}, reals.data(), integers.data());
+        const std::string key = prefix + "gesdd " + name;
+        prints.keep(key, s);
+        if (job == svd_job::overwrite) prints.keep(key, a);
+        if (job != svd_job::none) prints.keep(key, u), prints.keep(key, vt);
+      }
+    }
+    if constexpr (!is_complex<T>)
+      for (const index nrhs : {1, 20}) {
+        const least_squares_work sizes = gelsd_work(m, n, nrhs);
+        array a = source, b(longer * nrhs), s(order), work(sizes.best);
+        numbers.fill(b);
+        std::vector<int> integers(sizes.integers);
+        gelsd(m, n, nrhs, {a.data(), m}, {b.data(), longer}, s.data(), 1e-3,
+              {work.data(), static_cast<index>(sizes.best)}, {integers.data(), static_cast<index>(sizes.integers)});
+        prints.keep("dgelsd", b), prints.keep("dgelsd", s);
+      }
+  }
+}
+
+TEST(prints, of_singular_values) {
+  const auto prints = [](const char* setting) {
+    return in_process({setting}, [] { decompose_all<double>("d"), decompose_all<cplx>("z"); }).output;
+  };
+  EXPECT_EQ(prints("RUV_DEBUG_CPU_TYPE=3"),
+            "dgelsd b9fe\ndgesdd A 6db7\ndgesdd N 950b\ndgesdd O 4407\ndgesdd S 9529\n"
+            "zgesdd A 4157\nzgesdd N 89c4\nzgesdd O fb43\nzgesdd S 208a\n");
+  EXPECT_EQ(prints("RUV_CBWR=COMPATIBLE"),
+            "dgelsd 8043\ndgesdd A 5e36\ndgesdd N 9378\ndgesdd O 579f\ndgesdd S 30a6\n"
+            "zgesdd A 33af\nzgesdd N 89c4\nzgesdd O a15c\nzgesdd S d992\n");
+}
+
+}  // namespace ruv::test

@@ -1,0 +1,318 @@
+// Singular values and least squares: matrices are made from their singular values and vectors, and what comes out is
+// put back together in extended precision.
+#include "lapack/svd/svd.h"
+
+#include "support/lapack.h"
+
+namespace ruv::test {
+
+using spectrum = std::function<double(index i, index n)>;
+
+template <class T>
+class singular_values : public matrices<T> {
+ protected:
+  // An orthogonal matrix: a reflector.
+  dense<wide_of<T>> reflector(index n) {
+    const wides<T> v = this->random_vector(n);
+    wide square = 0;
+    for (const auto& x : v) square += std::norm(x);
+    return dense(n, n,
+                 [&](index i, index j) { return wide_of<T>(i == j) - 2 / square * times(v[i], conjugate(v[j])); });
+  }
+  struct factors {
+    dense<wide_of<T>> u, v;
+    dense<T> a;
+  };
+  factors with_values(index m, index n, const spectrum& value) {
+    const auto u = reflector(m), v = reflector(n);
+    const index order = std::min(m, n);
+    const auto us = dense(m, order, [&](index i, index j) { return u(i, j) * wide(value(j, order)); });
+    const auto vh = dense(order, n, [&](index i, index j) { return conjugate(v(j, i)); });
+    const auto a = multiplied(us, vh);
+    return {u, v, dense(m, n, [&](index i, index j) { return narrow(a(i, j)); })};
+  }
+};
+TYPED_TEST_SUITE(singular_values, scalar_types);
+
+enum class room { least, between, best };
+
+template <class T>
+struct decomposed {
+  int info;
+  std::vector<double> s;
+  dense<T> u, vt;
+};
+template <class T>
+decomposed<T> decompose(char jobz, const dense<T>& a, room given) {
+  const int m = a.rows, n = a.columns, order = std::min(m, n), longer = std::max(m, n);
+  const bool both = jobz == 'A' || jobz == 'S', has_u = both || (jobz == 'O' && m < n),
+             has_vt = both || (jobz == 'O' && m >= n);
+  const auto no = [](index, index) { return T(0); };
+  const argument<T> as(a, CblasColMajor), u(dense(has_u ? m : 0, jobz == 'A' ? m : order, no), CblasColMajor),
+      vt(dense(has_vt ? jobz == 'A' ? n : order : 0, n, no), CblasColMajor);
+  const guarded<double> s(order);
+  const guarded<int> integers(8 * order);
+  const auto run = [&](T* work, int size) {
+    int info = 99;
+    if constexpr (std::is_same_v<T, cplx>) {
+      const guarded<double> reals(jobz == 'N' ? 5 * order
+                                              : std::max(5 * order * (order + 1), order * (2 * (longer + order) + 1)));
+      zgesdd(&jobz, &m, &n, as, &as.ld, s, u, &u.ld, vt, &vt.ld, work, &size, reals, integers, &info);
+    } else {
+      dgesdd(&jobz, &m, &n, as, &as.ld, s, u, &u.ld, vt, &vt.ld, work, &size, integers, &info);
+    }
+    return info;
+  };
+  T best;
+  EXPECT_EQ(run(&best, -1), 0);
+  EXPECT_TRUE(as.kept_except(none));
+  const svd_job job = jobz == 'A'   ? svd_job::all
+                      : jobz == 'S' ? svd_job::some
+                      : jobz == 'O' ? svd_job::overwrite
+                                    : svd_job::none;
+  const svd_work sizes = gesdd_work<T>(job, m, n);
+  EXPECT_EQ(real(best), sizes.best);
+  const guarded<T> work(given == room::least     ? sizes.least
+                        : given == room::between ? (sizes.least + sizes.best) / 2
+                                                 : sizes.best);
+  const int info = run(work, static_cast<int>(work.size()));
+  const auto in_a = [&](index rows, index columns) {
+    const dense<T> now = as.now();
+    return dense(rows, columns, [&](index i, index j) { return now(i, j); });
+  };
+  return {info,
+          {s.begin(), s.end()},
+          jobz == 'O' && !has_u ? in_a(m, order) : u.now(),
+          jobz == 'O' && !has_vt ? in_a(order, n) : vt.now()};
+}
+
+template <class T>
+void expect_decomposition(char jobz, const dense<T>& a, const decomposed<T>& d) {
+  const index order = std::min(a.rows, a.columns), longer = std::max(a.rows, a.columns);
+  ASSERT_EQ(d.info, 0);
+  for (index i = 0; i < order; ++i) ASSERT_TRUE(d.s[i] >= 0 && (i == 0 || d.s[i - 1] >= d.s[i])) << i;
+  if (jobz == 'N') return;
+  EXPECT_TRUE(orthonormal(d.u)) << "u";
+  EXPECT_TRUE(orthonormal(adjoint_of(d.vt))) << "vt";
+  const auto us = dense(a.rows, order, [&](index i, index j) { return widen(d.u(i, j)) * wide(d.s[j]); });
+  const auto vt = dense(order, a.columns, [&](index i, index j) { return d.vt(i, j); });
+  EXPECT_TRUE(near(multiplied(us, vt), a, d.s[0], 10 + longer));
+}
+
+const std::pair<const char*, spectrum> spectra[] = {
+    {"even", [](index i, index n) { return 1 - 0.9 * i / n; }},
+    {"zero", [](index, index) { return 0; }},
+    {"rank one", [](index i, index) { return i == 0; }},
+    {"equal", [](index, index) { return 1; }},
+    {"two values", [](index i, index n) { return i < n / 2 ? 1 : 1e-9; }},
+    {"graded", [](index i, index) { return std::pow(0.5, i); }},
+    {"huge", [](index i, index n) { return 1e307 * (1 - 0.5 * i / n); }},
+    {"tiny", [](index i, index n) { return 1e-300 * (1 - 0.5 * i / n); }},
+};
+
+// On both sides of each change of path, and of the order from which matrices are cut.
+const std::pair<int, int> shapes[] = {{1, 1},   {2, 2},   {1, 2},   {5, 1},   {3, 9},   {25, 25},  {26, 26},
+                                      {54, 30}, {55, 30}, {56, 30}, {57, 30}, {49, 30}, {50, 30},  {30, 49},
+                                      {30, 50}, {30, 55}, {30, 56}, {30, 57}, {70, 69}, {120, 20}, {20, 120}};
+
+TYPED_TEST(singular_values, every_shape_and_job) {
+  using T = TypeParam;
+  for (const auto& [m, n] : shapes) {
+    const auto& value = spectra[0].second;
+    const dense<T> a = this->with_values(m, n, value).a;
+    for (const char jobz : {'A', 'S', 'O', 'N'})
+      for (const room given : {room::least, room::between, room::best}) {
+        SCOPED_TRACE(testing::Message() << jobz << ' ' << m << " by " << n << ", work " << static_cast<int>(given));
+        const decomposed<T> d = decompose(jobz, a, given);
+        expect_decomposition(jobz, a, d);
+        for (index i = 0; i < std::min(m, n); ++i) EXPECT_NEAR(d.s[i], value(i, std::min(m, n)), 5e-15);
+      }
+  }
+}
+
+TYPED_TEST(singular_values, every_spectrum) {
+  using T = TypeParam;
+  for (const auto& [name, value] : spectra)
+    for (const auto& [m, n] : {std::pair{12, 9}, {40, 40}, {45, 90}, {110, 100}})
+      for (const char jobz : {'S', 'N'}) {
+        SCOPED_TRACE(testing::Message() << name << ' ' << jobz << ' ' << m << " by " << n);
+        const dense<T> a = this->with_values(m, n, value).a;
+        const decomposed<T> d = decompose(jobz, a, room::best);
+        expect_decomposition(jobz, a, d);
+        for (index i = 0; i < std::min(m, n); ++i) EXPECT_NEAR(d.s[i], value(i, std::min(m, n)), 1e-14 * value(0, n));
+      }
+}
+
+// A matrix without elements is accepted and left alone, and anything that is no number ends the search as well.
+TYPED_TEST(singular_values, nothing_and_no_numbers) {
+  using T = TypeParam;
+  for (const auto& [m, n] : {std::pair{0, 3}, {3, 0}, {0, 0}})
+    for (const char jobz : {'N', 'S'})
+      EXPECT_EQ(decompose(jobz, dense(m, n, [](index, index) { return T(0); }), room::best).info, 0);
+
+  testing::internal::CaptureStdout();
+  for (const double strange : {nan_value, infinity})
+    for (const index order : {1, 2, 3, 12, 40})
+      for (const index at : {index(0), order / 2, order - 1})
+        for (const char jobz : {'N', 'S'}) {
+          const auto a = dense(order, order, [&](index i, index j) {
+            return T(i != j ? 0 : i == at ? strange : i + 1);
+          });
+          const decomposed<T> d = decompose(jobz, a, room::best);
+          const bool told = std::any_of(d.s.begin(), d.s.end(), [](double x) { return !std::isfinite(x); });
+          EXPECT_TRUE(told || d.info > 0) << strange << " at " << at << " of " << order << ' ' << jobz;
+        }
+  testing::internal::GetCapturedStdout();
+}
+
+// Values that a merge takes out late stand between others that it took out before.
+TEST(singular_values, of_a_matrix_whose_values_are_taken_out_in_no_order) {
+  const auto a = dense(171, 171, [](index i, index j) {
+    return i == j ? i % 5 + 1.0 : j != i + 1 ? 0.0 : i % 5 == 4 ? 0x1p-37 : 1.0;
+  });
+  expect_decomposition('S', a, decompose('S', a, room::best));
+}
+
+class least_squares_problems : public singular_values<double> {
+ protected:
+  struct solution {
+    int info, rank;
+    dense<double> x;
+    std::vector<double> s;
+  };
+  solution solve(const dense<double>& a, const dense<double>& b, double rcond, room given) {
+    const int m = a.rows, n = a.columns, nrhs = b.columns, longer = std::max(m, n);
+    const argument<double> as(a, CblasColMajor),
+        bs(dense(longer, nrhs, [&](index i, index j) { return i < m ? b(i, j) : nan_value; }), CblasColMajor);
+    const guarded<double> s(std::min(m, n));
+    double best;
+    int integers, info = 99, rank = 99, size = -1;
+    dgelsd(&m, &n, &nrhs, as, &as.ld, bs, &bs.ld, s, &rcond, &rank, &best, &size, &integers, &info);
+    EXPECT_EQ(info, 0);
+    const auto sizes = gelsd_work(m, n, nrhs);
+    size = given == room::least ? sizes.least : given == room::best ? best : (sizes.least + best) / 2;
+    const guarded<double> work(size);
+    const guarded<int> iwork(integers);
+    dgelsd(&m, &n, &nrhs, as, &as.ld, bs, &bs.ld, s, &rcond, &rank, work, &size, iwork, &info);
+    EXPECT_TRUE(bs.kept_except(every));
+    return {info, rank, bs.now(), {s.begin(), s.end()}};
+  }
+};
+
+TEST_F(least_squares_problems, of_every_shape_and_rank) {
+  for (const auto& [m, n, rank] : {std::array{1, 1, 1},
+                                   {2, 7, 2},
+                                   {20, 20, 13},
+                                   {31, 20, 20},
+                                   {32, 20, 5},
+                                   {20, 31, 7},
+                                   {20, 32, 20},
+                                   {3, 1000, 3},
+                                   {60, 60, 60},
+                                   {64, 40, 40},
+                                   {40, 63, 22},
+                                   {40, 64, 40},
+                                   {130, 129, 100}})
+    for (const int nrhs : {0, 1, 3, 40})
+      for (const room given : {room::least, room::between, room::best}) {
+        SCOPED_TRACE(testing::Message() << m << " by " << n << ", rank " << rank << ", nrhs " << nrhs << ", work "
+                                        << static_cast<int>(given));
+        const auto value = [rank = rank](index i, index) { return i < rank ? 2 - 1.0 * i / rank : 1e-7; };
+        const auto made = with_values(m, n, value);
+        const dense<double> b = random(m, nrhs);
+        const index order = std::min(m, n);
+        for (const double rcond : {1e-6, 1e-8}) {  // both sides of the gap
+          const solution got = solve(made.a, b, rcond, given);
+          const index counted = rcond > 1e-7 ? rank : order;
+          ASSERT_EQ(got.info, 0);
+          EXPECT_EQ(got.rank, counted);
+          for (index i = 0; i < order; ++i) EXPECT_NEAR(got.s[i], value(i, order), 1e-14);
+          // x = V S^+ U^T b
+          const double smallest = value(counted - 1, order);
+          for (index j = 0; j < nrhs; ++j) {
+            wides<double> want(n), x = column(got.x, j);
+            x.resize(n);
+            for (index k = 0; k < counted; ++k) {
+              wide part = 0;
+              for (index i = 0; i < m; ++i) part += made.u(i, k) * b(i, j);
+              for (index i = 0; i < n; ++i) want[i] += part / value(k, order) * made.v(i, k);
+            }
+            EXPECT_TRUE(near(x, want, std::sqrt(m) / (smallest * smallest), 100)) << j;
+          }
+        }
+      }
+}
+// Without a right-hand side there is still a rank; a matrix of zeros has rank 0 and the solution 0.
+TEST_F(least_squares_problems, of_zeros_and_of_no_numbers) {
+  const auto zero = dense(30, 40, [](index, index) { return 0.0; });
+  const solution none = solve(zero, random(30, 2), -1, room::least);
+  EXPECT_TRUE(none.info == 0 && none.rank == 0 && largest(none.x) == 0 && largest(none.s) == 0);
+  dense<double> a = random(30, 40), b = random(30, 2);
+  testing::internal::CaptureStdout();
+  b(7, 1) = nan_value;
+  EXPECT_EQ(solve(a, b, -1, room::least).info, -6);
+  a(7, 1) = nan_value;
+  EXPECT_EQ(solve(a, b, -1, room::least).info, -4);
+  EXPECT_NE(testing::internal::GetCapturedStdout().find("Parameter 6 was incorrect on entry to DGELSD."),
+            std::string::npos);
+}
+
+// Right-hand sides near the largest numbers, and a matrix whose values are taken out in no order.
+TEST_F(least_squares_problems, of_any_size) {
+  for (const double scale : {1e295, 1e-300}) {
+    const auto value = [=](index i, index n) { return scale * (1 - 0.5 * i / n); };
+    const dense<double> a = with_values(129, 215, value).a, b = scaled(scale, random(129, 1));
+    const solution got = solve(a, b, -1, room::best);
+    EXPECT_TRUE(got.info == 0 && got.rank == 129);
+    EXPECT_TRUE(near(times(a, column(got.x, 0)), column(b, 0), scale, 2000)) << scale;
+  }
+  const int n = 216;
+  const auto a = dense(n, n, [](index i, index j) {
+    return i == j ? i % 5 + 1.0 : j != i + 1 ? 0.0 : i % 5 == 4 ? 0x1p-37 : 1.0;
+  });
+  const dense<double> b = random(n, 1);
+  const solution got = solve(a, b, -1, room::best);
+  EXPECT_TRUE(got.info == 0 && got.rank == n);
+  EXPECT_TRUE(near(times(a, column(got.x, 0)), column(b, 0), 1, 10 * n));
+}
+
+// Wrong arguments: *INFO is minus the position, which is reported. The best size is told even where a smaller one is
+// refused, and may be too large for an int.
+TEST(singular_values, wrong_arguments) {
+  double a[64], s[4], work[2], rcond = 0;
+  int iwork[64], info, rank;
+  const int one = 1, two = 2, three = 3, minus = -1, zero = 0, many = 1000, large = 30000, most = 0x7fffffff;
+  struct {
+    const char* name;
+    int position;
+    double size;
+    std::function<void()> call;
+  } const cases[] = {
+      {"DGESDD", 1, 0, [&] { dgesdd("V", &two, &two, a, &two, s, a, &two, a, &two, work, &minus, iwork, &info); }},
+      {"DGESDD", 5, 0, [&] { dgesdd("N", &two, &one, a, &one, s, a, &zero, a, &two, work, &minus, iwork, &info); }},
+      {"ZGESDD", 8, 0, [&] { zgesdd("o", &two, &three, a, &two, s, a, &one, a, &one, work, &minus, s, iwork, &info); }},
+      {"DGESDD", 10, 0,
+       [&] { dgesdd("S", &three, &two, a, &three, s, a, &three, a, &one, work, &minus, iwork, &info); }},
+      {"DGESDD", 12, 20, [&] { dgesdd("N", &two, &two, a, &two, s, a, &one, a, &one, work, &three, iwork, &info); }},
+      {"ZGESDD", 13, 1, [&] { zgesdd("N", &zero, &two, a, &two, s, a, &one, a, &one, work, &zero, s, iwork, &info); }},
+      {"DGESDD", 12, 0,
+       [&] { dgesdd("S", &large, &large, a, &large, s, a, &large, a, &large, work, &most, iwork, &info); }},
+      {"DGELSD", 3, 0,
+       [&] { dgelsd(&two, &two, &minus, a, &two, a, &two, s, &rcond, &rank, work, &minus, iwork, &info); }},
+      {"DGELSD", 7, 0,
+       [&] { dgelsd(&two, &three, &one, a, &two, a, &two, s, &rcond, &rank, work, &minus, iwork, &info); }},
+      {"DGELSD", 12, 0,
+       [&] { dgelsd(&three, &many, &one, a, &three, a, &many, s, &rcond, &rank, work, &many, iwork, &info); }},
+  };
+  for (const auto& c : cases) {
+    work[0] = 0;
+    testing::internal::CaptureStdout();
+    c.call();
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "\nVaren RUV ERROR: Parameter " + std::to_string(c.position) +
+                                                          " was incorrect on entry to " + c.name + ".\n");
+    EXPECT_EQ(info, -c.position) << c.name;
+    EXPECT_TRUE(c.size == 0 || work[0] == c.size) << work[0];
+  }
+}
+
+}  // namespace ruv::test
