@@ -245,6 +245,15 @@ RUV_API void dorglq(const int* M, const int* N, const int* K, double* A, const i
 RUV_API void zunglq(const int* M, const int* N, const int* K, void* A, const int* LDA, const void* TAU, void* WORK,
                     const int* LWORK, int* INFO);
 
+/* Matrix pairs: Q^H A Z = H, upper Hessenberg, and Q^H B Z = T, upper triangular, for an upper triangular B. COMPQ and
+ * COMPZ: 'N' no such factor, 'I' the factor, 'V' the factor multiplied onto the matrix given. */
+RUV_API void dgghrd(const char* COMPQ, const char* COMPZ, const int* N, const int* ILO, const int* IHI, double* A,
+                    const int* LDA, double* B, const int* LDB, double* Q, const int* LDQ, double* Z, const int* LDZ,
+                    int* INFO);
+RUV_API void zgghrd(const char* COMPQ, const char* COMPZ, const int* N, const int* ILO, const int* IHI, void* A,
+                    const int* LDA, void* B, const int* LDB, void* Q, const int* LDQ, void* Z, const int* LDZ,
+                    int* INFO);
+
 /* The length of (X, Y), without overflow on the way. */
 RUV_API double dlapy2(const double* X, const double* Y);
 

@@ -1,0 +1,18 @@
+// Eigenvalues and Schur forms of matrix pairs, A x = lambda B x.
+#pragma once
+
+#include "core/view.h"
+
+namespace ruv {
+
+// What becomes of an orthogonal factor: it is not wanted, or is multiplied onto a given matrix, or onto 1.
+enum class factor_wanted { no, onto_given, alone };
+
+// Q^H A Z = H, upper Hessenberg, and Q^H B Z = T, upper triangular, in place of A and B. B is upper triangular; what
+// stands below its diagonal is set to 0. Only the columns from `first` to `end` are reduced: A is upper triangular
+// outside of them.
+template <class T>
+void gghrd(factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<T> a, matrix<T> b,
+           matrix<T> q, matrix<T> z);
+
+}  // namespace ruv

@@ -1,0 +1,80 @@
+// Matrix pairs: what a function has taken apart is multiplied back, in extended precision.
+#include "support/lapack.h"
+
+namespace ruv::test {
+
+template <class T>
+class generalized : public matrices<T> {
+ protected:
+  dense<T> upper(const dense<T>& a) {
+    return dense(a.rows, a.columns, [&](index i, index j) { return i <= j ? a(i, j) : T(0); });
+  }
+};
+TYPED_TEST_SUITE(generalized, scalar_types);
+
+// q s z^H = a, to rounding; q and z are unitary.
+template <class T>
+testing::AssertionResult equivalent(const dense<T>& q, const dense<T>& s, const dense<T>& z, const dense<T>& a) {
+  return near(multiplied(multiplied(q, s), adjoint_of(z)), a, std::max<wide>(largest_row(a), 1e-300L), 20 + 4 * a.rows);
+}
+
+TYPED_TEST(generalized, hessenberg_and_triangular) {
+  using T = TypeParam;
+  for (const auto& [n, ilo, ihi] :
+       {std::array{0, 1, 0}, {1, 1, 1}, {2, 1, 2}, {3, 1, 3}, {9, 3, 7}, {9, 4, 3}, {60, 1, 60}, {150, 2, 149}}) {
+    SCOPED_TRACE(testing::Message() << n << ", " << ilo << " to " << ihi);
+    const dense<T> some = this->random(n, n), b = this->random(n, n), given = this->random(n, n);
+    const dense<T> a =
+        dense(n, n, [&](index i, index j) { return i <= j || (j >= ilo - 1 && i < ihi) ? some(i, j) : T(0); });
+    const argument<T> h(a, CblasColMajor), t(b, CblasColMajor), q(given, CblasColMajor), z(given, CblasColMajor);
+    ASSERT_EQ(lapack<T>(dgghrd, zgghrd, 'I', 'I', n, ilo, ihi, h, h.ld, t, t.ld, q, q.ld, z, z.ld), 0);
+    const dense<T> hessenberg = h.now(), triangle = t.now(), left = q.now(), right = z.now();
+    for (index j = 0; j < n; ++j)
+      for (index i = j + 1; i < n; ++i) {
+        ASSERT_TRUE(triangle(i, j) == T(0)) << i << ' ' << j;
+        ASSERT_TRUE(i == j + 1 || hessenberg(i, j) == T(0)) << i << ' ' << j;
+      }
+    EXPECT_TRUE(orthonormal(left));
+    EXPECT_TRUE(orthonormal(right));
+    EXPECT_TRUE(equivalent(left, hessenberg, right, a));
+    EXPECT_TRUE(equivalent(left, triangle, right, this->upper(b)));
+
+    // The factors may be multiplied onto others, or left out, and H and T stay what they are.
+    const argument<T> h2(a, CblasColMajor), t2(b, CblasColMajor), q2(given, CblasColMajor),
+        unused(given, CblasColMajor);
+    const int one = 1;
+    ASSERT_EQ(lapack<T>(dgghrd, zgghrd, 'v', 'n', n, ilo, ihi, h2, h2.ld, t2, t2.ld, q2, q2.ld, unused, one), 0);
+    EXPECT_TRUE(near(q2.now(), multiplied(given, left), 1 + n, 20 + 4 * n));
+    EXPECT_TRUE(unused.kept_except(none));
+    EXPECT_TRUE(n == 0 || same_bits(&h2.now()(0, 0), &hessenberg(0, 0), n * n));
+    EXPECT_TRUE(n == 0 || same_bits(&t2.now()(0, 0), &triangle(0, 0), n * n));
+  }
+}
+
+TEST(generalized_arguments, wrong_ones) {
+  double a[4] = {1}, b[4] = {1};
+  const int zero = 0, one = 1, two = 2, three = 3, minus = -2;
+  const auto gghrd = [&](const char* name, int position, const char* compq, const char* compz, const int& n,
+                         const int& ilo, const int& ihi, const int& lda, const int& ldb, const int& ldq,
+                         const int& ldz) {
+    return wrong_call{name, position, [&, name, compq, compz](int* info) {
+                        (*name == 'D' ? dgghrd(compq, compz, &n, &ilo, &ihi, a, &lda, b, &ldb, a, &ldq, b, &ldz, info)
+                                      : zgghrd(compq, compz, &n, &ilo, &ihi, a, &lda, b, &ldb, a, &ldq, b, &ldz, info));
+                      }};
+  };
+  expect_reports({
+      gghrd("DGGHRD", 1, "X", "X", two, one, two, two, two, two, two),
+      gghrd("ZGGHRD", 2, "N", "X", two, one, two, two, two, two, two),
+      gghrd("DGGHRD", 3, "N", "N", minus, one, two, two, two, two, two),
+      gghrd("DGGHRD", 4, "N", "N", two, zero, two, two, two, two, two),
+      gghrd("ZGGHRD", 5, "N", "N", two, one, three, two, two, two, two),
+      gghrd("DGGHRD", 5, "N", "N", two, two, zero, two, two, two, two),
+      gghrd("DGGHRD", 7, "N", "N", two, one, two, one, two, two, two),
+      gghrd("DGGHRD", 9, "N", "N", two, one, two, two, one, two, two),
+      gghrd("ZGGHRD", 11, "V", "N", two, one, two, two, two, one, two),
+      gghrd("DGGHRD", 11, "N", "N", two, one, two, two, two, zero, two),
+      gghrd("DGGHRD", 13, "N", "I", two, one, two, two, two, one, one),
+  });
+}
+
+}  // namespace ruv::test
