@@ -254,6 +254,12 @@ RUV_API void zgghrd(const char* COMPQ, const char* COMPZ, const int* N, const in
                     const int* LDA, void* B, const int* LDB, void* Q, const int* LDQ, void* Z, const int* LDZ,
                     int* INFO);
 
+/* Moves the eigenvalue in row IFST of a complex Schur form (A, B) to row ILST. Q and Z follow where WANTQ and WANTZ are
+ * not 0. INFO = 1: an exchange was refused as too inaccurate, and the form is left as far as it came. ILST becomes the
+ * upper row of the last exchange. */
+RUV_API void ztgexc(const int* WANTQ, const int* WANTZ, const int* N, void* A, const int* LDA, void* B, const int* LDB,
+                    void* Q, const int* LDQ, void* Z, const int* LDZ, const int* IFST, int* ILST, int* INFO);
+
 /* The length of (X, Y), without overflow on the way. */
 RUV_API double dlapy2(const double* X, const double* Y);
 

@@ -21,11 +21,24 @@ int gghrd(const char* name, char compq, char compz, int n, int ilo, int ihi, T* 
   wrong.option(1, compq, "NVI").option(2, compz, "NVI").size(3, n).at_least(4, ilo, 1);
   wrong.between(5, ilo - 1LL, ihi, n).leading(7, lda, n, n).leading(9, ldb, n, n);
   const auto want_q = option<factor_wanted>(compq), want_z = option<factor_wanted>(compz);
-  wrong.at_least(11, ldq, ruv::at_least(1, rows_of(want_q, n)));
-  wrong.at_least(13, ldz, ruv::at_least(1, rows_of(want_z, n)));
+  wrong.leading(11, ldq, rows_of(want_q, n), n).leading(13, ldz, rows_of(want_z, n), n);
   if (const int info = wrong.info(name)) return info;
   ruv::gghrd<T>(want_q, want_z, n, ilo - 1, ihi, {a, lda}, {b, ldb}, {q, ldq}, {z, ldz});
   return 0;
+}
+
+int tgexc(const char* name, bool want_q, bool want_z, int n, cplx* a, int lda, cplx* b, int ldb, cplx* q, int ldq,
+          cplx* z, int ldz, int from, int& to) {
+  checks wrong = arguments();
+  wrong.size(3, n).leading(5, lda, n, n).leading(7, ldb, n, n);
+  wrong.leading(9, ldq, want_q ? n : 0, n).leading(11, ldz, want_z ? n : 0, n);
+  if (const int info = wrong.between(12, 1, from, n).between(13, 1, to, n).info(name)) return info;
+  const matrix<cplx> left{q, ldq}, right{z, ldz};
+  index place = to - 1;
+  const int info =
+      ruv::tgexc(n, {a, lda}, {b, ldb}, want_q ? &left : nullptr, want_z ? &right : nullptr, from - 1, place);
+  to = static_cast<int>(place + 1);
+  return info;
 }
 
 }  // namespace
@@ -43,4 +56,10 @@ void zgghrd(const char* compq, const char* compz, const int* n, const int* ilo, 
             void* b, const int* ldb, void* q, const int* ldq, void* z, const int* ldz, int* info) {
   *info = checked::gghrd("ZGGHRD", *compq, *compz, *n, *ilo, *ihi, ruv::z(a), *lda, ruv::z(b), *ldb, ruv::z(q), *ldq,
                          ruv::z(z), *ldz);
+}
+
+void ztgexc(const int* wantq, const int* wantz, const int* n, void* a, const int* lda, void* b, const int* ldb, void* q,
+            const int* ldq, void* z, const int* ldz, const int* ifst, int* ilst, int* info) {
+  *info = checked::tgexc("ZTGEXC", *wantq, *wantz, *n, ruv::z(a), *lda, ruv::z(b), *ldb, ruv::z(q), *ldq, ruv::z(z),
+                         *ldz, *ifst, *ilst);
 }

@@ -1,4 +1,5 @@
 // Matrix pairs: what a function has taken apart is multiplied back, in extended precision.
+#include "core/scalar.h"
 #include "support/lapack.h"
 
 namespace ruv::test {
@@ -51,6 +52,51 @@ TYPED_TEST(generalized, hessenberg_and_triangular) {
   }
 }
 
+// Every eigenvalue goes to its new place, whatever the sizes of the two matrices.
+using generalized_schur = generalized<cplx>;
+TEST_F(generalized_schur, eigenvalues_moved) {
+  const int n = 6, yes = 1;
+  for (const auto& [a_size, b_size] :
+       {std::pair{1., 1.}, {0x1p-60, 1.}, {0x1p60, 1.}, {0x1p-600, 0x1p-600}, {0x1p700, 0x1p-900}})
+    for (const auto& [from, to] : {std::pair{1, n}, {n, 1}, {2, 5}, {5, 4}, {3, 3}}) {
+      SCOPED_TRACE(testing::Message() << a_size << ' ' << b_size << ", " << from << " to " << to);
+      const dense<cplx> some = upper(random(n, n)), other = upper(random(n, n));
+      const dense<cplx> a =
+          dense(n, n, [&](index i, index j) { return mul(a_size, i == j ? cplx(i + 1.0, 0.5) : some(i, j)); });
+      const dense<cplx> b = dense(n, n, [&](index i, index j) { return mul(b_size, i == j ? cplx(1) : other(i, j)); });
+      const dense<cplx> one = dense(n, n, [](index i, index j) { return cplx(i == j); });
+      const argument<cplx> s(a, CblasColMajor), t(b, CblasColMajor), q(one, CblasColMajor), z(one, CblasColMajor);
+      int place = to, info = 99;
+      ztgexc(&yes, &yes, &n, s, &s.ld, t, &t.ld, q, &q.ld, z, &z.ld, &from, &place, &info);
+      ASSERT_EQ(info, 0);
+      EXPECT_EQ(place, from < to ? to - 1 : to);
+      EXPECT_TRUE(orthonormal(q.now()));
+      EXPECT_TRUE(orthonormal(z.now()));
+      EXPECT_TRUE(equivalent(q.now(), s.now(), z.now(), a));
+      EXPECT_TRUE(equivalent(q.now(), t.now(), z.now(), b));
+      std::vector<int> order{1, 2, 3, 4, 5, 6};
+      order.erase(order.begin() + from - 1), order.insert(order.begin() + to - 1, from);
+      for (int i = 0; i < n; ++i) {
+        const wide_complex value = widen(s.now()(i, i)) / wide(a_size) / (widen(t.now()(i, i)) / wide(b_size));
+        EXPECT_LT(std::abs(value - wide_complex(order[i], 0.5)), 1e-10L) << i;
+        for (int j = 0; j < i; ++j) ASSERT_TRUE(s.now()(i, j) == cplx(0) && t.now()(i, j) == cplx(0));
+      }
+    }
+
+  // What cannot be exchanged stays as it is.
+  const dense<cplx> a = dense(2, 2, [](index i, index j) {
+    return i > j ? cplx(0) : i < j ? nan_of<cplx> : cplx(i + 1.0);
+  });
+  const argument<cplx> s(a, CblasColMajor), t(upper(random(2, 2)), CblasColMajor);
+  const int no = 0, two = 2, from = 1;
+  int to = 2, info = 99;
+  ztgexc(&no, &no, &two, s, &s.ld, t, &t.ld, nullptr, &yes, nullptr, &yes, &from, &to, &info);
+  EXPECT_EQ(info, 1);
+  EXPECT_EQ(to, 1);
+  EXPECT_TRUE(s.kept_except(none));
+  EXPECT_TRUE(t.kept_except(none));
+}
+
 TEST(generalized_arguments, wrong_ones) {
   double a[4] = {1}, b[4] = {1};
   const int zero = 0, one = 1, two = 2, three = 3, minus = -2;
@@ -60,6 +106,13 @@ TEST(generalized_arguments, wrong_ones) {
     return wrong_call{name, position, [&, name, compq, compz](int* info) {
                         (*name == 'D' ? dgghrd(compq, compz, &n, &ilo, &ihi, a, &lda, b, &ldb, a, &ldq, b, &ldz, info)
                                       : zgghrd(compq, compz, &n, &ilo, &ihi, a, &lda, b, &ldb, a, &ldq, b, &ldz, info));
+                      }};
+  };
+  const auto tgexc = [&](int position, const int& n, const int& lda, const int& ldb, const int& ldq, const int& ldz,
+                         const int& from, int to) {
+    return wrong_call{"ZTGEXC", position, [&, to](int* info) {
+                        int place = to;
+                        ztgexc(&one, &one, &n, a, &lda, b, &ldb, a, &ldq, b, &ldz, &from, &place, info);
                       }};
   };
   expect_reports({
@@ -74,6 +127,13 @@ TEST(generalized_arguments, wrong_ones) {
       gghrd("ZGGHRD", 11, "V", "N", two, one, two, two, two, one, two),
       gghrd("DGGHRD", 11, "N", "N", two, one, two, two, two, zero, two),
       gghrd("DGGHRD", 13, "N", "I", two, one, two, two, two, one, one),
+      tgexc(3, minus, zero, zero, zero, zero, zero, 0),
+      tgexc(5, two, one, two, two, two, one, 2),
+      tgexc(7, two, two, one, two, two, one, 2),
+      tgexc(9, two, two, two, one, two, one, 2),
+      tgexc(11, two, two, two, two, one, one, 2),
+      tgexc(12, zero, one, one, one, one, one, 1),
+      tgexc(13, two, two, two, two, two, one, 3),
   });
 }
 

@@ -15,4 +15,9 @@ template <class T>
 void gghrd(factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<T> a, matrix<T> b,
            matrix<T> q, matrix<T> z);
 
+// Moves the eigenvalue at place `from` of a complex Schur form (A, B) to place `to`, and turns the factors with it that
+// are given. `to` becomes the first row of the last exchange: after a move down that is one less than asked for.
+// Returns 1 if an exchange was refused as too inaccurate; those before it stand.
+int tgexc(index n, matrix<cplx> a, matrix<cplx> b, const matrix<cplx>* q, const matrix<cplx>* z, index from, index& to);
+
 }  // namespace ruv
