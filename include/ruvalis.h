@@ -254,6 +254,13 @@ RUV_API void zgghrd(const char* COMPQ, const char* COMPZ, const int* N, const in
                     const int* LDA, void* B, const int* LDB, void* Q, const int* LDQ, void* Z, const int* LDZ,
                     int* INFO);
 
+/* The eigenvalues ALPHA / BETA of a complex pair (H, T) as the function above leaves it. JOB = 'S' brings it to
+ * triangular form, too: H = Q S Z^H, T = Q P Z^H, where P has a real diagonal. INFO > 0: so many eigenvalues at the front
+ * were not found. */
+RUV_API void zhgeqz(const char* JOB, const char* COMPQ, const char* COMPZ, const int* N, const int* ILO, const int* IHI,
+                    void* H, const int* LDH, void* T, const int* LDT, void* ALPHA, void* BETA, void* Q, const int* LDQ,
+                    void* Z, const int* LDZ, void* WORK, const int* LWORK, double* RWORK, int* INFO);
+
 /* Moves the eigenvalue in row IFST of a complex Schur form (A, B) to row ILST. Q and Z follow where WANTQ and WANTZ are
  * not 0. INFO = 1: an exchange was refused as too inaccurate, and the form is left as far as it came. ILST becomes the
  * upper row of the last exchange. */

@@ -52,8 +52,63 @@ TYPED_TEST(generalized, hessenberg_and_triangular) {
   }
 }
 
-// Every eigenvalue goes to its new place, whatever the sizes of the two matrices.
+// Pairs with finite and infinite eigenvalues, those that any number solves, and sizes near both ends of the range.
 using generalized_schur = generalized<cplx>;
+TEST_F(generalized_schur, triangular_form) {
+  for (const int n : {1, 2, 3, 10, 11, 40, 90})
+    for (const std::string kind : {"random", "singular", "both singular", "diagonal", "defective", "huge", "tiny"})
+      for (const bool refused : {false, true}) {
+        SCOPED_TRACE(testing::Message() << kind << ' ' << n << (refused ? ", no memory" : ""));
+        const dense<cplx> some = random(n, n), other = upper(random(n, n)), given = random(n, n);
+        const bool both = kind == "both singular";
+        const double size = kind == "huge" ? 0x1p520 : kind == "tiny" ? 0x1p-520 : 1;
+        const dense<cplx> a = dense(n, n, [&](index i, index j) {
+          if (i > j + 1 || (both && j == n / 2 && i >= j)) return cplx(0);
+          if (kind == "diagonal") return cplx(i == j);
+          if (kind == "defective") return cplx(i == j || i == j + 1);
+          return some(i, j);
+        });
+        const dense<cplx> b = dense(n, n, [&](index i, index j) {
+          if (i == j && (both || kind == "singular") && i % 4 == n / 2 % 4) return cplx(0);
+          return kind == "defective" ? cplx(i == j) : mul(size, other(i, j));
+        });
+        const int one = 1;
+        const argument<cplx> s(a, CblasColMajor), p(b, CblasColMajor), q(given, CblasColMajor), z(given, CblasColMajor);
+        const guarded<cplx> alpha(n), beta(n), alpha2(n), beta2(n), work(n);
+        const guarded<double> real_work(n);
+        int info = 99;
+        RUV_Thread_Free_Buffers();
+        {
+          const memory_refused none_left(refused ? 1 : SIZE_MAX);
+          zhgeqz("S", "I", "I", &n, &one, &n, s, &s.ld, p, &p.ld, alpha, beta, q, &q.ld, z, &z.ld, work, &n, real_work,
+                 &info);
+        }
+        ASSERT_EQ(info, 0);
+        const dense<cplx> triangle = s.now(), other_triangle = p.now();
+        for (index j = 0; j < n; ++j) {
+          EXPECT_TRUE(alpha[j] == triangle(j, j) && beta[j] == other_triangle(j, j));
+          EXPECT_TRUE(beta[j].im == 0 && beta[j].re >= 0);
+          for (index i = j + 1; i < n; ++i) ASSERT_TRUE(triangle(i, j) == cplx(0) && other_triangle(i, j) == cplx(0));
+        }
+        EXPECT_TRUE(orthonormal(q.now()));
+        EXPECT_TRUE(orthonormal(z.now()));
+        EXPECT_TRUE(equivalent(q.now(), triangle, z.now(), a));
+        EXPECT_TRUE(equivalent(q.now(), other_triangle, z.now(), b));
+
+        // Without the form, the eigenvalues are the same.
+        const argument<cplx> h(a, CblasColMajor), t(b, CblasColMajor);
+        zhgeqz("E", "N", "N", &n, &one, &n, h, &h.ld, t, &t.ld, alpha2, beta2, nullptr, &one, nullptr, &one, work, &n,
+               real_work, &info);
+        ASSERT_EQ(info, 0);
+        if (kind == "random")
+          for (index j = 0; j < n; ++j) {
+            const wide_complex cross = widen(alpha[j]) * widen(beta2[j]) - widen(alpha2[j]) * widen(beta[j]);
+            EXPECT_LT(std::abs(cross), 1e-9L * n) << j;
+          }
+      }
+}
+
+// Every eigenvalue goes to its new place, whatever the sizes of the two matrices.
 TEST_F(generalized_schur, eigenvalues_moved) {
   const int n = 6, yes = 1;
   for (const auto& [a_size, b_size] :
@@ -115,7 +170,26 @@ TEST(generalized_arguments, wrong_ones) {
                         ztgexc(&one, &one, &n, a, &lda, b, &ldb, a, &ldq, b, &ldz, &from, &place, info);
                       }};
   };
+  const auto hgeqz = [&](int position, const char* job, const char* compq, const char* compz, const int& n,
+                         const int& ilo, const int& ihi, const int& ldh, const int& ldt, const int& ldq, const int& ldz,
+                         const int& lwork) {
+    return wrong_call{"ZHGEQZ", position, [&, job, compq, compz](int* info) {
+                        zhgeqz(job, compq, compz, &n, &ilo, &ihi, a, &ldh, b, &ldt, a, b, a, &ldq, b, &ldz, a, &lwork,
+                               b, info);
+                      }};
+  };
   expect_reports({
+      hgeqz(1, "X", "N", "N", two, one, two, two, two, two, two, two),
+      hgeqz(2, "E", "X", "N", two, one, two, two, two, two, two, two),
+      hgeqz(3, "E", "N", "X", two, one, two, two, two, two, two, two),
+      hgeqz(4, "E", "N", "N", minus, one, two, two, two, two, two, two),
+      hgeqz(5, "E", "N", "N", two, zero, two, two, two, two, two, two),
+      hgeqz(6, "E", "N", "N", two, one, three, two, two, two, two, two),
+      hgeqz(8, "E", "N", "N", two, one, two, one, two, two, two, two),
+      hgeqz(10, "E", "N", "N", two, one, two, two, one, two, two, two),
+      hgeqz(14, "E", "I", "N", two, one, two, two, two, one, two, two),
+      hgeqz(16, "S", "I", "V", two, one, two, two, two, two, one, two),
+      hgeqz(18, "S", "I", "V", two, one, two, two, two, two, two, one),
       gghrd("DGGHRD", 1, "X", "X", two, one, two, two, two, two, two),
       gghrd("ZGGHRD", 2, "N", "X", two, one, two, two, two, two, two),
       gghrd("DGGHRD", 3, "N", "N", minus, one, two, two, two, two, two),

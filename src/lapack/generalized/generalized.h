@@ -15,6 +15,12 @@ template <class T>
 void gghrd(factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<T> a, matrix<T> b,
            matrix<T> q, matrix<T> z);
 
+// The eigenvalues alpha / beta of a complex pair (H, T) as gghrd leaves it, and with `schur` the triangular form of
+// both, the diagonal of T real and not negative. Returns 0, or how many eigenvalues are missing at the front; Q and Z
+// fit what has become of H and T then, too. 2 n + 1: no block was found to work on, which takes NaN.
+int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<cplx> h,
+          matrix<cplx> t, cplx* alpha, cplx* beta, matrix<cplx> q, matrix<cplx> z);
+
 // Moves the eigenvalue at place `from` of a complex Schur form (A, B) to place `to`, and turns the factors with it that
 // are given. `to` becomes the first row of the last exchange: after a move down that is one less than asked for.
 // Returns 1 if an exchange was refused as too inaccurate; those before it stand.
