@@ -261,6 +261,12 @@ RUV_API void zhgeqz(const char* JOB, const char* COMPQ, const char* COMPZ, const
                     void* H, const int* LDH, void* T, const int* LDT, void* ALPHA, void* BETA, void* Q, const int* LDQ,
                     void* Z, const int* LDZ, void* WORK, const int* LWORK, double* RWORK, int* INFO);
 
+/* Eigenvectors of the triangular form (S, P): SIDE 'R', 'L' or 'B', both; HOWMNY 'A' all, 'B' all, multiplied onto the Q
+ * and Z in VL and VR, 'S' those with SELECT(J) other than 0, side by side. M: how many. */
+RUV_API void ztgevc(const char* SIDE, const char* HOWMNY, const int* SELECT, const int* N, const void* S,
+                    const int* LDS, const void* P, const int* LDP, void* VL, const int* LDVL, void* VR,
+                    const int* LDVR, const int* MM, int* M, void* WORK, double* RWORK, int* INFO);
+
 /* Moves the eigenvalue in row IFST of a complex Schur form (A, B) to row ILST. Q and Z follow where WANTQ and WANTZ are
  * not 0. INFO = 1: an exchange was refused as too inaccurate, and the form is left as far as it came. ILST becomes the
  * upper row of the last exchange. */

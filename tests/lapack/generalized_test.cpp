@@ -108,6 +108,56 @@ TEST_F(generalized_schur, triangular_form) {
       }
 }
 
+// beta a x = alpha b x, for the numbers as they are: wherever the sizes of a and b lie.
+testing::AssertionResult solves_pair(const dense<cplx>& a, const dense<cplx>& b, cplx alpha, cplx beta, wides<cplx> x) {
+  const wide a_size = std::max<wide>(largest_row(a), 1e-4000L), b_size = std::max<wide>(largest_row(b), 1e-4000L);
+  const wide_complex to_a = widen(beta) / b_size, to_b = widen(alpha) / a_size;
+  const wide size = std::abs(to_a) + std::abs(to_b);
+  wides<cplx> left = times(a, x), right = times(b, x);
+  for (auto& e : left) e = e / a_size * to_a / size;
+  for (auto& e : right) e = e / b_size * to_b / size;
+  if (!(largest(x) > 0.1L)) return testing::AssertionFailure() << "no vector";
+  return near(left, right, 1, 50 + 10 * a.rows);
+}
+
+TEST_F(generalized_schur, eigenvectors) {
+  const int n = 12, one = 1, two = 2;
+  const dense<cplx> s = upper(random(n, n)), other = upper(random(n, n)), q = random(n, n);
+  const dense<cplx> p =
+      dense(n, n, [&](index i, index j) { return i == j ? cplx(std::abs(other(i, j).re)) : other(i, j); });
+  const argument<cplx> ss(s, CblasColMajor), ps(p, CblasColMajor), vl(q, CblasColMajor), vr(q, CblasColMajor);
+  const guarded<cplx> work(2 * n);
+  const guarded<double> real_work(2 * n);
+  int m = 0, info = 99;
+  ztgevc("B", "A", nullptr, &n, ss, &ss.ld, ps, &ps.ld, vl, &vl.ld, vr, &vr.ld, &n, &m, work, real_work, &info);
+  ASSERT_EQ(info, 0);
+  EXPECT_EQ(m, n);
+  const dense<cplx> left = vl.now(), right = vr.now();
+  for (index j = 0; j < n; ++j) {
+    EXPECT_TRUE(solves_pair(s, p, s(j, j), p(j, j), column(right, j))) << j;
+    EXPECT_TRUE(solves_pair(adjoint_of(s), adjoint_of(p), conjugate(s(j, j)), p(j, j), column(left, j))) << j;
+  }
+
+  // Selected ones stand side by side; multiplied onto Q they point where Q x does.
+  std::vector<int> chosen(n);
+  chosen[1] = chosen[3] = 1;
+  const argument<cplx> some(dense(n, 2, [](index, index) { return cplx(7); }), CblasColMajor), back(q, CblasColMajor);
+  ztgevc("R", "S", chosen.data(), &n, ss, &ss.ld, ps, &ps.ld, nullptr, &one, some, &some.ld, &two, &m, work, real_work,
+         &info);
+  ASSERT_EQ(info, 0);
+  EXPECT_EQ(m, 2);
+  for (const int k : {0, 1}) EXPECT_EQ(column(some.now(), k), column(right, 2 * k + 1));
+  ztgevc("R", "B", nullptr, &n, ss, &ss.ld, ps, &ps.ld, nullptr, &one, back, &back.ld, &n, &m, work, real_work, &info);
+  ASSERT_EQ(info, 0);
+  for (index j = 0; j < n; ++j) {
+    wides<cplx> want = times(q, column(right, j));
+    wide most = 0;
+    for (const auto& e : want) most = std::max(most, std::abs(e.real()) + std::abs(e.imag()));
+    for (auto& e : want) e /= most;
+    EXPECT_TRUE(near(column(back.now(), j), want, 1, 1000)) << j;
+  }
+}
+
 // Every eigenvalue goes to its new place, whatever the sizes of the two matrices.
 TEST_F(generalized_schur, eigenvalues_moved) {
   const int n = 6, yes = 1;
@@ -178,7 +228,26 @@ TEST(generalized_arguments, wrong_ones) {
                                b, info);
                       }};
   };
+  double turned[8] = {1, 1, 0, 0, 0, 0, 1, 0};  // the diagonal of P must be real
+  const auto tgevc = [&](int position, const char* which, double* p, const int& n, const int& lds, const int& ldp,
+                         const int& ldvl, const int& ldvr, const int& mm) {
+    return wrong_call{"ZTGEVC", position, [&, which, p](int* info) {
+                        int m;
+                        ztgevc(which, which + 1, nullptr, &n, a, &lds, p, &ldp, a, &ldvl, b, &ldvr, &mm, &m, a, b,
+                               info);
+                      }};
+  };
+  double real_diagonal[8] = {1, 0, 0, 0, 0, 0, 1, 0};
   expect_reports({
+      tgevc(1, "XX", turned, two, two, two, two, two, two),
+      tgevc(2, "BX", turned, two, two, two, two, two, two),
+      tgevc(4, "BA", turned, minus, two, two, two, two, two),
+      tgevc(6, "BA", turned, two, one, two, two, two, two),
+      tgevc(8, "BA", turned, two, two, one, two, two, two),
+      tgevc(7, "BA", turned, two, two, two, one, two, two),
+      tgevc(10, "LA", real_diagonal, two, two, two, one, one, two),
+      tgevc(12, "RA", real_diagonal, two, two, two, one, one, two),
+      tgevc(13, "RA", real_diagonal, two, two, two, one, two, one),
       hgeqz(1, "X", "N", "N", two, one, two, two, two, two, two, two),
       hgeqz(2, "E", "X", "N", two, one, two, two, two, two, two, two),
       hgeqz(3, "E", "N", "X", two, one, two, two, two, two, two, two),

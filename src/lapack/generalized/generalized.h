@@ -21,6 +21,13 @@ void gghrd(factor_wanted want_q, factor_wanted want_z, index n, index first, ind
 int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<cplx> h,
           matrix<cplx> t, cplx* alpha, cplx* beta, matrix<cplx> q, matrix<cplx> z);
 
+// Left and right eigenvectors of such a triangular form, y^H S beta = y^H P alpha and S x beta = P x alpha: those of
+// the m selected eigenvalues side by side, or all, or all multiplied onto the Q and Z that stand in their place. The
+// largest element of each is 1. work: 2 n elements, real_work: 2 n.
+enum class which_vectors { all, carried_back, selected };
+void tgevc(which_vectors which, const int* selected, index m, index n, matrix<const cplx> s, matrix<const cplx> p,
+           const matrix<cplx>* vl, const matrix<cplx>* vr, cplx* work, double* real_work);
+
 // Moves the eigenvalue at place `from` of a complex Schur form (A, B) to place `to`, and turns the factors with it that
 // are given. `to` becomes the first row of the last exchange: after a move down that is one less than asked for.
 // Returns 1 if an exchange was refused as too inaccurate; those before it stand.
