@@ -245,6 +245,13 @@ RUV_API void dorglq(const int* M, const int* N, const int* K, double* A, const i
 RUV_API void zunglq(const int* M, const int* N, const int* K, void* A, const int* LDA, const void* TAU, void* WORK,
                     const int* LWORK, int* INFO);
 
+/* The eigenvalues ALPHA / BETA of a pair, which solve A v = lambda B v, u^H A = lambda u^H B; BETA may be 0. JOBVL and
+ * JOBVR: 'V' the left and right eigenvectors, too, in the columns of VL and VR. LWORK: at least 2 N, -1 asks for the best.
+ * INFO from 1 to N: so many eigenvalues at the front were not found, and no vectors. */
+RUV_API void zggev(const char* JOBVL, const char* JOBVR, const int* N, void* A, const int* LDA, void* B, const int* LDB,
+                   void* ALPHA, void* BETA, void* VL, const int* LDVL, void* VR, const int* LDVR, void* WORK,
+                   const int* LWORK, double* RWORK, int* INFO);
+
 /* Matrix pairs: Q^H A Z = H, upper Hessenberg, and Q^H B Z = T, upper triangular, for an upper triangular B. COMPQ and
  * COMPZ: 'N' no such factor, 'I' the factor, 'V' the factor multiplied onto the matrix given. */
 RUV_API void dgghrd(const char* COMPQ, const char* COMPZ, const int* N, const int* ILO, const int* IHI, double* A,

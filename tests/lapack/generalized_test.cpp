@@ -113,6 +113,7 @@ testing::AssertionResult solves_pair(const dense<cplx>& a, const dense<cplx>& b,
   const wide a_size = std::max<wide>(largest_row(a), 1e-4000L), b_size = std::max<wide>(largest_row(b), 1e-4000L);
   const wide_complex to_a = widen(beta) / b_size, to_b = widen(alpha) / a_size;
   const wide size = std::abs(to_a) + std::abs(to_b);
+  if (size == 0) return testing::AssertionSuccess();  // any number is an eigenvalue, and any vector will do
   wides<cplx> left = times(a, x), right = times(b, x);
   for (auto& e : left) e = e / a_size * to_a / size;
   for (auto& e : right) e = e / b_size * to_b / size;
@@ -156,6 +157,54 @@ TEST_F(generalized_schur, eigenvectors) {
     for (auto& e : want) e /= most;
     EXPECT_TRUE(near(column(back.now(), j), want, 1, 1000)) << j;
   }
+}
+
+// The whole problem: eigenvalues and both kinds of vectors, with the least work and with the best.
+TEST_F(generalized_schur, eigenvalue_problems) {
+  for (const int n : {0, 1, 2, 10, 11, 50, 100})
+    for (const std::string kind : {"random", "no B", "B singular", "both singular", "B = 1", "diagonal", "permuted",
+                                   "defective", "A huge", "B tiny", "both tiny"})
+      for (const bool least : {false, true}) {
+        SCOPED_TRACE(testing::Message() << kind << ' ' << n << (least ? ", least work" : ""));
+        const dense<cplx> some = random(n, n), other = random(n, n);
+        const bool both = kind == "both singular";
+        const double a_size = kind == "A huge" ? 0x1p1000 : kind == "both tiny" ? 0x1p-1000 : 1;
+        const double b_size = kind == "B tiny" || kind == "both tiny" ? 0x1p-900 : 1;
+        const dense<cplx> a = dense(n, n, [&](index i, index j) {
+          if (both && i == 0) return cplx(0);
+          if (kind == "diagonal") return cplx(i == j ? i - 1.0 : 0);
+          if (kind == "defective") return cplx(i == j || i + 1 == j);
+          if (kind == "permuted") return (i * 7 + 3) % (n + 1) <= (j * 5 + 1) % (n + 1) ? some(i, j) : cplx(0);
+          return mul(a_size, some(i, j));
+        });
+        const dense<cplx> b = dense(n, n, [&](index i, index j) {
+          if (kind == "no B" || ((both || kind == "B singular") && i == 0)) return cplx(0);
+          if (kind == "B = 1" || kind == "diagonal") return cplx(i == j);
+          if (kind == "defective") return cplx(i == j ? 0x1p-400 : 0);
+          if (kind == "permuted") return (i * 7 + 3) % (n + 1) <= (j * 5 + 1) % (n + 1) ? other(i, j) : cplx(0);
+          return mul(b_size, other(i, j));
+        });
+        const argument<cplx> as(a, CblasColMajor), bs(b, CblasColMajor), vl(a, CblasColMajor), vr(a, CblasColMajor);
+        const guarded<cplx> alpha(n), beta(n), query(1);
+        const guarded<double> real_work(8 * n);
+        int info = 99, lwork = -1;
+        const auto call = [&](cplx* work) {
+          zggev("V", "V", &n, as, &as.ld, bs, &bs.ld, alpha, beta, vl, &vl.ld, vr, &vr.ld, work, &lwork, real_work,
+                &info);
+          return info;
+        };
+        ASSERT_EQ(call(query), 0);
+        EXPECT_EQ(query[0].re, n == 0 ? 1 : n * (n <= 10 ? 2 : 33));
+        lwork = least ? std::max(1, 2 * n) : static_cast<int>(query[0].re);
+        const guarded<cplx> work(lwork);
+        ASSERT_EQ(call(work), 0);
+        for (index j = 0; j < n; ++j) {
+          ASSERT_TRUE(solves_pair(a, b, alpha[j], beta[j], column(vr.now(), j))) << "right " << j;
+          ASSERT_TRUE(
+              solves_pair(adjoint_of(a), adjoint_of(b), conjugate(alpha[j]), conjugate(beta[j]), column(vl.now(), j)))
+              << "left " << j;
+        }
+      }
 }
 
 // Every eigenvalue goes to its new place, whatever the sizes of the two matrices.
@@ -238,7 +287,21 @@ TEST(generalized_arguments, wrong_ones) {
                       }};
   };
   double real_diagonal[8] = {1, 0, 0, 0, 0, 0, 1, 0};
+  const auto ggev = [&](int position, const char* jobs, const int& n, const int& lda, const int& ldb, const int& ldvl,
+                        const int& ldvr, const int& lwork) {
+    return wrong_call{"ZGGEV ", position, [&, jobs](int* info) {
+                        zggev(jobs, jobs + 1, &n, a, &lda, b, &ldb, a, b, a, &ldvl, b, &ldvr, a, &lwork, b, info);
+                      }};
+  };
   expect_reports({
+      ggev(1, "XX", two, two, two, two, two, three),
+      ggev(2, "NX", two, two, two, two, two, three),
+      ggev(3, "NN", minus, two, two, two, two, three),
+      ggev(5, "NN", two, one, two, two, two, three),
+      ggev(7, "NN", two, two, one, two, two, three),
+      ggev(11, "VN", two, two, two, one, two, three),
+      ggev(13, "NV", two, two, two, one, one, three),
+      ggev(15, "NN", two, two, two, one, one, three),
       tgevc(1, "XX", turned, two, two, two, two, two, two),
       tgevc(2, "BX", turned, two, two, two, two, two, two),
       tgevc(4, "BA", turned, minus, two, two, two, two, two),

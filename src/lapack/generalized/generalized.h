@@ -1,7 +1,10 @@
 // Eigenvalues and Schur forms of matrix pairs, A x = lambda B x.
 #pragma once
 
+#include <utility>
+
 #include "core/view.h"
+#include "lapack/auxiliary/work.h"
 
 namespace ruv {
 
@@ -32,5 +35,20 @@ void tgevc(which_vectors which, const int* selected, index m, index n, matrix<co
 // are given. `to` becomes the first row of the last exchange: after a move down that is one less than asked for.
 // Returns 1 if an exchange was refused as too inaccurate; those before it stand.
 int tgexc(index n, matrix<cplx> a, matrix<cplx> b, const matrix<cplx>* q, const matrix<cplx>* z, index from, index& to);
+
+// Permutes a pair until it is triangular but for the rows and columns from the first to the second of the numbers that
+// it returns; `rows` and `columns` tell what each place was exchanged with. ggbak turns eigenvectors back: left ones
+// with `rows`, right ones with `columns`.
+template <class T>
+std::pair<index, index> ggbal(index n, matrix<T> a, matrix<T> b, double* rows, double* columns);
+template <class T>
+void ggbak(index n, index first, index end, const double* exchanged, matrix<T> v);
+
+// The eigenvalues alpha / beta of any complex pair, and the eigenvectors that have a place. Returns 0, or how many
+// eigenvalues are missing at the front. work: at least 2 n elements, n (1 + ggev_block) wanted; real_work: 8 n.
+int ggev(index n, matrix<cplx> a, matrix<cplx> b, cplx* alpha, cplx* beta, const matrix<cplx>* vl,
+         const matrix<cplx>* vr, work<cplx> w, double* real_work);
+template <class T>
+index ggev_block(bool left, index n);
 
 }  // namespace ruv
