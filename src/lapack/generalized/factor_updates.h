@@ -52,7 +52,8 @@ class factor_updates {
   }
 
  public:
-  // Keeps `width` sequences and applies them to as many rows at a time. Factors that are not wanted are null.
+  // Keeps `width` sequences and applies them to as many rows at a time, or none where that is 0. Factors that are not
+  // wanted are null.
   factor_updates(index n, index width, bool forward, const matrix<T>* q, const matrix<T>* z)
       : n(n), width(width), q(q), z(z), forward(forward), memory(n * width) {}
 
