@@ -261,9 +261,12 @@ RUV_API void zgghrd(const char* COMPQ, const char* COMPZ, const int* N, const in
                     const int* LDA, void* B, const int* LDB, void* Q, const int* LDQ, void* Z, const int* LDZ,
                     int* INFO);
 
-/* The eigenvalues ALPHA / BETA of a complex pair (H, T) as the function above leaves it. JOB = 'S' brings it to
- * triangular form, too: H = Q S Z^H, T = Q P Z^H, where P has a real diagonal. INFO > 0: so many eigenvalues at the front
- * were not found. */
+/* The eigenvalues ALPHA / BETA of a pair (H, T) as the function above leaves it. JOB = 'S' brings it to triangular form,
+ * too: H = Q S Z^H, T = Q P Z^H, where P has a real diagonal; a real S keeps blocks of order 2 for the complex eigenvalues
+ * (ALPHAR + i ALPHAI) / BETA. INFO > 0: so many eigenvalues at the front were not found. */
+RUV_API void dhgeqz(const char* JOB, const char* COMPQ, const char* COMPZ, const int* N, const int* ILO, const int* IHI,
+                    double* H, const int* LDH, double* T, const int* LDT, double* ALPHAR, double* ALPHAI, double* BETA,
+                    double* Q, const int* LDQ, double* Z, const int* LDZ, double* WORK, const int* LWORK, int* INFO);
 RUV_API void zhgeqz(const char* JOB, const char* COMPQ, const char* COMPZ, const int* N, const int* ILO, const int* IHI,
                     void* H, const int* LDH, void* T, const int* LDT, void* ALPHA, void* BETA, void* Q, const int* LDQ,
                     void* Z, const int* LDZ, void* WORK, const int* LWORK, double* RWORK, int* INFO);

@@ -126,6 +126,70 @@ testing::AssertionResult solves_pair(const dense<cplx>& a, const dense<cplx>& b,
   return near(left, right, 1, 50 + 10 * a.rows);
 }
 
+// The same in real arithmetic, where complex eigenvalues keep blocks of order 2 beside a diagonal T.
+using generalized_real = generalized<double>;
+TEST_F(generalized_real, triangular_form) {
+  for (const int n : {1, 2, 3, 4, 10, 11, 40, 130})
+    for (const std::string kind :
+         {"random", "singular", "both singular", "diagonal", "defective", "turning", "huge", "tiny"}) {
+      SCOPED_TRACE(testing::Message() << kind << ' ' << n);
+      const dense<double> some = random(n, n), other = upper(random(n, n)), given = random(n, n);
+      const bool both = kind == "both singular";
+      const double size = kind == "huge" ? 0x1p500 : kind == "tiny" ? 0x1p-500 : 1;
+      const dense<double> a = dense(n, n, [&](index i, index j) -> double {
+        if (i > j + 1 || (both && j == n / 2 && i >= j)) return 0;
+        if (kind == "diagonal") return i == j;
+        if (kind == "defective") return i == j || i == j + 1;
+        if (kind == "turning") return i == j + 1 ? 1 : i == j - 1 ? -1 : 0;
+        return some(i, j);
+      });
+      const dense<double> b = dense(n, n, [&](index i, index j) -> double {
+        if (i == j && (both || kind == "singular") && i % 4 == n / 2 % 4) return 0;
+        return kind == "defective" || kind == "turning" ? i == j : size * other(i, j);
+      });
+      const int one = 1;
+      const argument<double> s(a, CblasColMajor), p(b, CblasColMajor), q(given, CblasColMajor), z(given, CblasColMajor);
+      const guarded<double> re(n), im(n), beta(n), re2(n), im2(n), beta2(n), work(n);
+      int info = 99;
+      dhgeqz("S", "I", "I", &n, &one, &n, s, &s.ld, p, &p.ld, re, im, beta, q, &q.ld, z, &z.ld, work, &n, &info);
+      ASSERT_EQ(info, 0);
+      const dense<double> form = s.now(), triangle = p.now();
+      for (index j = 0; j < n; ++j) {
+        EXPECT_GE(beta[j], 0);
+        const bool block = j + 1 < n && form(j + 1, j) != 0;
+        for (index i = j + 1; i < n; ++i) ASSERT_TRUE(triangle(i, j) == 0 && (form(i, j) == 0 || i == j + 1));
+        if (block) {
+          EXPECT_TRUE(im[j] > 0 && im[j + 1] < 0 && triangle(j, j + 1) == 0);
+          EXPECT_TRUE(triangle(j, j) >= triangle(j + 1, j + 1) && triangle(j + 1, j + 1) >= 0);
+          // (re + i im) / beta is a zero of the determinant of the block.
+          const wide_complex w = wide_complex(re[j], im[j]) / wide(beta[j]);
+          const wide_complex a11 = wide(form(j, j)) - w * wide(triangle(j, j)),
+                             a22 = wide(form(j + 1, j + 1)) - w * wide(triangle(j + 1, j + 1));
+          const wide product = wide(form(j, j + 1)) * form(j + 1, j);
+          EXPECT_LT(std::abs(a11 * a22 - product), 1e-12L * (std::abs(a11 * a22) + std::abs(product))) << j;
+          ASSERT_TRUE(j + 2 >= n || form(j + 2, j + 1) == 0);
+        } else if (im[j] == 0) {
+          EXPECT_TRUE(re[j] == form(j, j) && beta[j] == triangle(j, j));
+        }
+      }
+      EXPECT_TRUE(orthonormal(q.now()));
+      EXPECT_TRUE(orthonormal(z.now()));
+      EXPECT_TRUE(equivalent(q.now(), form, z.now(), a));
+      EXPECT_TRUE(equivalent(q.now(), triangle, z.now(), b));
+
+      // Without the form, the eigenvalues are the same.
+      const argument<double> h(a, CblasColMajor), t(b, CblasColMajor);
+      dhgeqz("E", "N", "N", &n, &one, &n, h, &h.ld, t, &t.ld, re2, im2, beta2, nullptr, &one, nullptr, &one, work, &n,
+             &info);
+      ASSERT_EQ(info, 0);
+      if (kind == "random")
+        for (index j = 0; j < n; ++j) {
+          const wide_complex w(re[j], im[j]), w2(re2[j], im2[j]);
+          EXPECT_LT(std::abs(w * wide(beta2[j]) - w2 * wide(beta[j])), 1e-9L * n) << j;
+        }
+    }
+}
+
 TEST_F(generalized_schur, eigenvectors) {
   const int n = 12, one = 1, two = 2;
   const dense<cplx> s = upper(random(n, n)), other = upper(random(n, n)), q = random(n, n);
@@ -316,6 +380,14 @@ TEST(generalized_arguments, wrong_ones) {
       tgevc(10, "LA", real_diagonal, two, two, two, one, one, two),
       tgevc(12, "RA", real_diagonal, two, two, two, one, one, two),
       tgevc(13, "RA", real_diagonal, two, two, two, one, two, one),
+      {"DHGEQZ", 15,
+       [&](int* info) {
+         dhgeqz("E", "V", "N", &two, &one, &two, a, &two, b, &two, a, a, a, a, &one, b, &two, a, &two, info);
+       }},
+      {"DHGEQZ", 19,
+       [&](int* info) {
+         dhgeqz("E", "N", "N", &two, &one, &two, a, &two, b, &two, a, a, a, a, &one, b, &one, a, &one, info);
+       }},
       hgeqz(1, "X", "N", "N", two, one, two, two, two, two, two, two),
       hgeqz(2, "E", "X", "N", two, one, two, two, two, two, two, two),
       hgeqz(3, "E", "N", "X", two, one, two, two, two, two, two, two),

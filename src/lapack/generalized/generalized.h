@@ -23,6 +23,19 @@ void gghrd(factor_wanted want_q, factor_wanted want_z, index n, index first, ind
 // fit what has become of H and T then, too. 2 n + 1: no block was found to work on, which takes NaN.
 int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<cplx> h,
           matrix<cplx> t, cplx* alpha, cplx* beta, matrix<cplx> q, matrix<cplx> z);
+// A real pair keeps blocks of order 2 in H for complex eigenvalues, (alpha_r + i alpha_i) / beta and its conjugate.
+int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<double> h,
+          matrix<double> t, double* alpha_r, double* alpha_i, double* beta, matrix<double> q, matrix<double> z);
+
+// The eigenvalues re / scale of a real pair of order 2 with a triangular B, or (re + i im) / scale and its conjugate.
+// least: the smallest number that is safe to use.
+struct pair_eigenvalues {
+  struct value {
+    double re, scale;
+  } first, second;
+  double im;
+};
+pair_eigenvalues lag2(matrix<const double> a, matrix<const double> b, double least);
 
 // Left and right eigenvectors of such a triangular form, y^H S beta = y^H P alpha and S x beta = P x alpha: those of
 // the m selected eigenvalues side by side, or all, or all multiplied onto the Q and Z that stand in their place. The
