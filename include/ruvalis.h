@@ -266,6 +266,44 @@ RUV_API void zgesdd(const char* JOBZ, const int* M, const int* N, void* A, const
 RUV_API void dgelsd(const int* M, const int* N, const int* NRHS, double* A, const int* LDA, double* B, const int* LDB,
                     double* S, const double* RCOND, int* RANK, double* WORK, const int* LWORK, int* IWORK, int* INFO);
 
+/* The eigenvalues ALPHA / BETA of a pair, which solve A v = lambda B v, u^H A = lambda u^H B; BETA may be 0. JOBVL and
+ * JOBVR: 'V' the left and right eigenvectors, too, in the columns of VL and VR. LWORK: at least 2 N, -1 asks for the
+ * best. INFO from 1 to N: so many eigenvalues at the front were not found, and no vectors. */
+RUV_API void zggev(const char* JOBVL, const char* JOBVR, const int* N, void* A, const int* LDA, void* B, const int* LDB,
+                   void* ALPHA, void* BETA, void* VL, const int* LDVL, void* VR, const int* LDVR, void* WORK,
+                   const int* LWORK, double* RWORK, int* INFO);
+
+/* Matrix pairs: Q^H A Z = H, upper Hessenberg, and Q^H B Z = T, upper triangular, for an upper triangular B. COMPQ and
+ * COMPZ: 'N' no such factor, 'I' the factor, 'V' the factor multiplied onto the matrix given. */
+RUV_API void dgghrd(const char* COMPQ, const char* COMPZ, const int* N, const int* ILO, const int* IHI, double* A,
+                    const int* LDA, double* B, const int* LDB, double* Q, const int* LDQ, double* Z, const int* LDZ,
+                    int* INFO);
+RUV_API void zgghrd(const char* COMPQ, const char* COMPZ, const int* N, const int* ILO, const int* IHI, void* A,
+                    const int* LDA, void* B, const int* LDB, void* Q, const int* LDQ, void* Z, const int* LDZ,
+                    int* INFO);
+
+/* The eigenvalues ALPHA / BETA of a pair (H, T) as the function above leaves it. JOB = 'S' brings it to triangular
+ * form, too: H = Q S Z^H, T = Q P Z^H, where P has a real diagonal; a real S keeps blocks of order 2 for the complex
+ * eigenvalues (ALPHAR + i ALPHAI) / BETA. INFO > 0: so many eigenvalues at the front were not found. */
+RUV_API void dhgeqz(const char* JOB, const char* COMPQ, const char* COMPZ, const int* N, const int* ILO, const int* IHI,
+                    double* H, const int* LDH, double* T, const int* LDT, double* ALPHAR, double* ALPHAI, double* BETA,
+                    double* Q, const int* LDQ, double* Z, const int* LDZ, double* WORK, const int* LWORK, int* INFO);
+RUV_API void zhgeqz(const char* JOB, const char* COMPQ, const char* COMPZ, const int* N, const int* ILO, const int* IHI,
+                    void* H, const int* LDH, void* T, const int* LDT, void* ALPHA, void* BETA, void* Q, const int* LDQ,
+                    void* Z, const int* LDZ, void* WORK, const int* LWORK, double* RWORK, int* INFO);
+
+/* Eigenvectors of the triangular form (S, P): SIDE 'R', 'L' or 'B', both; HOWMNY 'A' all, 'B' all, multiplied onto the
+ * Q and Z in VL and VR, 'S' those with SELECT(J) other than 0, side by side. M: how many. */
+RUV_API void ztgevc(const char* SIDE, const char* HOWMNY, const int* SELECT, const int* N, const void* S,
+                    const int* LDS, const void* P, const int* LDP, void* VL, const int* LDVL, void* VR, const int* LDVR,
+                    const int* MM, int* M, void* WORK, double* RWORK, int* INFO);
+
+/* Moves the eigenvalue in row IFST of a complex Schur form (A, B) to row ILST. Q and Z follow where WANTQ and WANTZ are
+ * not 0. INFO = 1: an exchange was refused as too inaccurate, and the form is left as far as it came. ILST becomes the
+ * upper row of the last exchange. */
+RUV_API void ztgexc(const int* WANTQ, const int* WANTZ, const int* N, void* A, const int* LDA, void* B, const int* LDB,
+                    void* Q, const int* LDQ, void* Z, const int* LDZ, const int* IFST, int* ILST, int* INFO);
+
 /* The length of (X, Y), without overflow on the way. */
 RUV_API double dlapy2(const double* X, const double* Y);
 

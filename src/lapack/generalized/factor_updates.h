@@ -1,0 +1,95 @@
+// Q and Z take the rotations of a reduction late: they are kept, one sequence after another, and applied to a strip of
+// rows at a time. Each element sees what it would have seen at once. Without memory, or by choice, they are applied at
+// once after all.
+#pragma once
+
+#include "core/blas.h"
+#include "core/workspace.h"
+#include "lapack/auxiliary/rotations.h"
+#include "lapack/auxiliary/scalar.h"
+
+namespace ruv {
+
+template <class T>
+class factor_updates {
+ public:
+  struct turn {
+    double c;
+    T s;
+  };
+  // Of rows p and p + 1, and of columns p + 1 and p, of the reduced matrices.
+  struct turns {
+    turn rows, columns;
+  };
+
+ private:
+  struct sequence {
+    index first, end;  // the places p, forward
+    T factor;          // for column `end` of Z, before them
+  };
+  static constexpr index most = 128;
+
+  const index n, width;
+  const matrix<T>*const q, *const z;
+  const bool forward;
+  const workspace<turns> memory;
+  sequence kept[most];
+  index count = 0;
+
+  void turn_q(range rows, index p, const turn& t) const {
+    rot(rows.count, &(*q)(rows.first, p), 1, &(*q)(rows.first, p + 1), 1, t.c, conj(t.s));
+  }
+  void turn_z(range rows, index p, const turn& t) const {
+    rot(rows.count, &(*z)(rows.first, p + 1), 1, &(*z)(rows.first, p), 1, t.c, t.s);
+  }
+  template <class Apply>
+  void walk(index k, Apply apply) const {
+    const auto [first, end, factor] = kept[k];
+    for (index i = first; i < end; ++i) {
+      const index p = forward ? i : first + end - 1 - i;
+      apply(p, memory[k * n + p]);
+    }
+  }
+
+ public:
+  // Keeps `width` sequences and applies them to as many rows at a time, or none where that is 0. Factors that are not
+  // wanted are null.
+  factor_updates(index n, index width, bool forward, const matrix<T>* q, const matrix<T>* z)
+      : n(n), width(width), q(q), z(z), forward(forward), memory(n * width) {}
+
+  bool keeps() const { return static_cast<bool>(memory); }
+  turns& at(index p) { return memory[count * n + p]; }  // of the sequence that is being made
+
+  // Ends a sequence.
+  void keep(index first, index end, T factor = T(1)) {
+    kept[count++] = {first, end, factor};
+    if (count == width) apply();
+  }
+
+  void apply() {
+    if (q)
+      for (const range rows : blocks(count ? n : 0, width))
+        for (index k = 0; k < count; ++k) walk(k, [&](index p, const turns& t) { turn_q(rows, p, t.rows); });
+    if (z)
+      for (const range rows : blocks(count ? n : 0, width))
+        for (index k = 0; k < count; ++k) {
+          const auto [first, end, factor] = kept[k];
+          if (!(factor == T(1))) scal(rows.count, factor, &(*z)(rows.first, end), 1);
+          walk(k, [&](index p, const turns& t) { turn_z(rows, p, t.columns); });
+        }
+    count = 0;
+  }
+
+  // At once; what is kept has been applied.
+  void turn_rows(index p, const rotation<T>& r) const {
+    if (q) turn_q({0, n}, p, {r.c, r.s});
+  }
+  void turn_columns(index p, const rotation<T>& r) const {
+    if (z) turn_z({0, n}, p, {r.c, r.s});
+  }
+  void scale_column(index j, T factor) const {
+    if (z) scal(n, factor, z->column(j), 1);
+  }
+};
+
+}  // namespace ruv

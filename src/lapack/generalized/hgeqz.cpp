@@ -1,0 +1,131 @@
+// The eigenvalues alpha / beta of a complex pair (H, T), H upper Hessenberg and T upper triangular: sweeps of rotations
+// with a single shift bring H to triangular form, too, from the lower right corner up.
+#include <complex>
+
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/auxiliary/tuning.h"
+#include "lapack/generalized/generalized.h"
+#include "lapack/generalized/qz.h"
+
+namespace ruv {
+namespace {
+
+cplx square_root(cplx x) {
+  const std::complex<double> root = std::sqrt(std::complex<double>(x.re, x.im));
+  return {root.real(), root.imag()};
+}
+
+class complex_qz : qz_pair<cplx> {
+  cplx *const alpha, *const beta;
+
+  bool standardize(index j, cplx& factor);
+  bool deflate();
+  cplx shift(cplx& start) const;
+  void sweep(index first);
+
+ public:
+  complex_qz(bool schur, index n, index lowest, index end, matrix<cplx> h, matrix<cplx> t, cplx* alpha, cplx* beta,
+             const matrix<cplx>* q, const matrix<cplx>* z)
+      : qz_pair(schur, n, lowest, end, h, t, tiny(n, -1) ? 1 : block_hgeqz, q, z), alpha(alpha), beta(beta) {}
+
+  // Eigenvalues outside of the part to reduce.
+  void finish(index from, index end) {
+    cplx factor;
+    for (index j = from; j < end; ++j)
+      if (standardize(j, factor)) factors.scale_column(j, factor);
+  }
+  int run();
+};
+
+// Makes T(j, j) real and not negative, which completes eigenvalue j. True if column j of Z is to be multiplied, too.
+bool complex_qz::standardize(index j, cplx& factor) {
+  const double size = modulus(t(j, j));
+  const bool turned = size > safe_minimum;
+  if (turned) {
+    factor = {t(j, j).re / size, -t(j, j).im / size};
+    if (schur) scal(j, factor, t.column(j), 1), scal(j, factor, h.column(j), 1);
+    h(j, j) = cmul(h(j, j), factor);
+  }
+  t(j, j) = cplx(turned ? size : 0);
+  alpha[j] = h(j, j), beta[j] = t(j, j);
+  return turned;
+}
+
+// H(last, last - 1) = 0: one eigenvalue more. False if it was the last one.
+bool complex_qz::deflate() {
+  cplx factor;
+  if (standardize(last, factor))
+    factors.keeps() ? factors.keep(last, last, factor) : factors.scale_column(last, factor);
+  return go_on(last);
+}
+
+// The eigenvalue of the last two rows of H T^-1 that is nearer to its last element. `start` becomes the first element
+// of the shifted pair as it is for a block of just these rows, free of cancellation.
+cplx complex_qz::shift(cplx& start) const {
+  const index k = last - 1;
+  const cplx d = mul(t_scale, t(k, k)), e = mul(t_scale, t(last, last));
+  const cplx a11 = quotient(mul(h_scale, h(k, k)), d), a21 = quotient(mul(h_scale, h(last, k)), d),
+             a22 = quotient(mul(h_scale, h(last, last)), e), u12 = quotient(t(k, last), t(last, last));
+  const cplx b22 = a22 - cmul(u12, a21),
+             b12 = quotient(mul(h_scale, h(k, last)) - cmul(mul(t_scale, t(k, last)), a11), e);
+  const cplx x = mul(0.5, a11 - b22), y = square_root(cmul(x, x) + cmul(b12, a21));
+  const cplx one = a11 - (x + y), other = a11 - (x - y);
+  const bool nearer = modulus(one - a22) < modulus(other - a22);
+  start = cmul(nearer ? x + y : x - y, d);
+  return nearer ? one : other;
+}
+
+void complex_qz::sweep(index first) {
+  cplx start{0}, by;
+  const bool exceptional = ++sweeps % 10 == 0;
+  if (!schur) first_row = first;
+  if (exceptional)
+    by = exceptional_shift =
+        exceptional_shift + quotient(mul(h_scale, h(last, last - 1)), mul(t_scale, t(last - 1, last - 1)));
+  else
+    by = shift(start);
+
+  // The sweep may begin below two small elements in a row.
+  const auto shifted = [&](index j) { return mul(h_scale, h(j, j)) - cmul(by, mul(t_scale, t(j, j))); };
+  index j = last - 1;
+  for (; j > first; --j) {
+    double here = magnitude(shifted(j)), below = h_scale * magnitude(h(j + 1, j));
+    const double size = larger(here, below);
+    if (size < 1 && size != 0) here /= size, below /= size;
+    if (magnitude(h(j, j - 1)) * below <= here * h_negligible) break;
+  }
+  if (j > first || first < last - 1 || exceptional) start = shifted(j);
+  sweep_from(j, lartg(start, mul(h_scale, h(j + 1, j))));
+}
+
+int complex_qz::run() {
+  index passes = 30 * (last + 1 - lowest);
+  for (bool more = true; more && passes > 0; --passes) {
+    index first;
+    const found what = search(first);
+    if (what == found::infinite) deflate_infinite();
+    if (what == found::block)
+      sweep(first);
+    else
+      more = deflate();
+  }
+  factors.apply();
+  return static_cast<int>(last < lowest ? 0 : last + 1);
+}
+
+}  // namespace
+
+int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<cplx> h,
+          matrix<cplx> t, cplx* alpha, cplx* beta, matrix<cplx> q, matrix<cplx> z) {
+  if (want_q == factor_wanted::alone) laset<cplx>(part::full, n, n, cplx(0), cplx(1), q);
+  if (want_z == factor_wanted::alone) laset<cplx>(part::full, n, n, cplx(0), cplx(1), z);
+  complex_qz pair(schur, n, first, end, h, t, alpha, beta, want_q == factor_wanted::no ? nullptr : &q,
+                  want_z == factor_wanted::no ? nullptr : &z);
+  pair.finish(end, n);
+  if (end > first)
+    if (const int info = pair.run()) return info;
+  pair.finish(0, first);
+  return 0;
+}
+
+}  // namespace ruv
