@@ -121,8 +121,8 @@ TYPED_TEST(level3, triangular_multiply_and_solve) {
     for (const auto side : {CblasLeft, CblasRight})
       for (const auto half : halves)
         for (const auto trans : transpositions)
-          for (const auto unit : {CblasNonUnit, CblasUnit})
-            operations<T>::every_size(sizes, [&](CBLAS_LAYOUT layout, int m, int n, int, T alpha, T) {
+          for (const auto unit : {CblasNonUnit, CblasUnit}) {
+            const auto check = [&](CBLAS_LAYOUT layout, int m, int n, int, T alpha, T) {
               SCOPED_TRACE(testing::Message() << "solve " << solve << ", side " << side << ", half " << half
                                               << ", trans " << trans << ", unit " << unit);
               const int order = side == CblasLeft ? m : n;
@@ -139,7 +139,12 @@ TYPED_TEST(level3, triangular_multiply_and_solve) {
               const auto formed = side == CblasLeft ? product<T>{factor, op_a, x} : product<T>{factor, x, op_a};
               EXPECT_TRUE(equal(solve ? scaled(alpha, b) : bs.now(), every, T(0), b, {formed}));
               EXPECT_TRUE(bs.kept_except(every) && as.kept_except(none));
-            });
+            };
+            if (unit == CblasUnit)
+              operations<T>::every_size(sizes, check);
+            else
+              this->every_size(check);
+          }
 }
 
 }  // namespace ruv::test
