@@ -17,6 +17,10 @@ class level3 : public operations<T> {
   template <class Check>
   void every_size(Check check) {
     operations<T>::every_size(sizes, check);
+    without_memory(sizes, check);
+  }
+  template <class Sizes, class Check>
+  void without_memory(const Sizes& sizes, Check check) {
     RUV_Thread_Free_Buffers();
     testing::internal::CaptureStdout();  // takes the reports of the library, and those of a failure
     {
@@ -140,10 +144,9 @@ TYPED_TEST(level3, triangular_multiply_and_solve) {
               EXPECT_TRUE(equal(solve ? scaled(alpha, b) : bs.now(), every, T(0), b, {formed}));
               EXPECT_TRUE(bs.kept_except(every) && as.kept_except(none));
             };
-            if (unit == CblasUnit)
-              operations<T>::every_size(sizes, check);
-            else
-              this->every_size(check);
+            operations<T>::every_size(sizes, check);
+            const int large[][3] = {{140, 9, 0}, {9, 140, 0}};  // triangles that want work space
+            if (unit == CblasNonUnit) this->without_memory(large, check);
           }
 }
 
