@@ -5,6 +5,7 @@
 
 #include "core/kernels.h"
 #include "core/view.h"
+#include "core/workspace.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -42,6 +43,24 @@ struct rank_update {
       strip(rows, columns, c.block(rows.first, columns.first));
     }
   }
+};
+
+// Room for a diagonal block as a full square, for a walk in steps of `order`. Small ones stand on the stack; where
+// memory is refused the steps are as small.
+template <class T>
+class diagonal_square {
+  static constexpr index few = 32;
+  alignas(64) T own[few * few];
+  const workspace<T> more;
+
+ public:
+  const index order;
+  const matrix<T> square;
+
+  diagonal_square(index n, index wanted)
+      : more(n > few ? wanted * wanted : 0),
+        order(more ? wanted : at_most(wanted, few)),
+        square{more ? static_cast<T*>(more) : own, order} {}
 };
 
 }  // namespace ruv::RUV_LEVEL

@@ -1,11 +1,9 @@
 // vec<T, W>: W numbers of type T that are computed with at once, each as the scalar would be.
 #pragma once
 
-#include "core/scalar.h"
-
-#if defined(__SSE3__)
 #include <immintrin.h>
-#endif
+
+#include "core/scalar.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -80,17 +78,16 @@ using complex_vector = vec<cplx, per_vector<cplx>>;
 template <class T>
 using one_number = std::conditional_t<is_complex<T>, vec<T, 1>, T>;
 
+// Which instructions are used is asked of the level, never of the compiler: its flags may allow more than the level
+// has, and the results would change with them.
+
 // One fused rounding, on native vectors; only levels that fuse may call it.
 template <class N>
 RUV_INLINE N fuse(N a, N x, N y) {
-#if defined(__FMA__)
   if constexpr (sizeof(N) == 32)
     return (N)_mm256_fmadd_pd((__m256d)a, (__m256d)x, (__m256d)y);
   else
     return (N)_mm_fmadd_pd((__m128d)a, (__m128d)x, (__m128d)y);
-#else
-  return y + a * x;
-#endif
 }
 
 template <int W>
@@ -156,20 +153,16 @@ template <real_part form = level_real_part, int W>
 RUV_INLINE vec<cplx, W> cmul(vec<cplx, W> u, vec<cplx, W> v) {
   using native = typename vec<cplx, W>::native;
   const native re = of_parts<0, 0>(u).v, im = of_parts<1, 1>(u).v, cross = im * exchanged(v).v;
-#if defined(__FMA__)
-  if constexpr (W == 2)
-    return native(_mm256_fmaddsub_pd((__m256d)re, (__m256d)v.v, (__m256d)cross));
-  else
-    return native(_mm_fmaddsub_pd((__m128d)re, (__m128d)v.v, (__m128d)cross));
-#else
   const native straight = re * v.v;
-#if defined(__AVX__)
-  if constexpr (W == 2) return native(_mm256_addsub_pd((__m256d)straight, (__m256d)cross));
-#endif
-#if defined(__SSE3__)
-  if constexpr (W == 1) return native(_mm_addsub_pd((__m128d)straight, (__m128d)cross));
-#endif
-  if constexpr (form == real_part::add_negated && W == 1) {
+  if constexpr (fused && W == 2) {
+    return native(_mm256_fmaddsub_pd((__m256d)re, (__m256d)v.v, (__m256d)cross));
+  } else if constexpr (fused) {
+    return native(_mm_fmaddsub_pd((__m128d)re, (__m128d)v.v, (__m128d)cross));
+  } else if constexpr (level_from(tier::avx) && W == 2) {
+    return native(_mm256_addsub_pd((__m256d)straight, (__m256d)cross));
+  } else if constexpr (level_from(tier::sse3) && W == 1) {
+    return native(_mm_addsub_pd((__m128d)straight, (__m128d)cross));
+  } else if constexpr (form == real_part::add_negated && W == 1) {
     // Where two NaN meet the first one stays, so the compiler must not exchange them.
     native sum = im * exchanged(conj(v)).v;
     __asm__("addpd %1, %0" : "+x"(sum) : "x"(straight));
@@ -180,7 +173,6 @@ RUV_INLINE vec<cplx, W> cmul(vec<cplx, W> u, vec<cplx, W> v) {
     return __builtin_shufflevector(straight - cross, straight + cross, 0, 3);
   else
     return __builtin_shufflevector(straight - cross, straight + cross, 0, 5, 2, 7);
-#endif
 }
 
 template <int W>
@@ -265,13 +257,12 @@ RUV_INLINE V load(const X& x, index i) {
 // it apart again, which costs more.
 template <class V>
 RUV_INLINE V spread(const double* x) {
-#if defined(__AVX__)
-  if constexpr (lanes_of<V> == 4) return V(typename V::native(_mm256_broadcast_sd(x)));
-#endif
-#if defined(__SSE3__)
-  if constexpr (lanes_of<V> == 2) return V(typename V::native(_mm_loaddup_pd(x)));
-#endif
-  return V(*x);
+  if constexpr (level_from(tier::avx) && lanes_of<V> == 4)
+    return V(typename V::native(_mm256_broadcast_sd(x)));
+  else if constexpr (level_from(tier::sse3) && lanes_of<V> == 2)
+    return V(typename V::native(_mm_loaddup_pd(x)));
+  else
+    return V(*x);
 }
 template <class X, class V>
 RUV_INLINE void store(const X& x, index i, V value) {

@@ -17,6 +17,10 @@ class level3 : public operations<T> {
   template <class Check>
   void every_size(Check check) {
     operations<T>::every_size(sizes, check);
+    without_memory(sizes, check);
+  }
+  template <class Sizes, class Check>
+  void without_memory(const Sizes& sizes, Check check) {
     RUV_Thread_Free_Buffers();
     testing::internal::CaptureStdout();  // takes the reports of the library, and those of a failure
     {
@@ -121,8 +125,8 @@ TYPED_TEST(level3, triangular_multiply_and_solve) {
     for (const auto side : {CblasLeft, CblasRight})
       for (const auto half : halves)
         for (const auto trans : transpositions)
-          for (const auto unit : {CblasNonUnit, CblasUnit})
-            operations<T>::every_size(sizes, [&](CBLAS_LAYOUT layout, int m, int n, int, T alpha, T) {
+          for (const auto unit : {CblasNonUnit, CblasUnit}) {
+            const auto check = [&](CBLAS_LAYOUT layout, int m, int n, int, T alpha, T) {
               SCOPED_TRACE(testing::Message() << "solve " << solve << ", side " << side << ", half " << half
                                               << ", trans " << trans << ", unit " << unit);
               const int order = side == CblasLeft ? m : n;
@@ -139,7 +143,11 @@ TYPED_TEST(level3, triangular_multiply_and_solve) {
               const auto formed = side == CblasLeft ? product<T>{factor, op_a, x} : product<T>{factor, x, op_a};
               EXPECT_TRUE(equal(solve ? scaled(alpha, b) : bs.now(), every, T(0), b, {formed}));
               EXPECT_TRUE(bs.kept_except(every) && as.kept_except(none));
-            });
+            };
+            operations<T>::every_size(sizes, check);
+            const int large[][3] = {{140, 9, 0}, {9, 140, 0}};  // triangles that want work space
+            if (unit == CblasNonUnit) this->without_memory(large, check);
+          }
 }
 
 }  // namespace ruv::test

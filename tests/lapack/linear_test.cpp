@@ -241,13 +241,28 @@ TYPED_TEST(linear, band_systems) {
       const auto a = dense(
           n, n, [&, kl = kl, ku = ku](index i, index j) { return i - j <= kl && j - i <= ku ? full(i, j) : T(0); });
       const int ldab = 2 * kl + ku + 1;
-      const argument<T> ab(a,
-                           [=, kl = kl, ku = ku](index i, index j) {
-                             return i - j <= kl && j - i <= ku ? kl + ku + i - j + j * ldab : index(-1);
-                           }),
-          bs(b, CblasColMajor);
+      const auto band = [=, kl = kl, ku = ku](index i, index j) {
+        return i - j <= kl && j - i <= ku ? kl + ku + i - j + j * ldab : index(-1);
+      };
+      const argument<T> ab(a, band), bs(b, CblasColMajor);
       std::vector<int> pivots(n);
-      ASSERT_EQ(lapack<T>(dgbsv, zgbsv, n, kl, ku, nrhs, ab, ldab, pivots, bs, bs.ld), 0);
+      const auto solve = [&](const argument<T>& a, const argument<T>& x) {
+        return lapack<T>(dgbsv, zgbsv, n, kl, ku, nrhs, a, ldab, pivots, x, x.ld);
+      };
+      {
+        RUV_Thread_Free_Buffers();
+        const argument<T> ab_again(a, band), x(b, CblasColMajor);
+        testing::internal::CaptureStdout();
+        int info;
+        {
+          const memory_refused none_left;
+          info = solve(ab_again, x);
+        }
+        testing::internal::GetCapturedStdout();
+        EXPECT_EQ(info, 0);
+        EXPECT_TRUE(this->solves(a, x.now(), b)) << "no memory";
+      }
+      ASSERT_EQ(solve(ab, bs), 0);
       EXPECT_TRUE(this->solves(a, bs.now(), b));
 
       for (const bool refused : {false, true})

@@ -3,6 +3,7 @@
 #include "blas/panels.h"
 #include "blas/scale.h"
 #include "blas/triangular_problem.h"
+#include "core/workspace.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {
@@ -85,9 +86,8 @@ struct unknowns {
 };
 
 template <int V>
-void solve_side_by_side(const triangular_problem<double>& p, range columns) {
+void solve_side_by_side(const triangular_problem<double>& p, range columns, double* x) {
   constexpr int width = V * lanes;
-  alignas(32) double x[largest_order(on_left, 1) * width];
   const matrix<double> b = p.b.block(0, columns.first);
   pack_panel<width>(columns.count, p.order, p.order, op_matrix<const double>(b, op::trans), x,
                     [](auto e) { return e; });
@@ -95,10 +95,19 @@ void solve_side_by_side(const triangular_problem<double>& p, range columns) {
   unpack_panel<width>(columns.count, p.order, x, b);
 }
 
+// A column comes out the same however many stand beside it. Many need work space where the triangle is large, and
+// without it few are taken at a time.
 void solve_all_columns(const triangular_problem<double>& p) {
+  constexpr index few = 2048;
+  static_assert(largest_order(on_left, 1) * lanes <= few, "one vector of columns always has room");
+  alignas(32) double own[few];
+  const index wanted = p.order * 4 * lanes;
+  const workspace<double> more(wanted > few && p.width > lanes ? wanted : 0);
+  double* const x = more ? static_cast<double*>(more) : own;
   range columns{0, p.width};
-  while (columns.count > lanes) solve_side_by_side<4>(p, columns.cut(at_most(columns.count, 4 * lanes), true));
-  if (columns.count > 0) solve_side_by_side<1>(p, columns);
+  while (columns.count > lanes && (more || wanted <= few))
+    solve_side_by_side<4>(p, columns.cut(at_most(columns.count, 4 * lanes), true), x);
+  while (columns.count > 0) solve_side_by_side<1>(p, columns.cut(at_most(columns.count, lanes), true), x);
 }
 
 // The last rows beyond a multiple of four are solved apart, in whichever direction.

@@ -6,10 +6,11 @@ namespace ruv::RUV_LEVEL {
 namespace {
 
 // A diagonal block takes both products from one square: the second is the first one mirrored.
-template <bool Hermitian, index Order, class T>
-void add_both_products(const rank_update<T>& update, T alpha, matrix<const T> a, matrix<const T> b, matrix<T> c) {
-  alignas(64) T w[Order * Order];
-  const matrix<T> square{w, Order};
+template <bool Hermitian, class T>
+void add_both_products(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<const T> b,
+                       matrix<T> c) {
+  const diagonal_square<T> w(update.n, order);
+  const matrix<T> square = w.square;
   const auto block = [&](range d, matrix<T> to) {
     update.cross(a, d, b, d, alpha, T(0), square);
     for (index j = 0; j < d.count; ++j) {
@@ -24,7 +25,7 @@ void add_both_products(const rank_update<T>& update, T alpha, matrix<const T> a,
     update.cross(a, rows, b, columns, alpha, T(1), to);
     update.cross(b, rows, a, columns, conj_if<Hermitian>(alpha), T(1), to);
   };
-  update.walk(Order, c, block, strip);
+  update.walk(w.order, c, block, strip);
 }
 
 }  // namespace
@@ -34,7 +35,7 @@ void dsyr2k(uplo half, op trans, index n, index k, double alpha, matrix<const do
   if (no_update(n, k, alpha, beta)) return;
   scale(part_of(half), n, n, c, beta);
   if (alpha == 0) return;
-  add_both_products<false, 128>({half, trans == op::none, op::trans, n, k}, alpha, a, b, c);
+  add_both_products<false, double>({half, trans == op::none, op::trans, n, k}, 128, alpha, a, b, c);
 }
 
 void zher2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, double beta,
@@ -43,7 +44,7 @@ void zher2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx
   if (no_update(n, k, alpha, beta)) return;
   scale_hermitian(half, n, c, beta, [](index count) { return by_parts ? count % 4 : count; });
   if (alpha == cplx(0)) return;
-  add_both_products<true, 64>({half, trans == op::none, op::conj_trans, n, k}, alpha, a, b, c);
+  add_both_products<true, cplx>({half, trans == op::none, op::conj_trans, n, k}, 64, alpha, a, b, c);
 }
 
 void zsyr2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, cplx beta,
@@ -51,7 +52,7 @@ void zsyr2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx
   if (no_update(n, k, alpha, beta)) return;
   scale_always(part_of(half), n, n, c, beta);
   if (alpha == cplx(0)) return;
-  add_both_products<false, 64>({half, trans == op::none, op::trans, n, k}, alpha, a, b, c);
+  add_both_products<false, cplx>({half, trans == op::none, op::trans, n, k}, 64, alpha, a, b, c);
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -7,13 +7,11 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-constexpr index largest_square = 128;
-
-// A diagonal block is multiplied as a full square into w, of the largest order at most; either triangle of C takes the
-// lower half of it. Everything else is left to gemm in place.
+// A diagonal block is multiplied as a full square; either triangle of C takes the lower half of it. Everything else is
+// left to gemm in place.
 template <class T>
-void syrk_by_squares(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<T> c, T* w) {
-  const matrix<T> square{w, largest_square};
+void syrk_by_squares(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<T> c,
+                     matrix<T> square) {
   const auto diagonal = [&](range b, matrix<T> to) {
     update.cross(a, b, a, b, alpha, T(0), square);
     for (index j = 0; j < b.count; ++j) {
@@ -118,19 +116,21 @@ void dsyrk(uplo half, op trans, index n, index k, double alpha, matrix<const dou
   if constexpr (nested) {
     (plain ? syrk_from_the_top<true> : syrk_from_the_top<false>)(half, n, k, alpha, a, c);
   } else {
-    alignas(64) double w[largest_square * largest_square];
-    syrk_by_squares<double>({half, plain, op::trans, n, k}, plain ? largest_square : 64, alpha, a, c, w);
+    const diagonal_square<double> w(n, plain ? 128 : 64);
+    syrk_by_squares<double>({half, plain, op::trans, n, k}, w.order, alpha, a, c, w.square);
   }
 }
 
 void zsyrk(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx> a, cplx beta, matrix<cplx> c) {
   if (no_update(n, k, alpha, beta)) return;
   const bool plain = trans == op::none;
+  constexpr index largest_square = 128;
   const workspace<cplx> w(largest_square * largest_square, "ZSYRK");
   (plain ? scale<cplx> : scale_always<cplx>)(part_of(half), n, n, c, beta);
   if (alpha == cplx(0)) return;
   if (w)
-    syrk_by_squares<cplx>({half, plain, op::trans, n, k}, plain ? largest_square : 32, alpha, a, c, w);
+    syrk_by_squares<cplx>({half, plain, op::trans, n, k}, plain ? largest_square : 32, alpha, a, c,
+                          {w, largest_square});
   else if (plain)
     syrk_direct(half, n, k, alpha, a, c);
   else

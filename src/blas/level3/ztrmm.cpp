@@ -1,6 +1,7 @@
 // B := alpha op(A) B or B := alpha B op(A) for a complex triangular A
 #include "blas/complex_columns.h"
 #include "blas/scale.h"
+#include "core/workspace.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {
@@ -17,6 +18,8 @@ constexpr index largest_block = [] {
   for (const auto& nested : sizes) largest = at_least(largest, largest_order(nested, 1));
   return largest;
 }();
+
+constexpr index small_block = 32;  // whose factors stand on the stack
 
 // What leads the product with the diagonal, that with the last of a group of four rows, and those in sums.
 struct leading {
@@ -47,9 +50,12 @@ struct block {
   const triangular_problem<cplx>& p;
   cplx alpha;
   leading by;
-  cplx factors[largest_block * largest_block];
+  cplx own[small_block * small_block];
+  cplx* const factors;
 
-  block(const triangular_problem<cplx>& p, cplx alpha) : p(p), alpha(alpha), by(leading_of(p)) {
+  // Without room for its factors a block is a small one.
+  block(const triangular_problem<cplx>& p, cplx alpha, cplx* room)
+      : p(p), alpha(alpha), by(leading_of(p)), factors(room ? room : own) {
     const op_matrix<const cplx> a = p.factors();
     for (index i = 0; i < p.order; ++i)
       for (index k = i + (p.unit == diag::unit); k < p.order; ++k)
@@ -87,8 +93,8 @@ struct block {
   }
 };
 
-void multiply_block(const triangular_problem<cplx>& p, cplx alpha) {
-  const block b(p, alpha);
+void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* room) {
+  const block b(p, alpha, room);
   const index groups = p.at == side::left ? p.width : p.width / 4 * 4;
   for (const range columns : blocks(groups, lanes)) b.multiply(columns, level_grouping);
   for (range rest{groups, p.width - groups}; rest.count > 0;)
@@ -102,8 +108,13 @@ void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   if (m <= 0 || n <= 0) return;
   if (alpha == cplx(0)) return scale(part::full, m, n, b, cplx(0));
   const triangular_problem<cplx> whole(at, half, trans, unit, m, n, a, b);
-  by_blocks<task::multiply>(whole, sizes[2 * (at == side::right) + (half == uplo::lower)][static_cast<int>(trans)], 2,
-                            alpha, [=](const triangular_problem<cplx>& p) { multiply_block(p, alpha); });
+  const auto& [outer, inner] = sizes[2 * (at == side::right) + (half == uplo::lower)][static_cast<int>(trans)];
+  block_size size[] = {outer, inner};
+  const index order = at_most(whole.order, inner.order);
+  const workspace<cplx> room(order > small_block ? order * order : 0);
+  if (!room) size[1].order = at_most(inner.order, small_block);
+  by_blocks<task::multiply>(whole, size, 2, alpha,
+                            [&](const triangular_problem<cplx>& p) { multiply_block(p, alpha, room); });
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -148,9 +148,10 @@ struct panel {
 };
 
 template <class T>
-void factor_panels(band_factors<T>& f, index width) {
+void factor_panels(band_factors<T>& f, index width, T* small_arrays) {
   constexpr index widest = panel<T>::widest;
-  alignas(128) T below[widest * widest] = {}, right[widest * widest] = {};
+  T *const below = small_arrays, *const right = below + widest * widest;
+  std::fill_n(small_arrays, 2 * widest * widest, T(0));
   f.clear_first_fill();
   for (const range columns : blocks(at_most(f.m, f.n), width)) {
     const panel<T> p(f, columns, {below, widest}, {right, widest});
@@ -223,10 +224,11 @@ int gbtrf(index m, index n, index kl, index ku, matrix<T> ab, int* pivots) {
   if (m == 0 || n == 0) return 0;
   band_factors<T> f{m, n, kl, ku, as_matrix(ab, kl, ku), pivots, {is_complex<T> ? "XZGBTRF" : "XDGBTRF"}};
   const index width = block_gbtrf(m, n, ku);
-  if (width <= 1 || width > kl)
-    factor_columns(f);
+  const workspace<T> small_arrays(width > 1 && width <= kl ? 2 * panel<T>::widest * panel<T>::widest : 0);
+  if (small_arrays)
+    factor_panels<T>(f, width, small_arrays);
   else
-    factor_panels(f, width);
+    factor_columns(f);
   return f.course.info;
 }
 

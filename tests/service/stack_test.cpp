@@ -1,0 +1,107 @@
+// Host programs give some of their threads small stacks.
+#include "support/stack.h"
+
+#include "core/blas.h"
+#include "lapack/linear/linear.h"
+#include "lapack/orthogonal/orthogonal.h"
+#include "support/judge.h"
+#include "support/process.h"
+
+namespace ruv::test {
+
+constexpr index allowed = 32768;
+
+// Names the routines that need more than is allowed. The orders lie on both sides of where they take work space.
+template <class T>
+void print_greedy() {
+  constexpr index most = 150, kl = 40, ku = 50;
+  const index thread = stack_depth([] {});
+  std::vector<T> a_values(most * most), b_values, c_values, packed(most * most), tau(most), scratch(64 * most);
+  std::vector<int> pivots(most);
+  std::vector<double> norms(2 * most);
+  for (const index n : {32, 150}) {
+    matrix<T> a{a_values.data(), n}, b, c;
+    // Runs on a matrix with a diagonal that outweighs the rest, whole and packed.
+    const auto check = [&](const char* name, auto call) {
+      std::fill(a_values.begin(), a_values.end(), T(0.1));
+      for (index i = 0; i < n; ++i) a(i, i) = T(n);
+      b_values = c_values = a_values;
+      b = {b_values.data(), n}, c = {c_values.data(), n};
+      const index depth = stack_depth(call) - thread;
+      if (depth > allowed) std::printf("%s%s of order %td: %td\n", is_complex<T> ? "z" : "d", name, n, depth);
+    };
+    const work<T> space{scratch.data(), static_cast<index>(scratch.size())};
+    const T one(1);
+
+    for (const op o : {op::none, op::conj_trans}) {
+      const op plain = o == op::none ? o : op::trans;
+      check("gemv", [&] { gemv(o, n, n, one, a, &b(0, 0), 1, one, &c(0, 0), 1); });
+      check("gemm", [&] { gemm(o, plain, n, n, n, one, a, b, one, c); });
+      for (const uplo half : {uplo::upper, uplo::lower}) {
+        check("herk", [&] { herk(half, o, n, n, 1, a, 1, c); });
+        check("her2k", [&] { her2k(half, o, n, n, one, a, b, 1, c); });
+        if constexpr (is_complex<T>) {
+          check("syrk", [&] { syrk(half, plain, n, n, one, a, one, c); });
+          check("syr2k", [&] { syr2k(half, plain, n, n, one, a, b, one, c); });
+        }
+        check("trsv", [&] { trsv(half, o, diag::non_unit, n, a, &b(0, 0), 1); });
+        for (const side at : {side::left, side::right}) {
+          check("hemm", [&] { hemm(at, half, n, n, one, a, b, one, c); });
+          check("trmm", [&] { trmm(at, half, o, diag::non_unit, n, n, one, a, b); });
+          check("trsm", [&] { trsm(at, half, o, diag::non_unit, n, n, one, a, b); });
+        }
+      }
+    }
+    for (const uplo half : {uplo::upper, uplo::lower}) {
+      check("trtri", [&] { trtri<T>(half, diag::non_unit, n, a); });
+      check("potrf, potrs, potri", [&] {
+        potrf<T>(half, n, a);
+        potrs<T>(half, n, n, a, b);
+        potri<T>(half, n, a);
+      });
+      std::fill(packed.begin(), packed.end(), T(0.1));
+      for (index j = 0, at = 0; j < n; at += half == uplo::upper ? j + 2 : n - j, ++j) packed[at] = T(n);
+      check("pptrf, pptrs, pptri", [&] {
+        if (pptrf<T>(half, n, packed.data()) != 0) std::printf("pptrf failed\n");
+        pptrs<T>(half, n, n, packed.data(), b);
+        pptri<T>(half, n, packed.data());
+      });
+    }
+    check("getrf, getrs, getri", [&] {
+      getrf<T>(n, n, a, pivots.data());
+      getrs<T>(op::none, n, n, a, pivots.data(), b);
+      getri<T>(n, a, pivots.data(), space);
+    });
+    check("gbtrf, gbtrs", [&] {
+      const index rows = 2 * kl + ku + 1, order = at_most(n, most * most / rows);
+      const matrix<T> band{a_values.data(), rows};
+      for (index j = 0; j < order; ++j) band(kl + ku, j) = T(n);
+      gbtrf<T>(order, order, kl, ku, band, pivots.data());
+      gbtrs<T>(op::none, order, kl, ku, n, band, pivots.data(), b);
+    });
+    check("geqrf, orgqr", [&] {
+      geqrf<T>(n, n, a, tau.data(), space);
+      orgqr<T>(n, n, n, a, tau.data(), space);
+    });
+    check("gelqf, orglq", [&] {
+      gelqf<T>(n, n, a, tau.data(), space);
+      orglq<T>(n, n, n, a, tau.data(), space);
+    });
+    check("geqp3", [&] { geqp3<T>(n, n, a, pivots.data(), tau.data(), space, norms.data()); });
+  }
+}
+
+TEST(stack, no_routine_needs_more_than_32_kb) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "sanitizers take more";
+#endif
+  for (const char* setting :
+       {"RUV_CBWR=COMPATIBLE", "RUV_DEBUG_CPU_TYPE=2", "RUV_DEBUG_CPU_TYPE=3", "RUV_DEBUG_CPU_TYPE=4",
+        "RUV_DEBUG_CPU_TYPE=5", "RUV_DEBUG_CPU_TYPE=6", "RUV_DEBUG_CPU_TYPE=7"}) {
+    const outcome all = in_process({setting}, [] { print_greedy<double>(), print_greedy<cplx>(); });
+    EXPECT_EQ(all.exit_code, 0) << setting;
+    EXPECT_EQ(all.output, "") << setting;
+  }
+}
+
+}  // namespace ruv::test
