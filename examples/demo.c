@@ -58,6 +58,28 @@ int main(void) {
   cblas_dgemv(CblasColMajor, CblasNoTrans, n, n, 1.0, a, n, solution, 1, -1.0, b, 1);
   printf("The largest element of A x - b is %.1e.\n\n", fabs(b[cblas_idamax(n, b, 1)]));
 
+  /* Eigenvalues of a symmetric matrix, ascending, with their vectors in the columns of q. Work arrays are yours, too;
+   * their best lengths can be asked for with a length of -1. */
+  double q[] = {2, 1, 0, 1, 2, 1, 0, 1, 2}, values[3], work[100];
+  int three = 3, lwork = 100, iwork[100], liwork = 100;
+  dsyevd("V", "U", &three, q, &three, values, work, &lwork, iwork, &liwork, &info);
+  printf("The eigenvalues of (2 1 0; 1 2 1; 0 1 2) are %.4f, %.4f and %.4f.\n", values[0], values[1], values[2]);
+
+  /* The straight line y = s x + t that comes closest to four points: least squares with more equations than unknowns.
+   */
+  double line[] = {0, 1, 2, 3, 1, 1, 1, 1}, heights[] = {1, 3, 4, 6}, precision = 1e-12;
+  int points = 4, unknowns = 2, rank;
+  lwork = -1;
+  dgelsd(&points, &unknowns, &one, line, &points, heights, &points, values, &precision, &rank, work, &lwork, iwork,
+         &info);
+  lwork = (int)work[0];
+  double* space = malloc(sizeof(double) * lwork);
+  if (!space) return 1;
+  dgelsd(&points, &unknowns, &one, line, &points, heights, &points, values, &precision, &rank, space, &lwork, iwork,
+         &info);
+  printf("The line through (0, 1), (1, 3), (2, 4) and (3, 6) is about y = %.2f x + %.2f.\n\n", heights[0], heights[1]);
+  free(space);
+
   /* A matrix without an inverse is an answer, not a crash: info names the column where no pivot was left. */
   double singular[] = {1, 2, 2, 4}, right[] = {1, 1};
   int two = 2;

@@ -7,7 +7,7 @@
 namespace ruv {
 
 #define RUV_KERNEL(kind, result, name, common, parameters, arguments) \
-  extern result(*name##_slot) parameters;                              \
+  extern result(*name##_slot) parameters;                             \
   RUV_INLINE result common parameters { return __atomic_load_n(&name##_slot, __ATOMIC_RELAXED) arguments; }
 #include "core/kernels.def"
 #undef RUV_KERNEL

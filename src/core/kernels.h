@@ -6,7 +6,7 @@
 namespace ruv::RUV_LEVEL {
 
 #define RUV_KERNEL(kind, result, name, common, parameters, arguments) \
-  result name parameters;                                              \
+  result name parameters;                                             \
   RUV_INLINE result common parameters { return name arguments; }
 #include "core/kernels.def"
 #undef RUV_KERNEL

@@ -24,7 +24,7 @@ struct kernels {
 enum { compat, sse2, sse3, ssse3, sse42, avx, avx2 };
 inline std::vector<kernels> levels() {
   std::vector<kernels> list(7);
-#define RUV_KERNEL(kind, result, name, common, parameters, arguments)                                         \
+#define RUV_KERNEL(kind, result, name, common, parameters, arguments)                                          \
   list[compat].name = ruv::compat::name, list[sse2].name = ruv::sse2::name, list[sse3].name = ruv::sse3::name, \
   list[ssse3].name = ruv::ssse3::name, list[sse42].name = ruv::sse42::name, list[avx].name = ruv::avx::name,   \
   list[avx2].name = ruv::avx2::name;
