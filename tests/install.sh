@@ -18,7 +18,7 @@ cat >with_cmake/CMakeLists.txt <<END
 cmake_minimum_required(VERSION 3.25)
 project(user C)
 find_package(ruvalis 1 REQUIRED)
-add_executable(user $here/../examples/demo.c)
+add_executable(user "$here/../examples/demo.c")
 target_link_libraries(user ruvalis::ruvalis m)
 END
 cmake -S with_cmake -B with_cmake/build -DCMAKE_PREFIX_PATH="$prefix/installed" >/dev/null
