@@ -126,4 +126,58 @@ TYPED_TEST(general, blocks_move_along_the_diagonal) {
       }
 }
 
+// Balanced, A V = V B, and reordered, A Q = Q T, through the exported functions.
+TYPED_TEST(general, exported_balancing_and_reordering) {
+  using T = TypeParam;
+  const int n = 6, first = 1, third = 3;
+  const dense<T> r = this->random(n, n);
+  const auto unit = dense(n, n, [](index i, index j) { return T(i == j); });
+  const auto a = dense(n, n, [&](index i, index j) {
+    return i == 2 && j != 2 ? T(0) : narrow(widen(r(i, j)) * std::exp2(wide(6 * (i - j))));
+  });
+  dense<T> b = a, v = unit;
+  int ilo, ihi, info;
+  double scale[n], work[n];
+  (is_complex<T> ? zgebal("b", &n, &b(0, 0), &n, &ilo, &ihi, scale, &info)
+                 : dgebal("b", &n, (double*)&b(0, 0), &n, &ilo, &ihi, scale, &info));
+  EXPECT_EQ(std::tuple(info, ilo, ihi, scale[n - 1]), std::tuple(0, 1, n - 1, 3.0));
+  (is_complex<T> ? zgebak("B", "r", &n, &ilo, &ihi, scale, &n, &v(0, 0), &n, &info)
+                 : dgebak("B", "r", &n, &ilo, &ihi, scale, &n, (double*)&v(0, 0), &n, &info));
+  EXPECT_EQ(info, 0);
+  EXPECT_LT(largest(b), 1e-5L * largest(a));
+  EXPECT_TRUE(near(multiplied(a, v), multiplied(v, b), 0, 0));
+
+  const auto triangle = dense(n, n, [&](index i, index j) { return i == j ? T(i + 1.0) : i < j ? r(i, j) : T(0); });
+  dense<T> t = triangle, q = unit;
+  int from = first, to = third;
+  (is_complex<T> ? ztrexc("V", &n, &t(0, 0), &n, &q(0, 0), &n, &from, &to, &info)
+                 : dtrexc("V", &n, (double*)&t(0, 0), &n, (double*)&q(0, 0), &n, &from, &to, work, &info));
+  EXPECT_EQ(std::tuple(info, from, to), std::tuple(0, first, third));
+  EXPECT_LT(std::abs(widen(t(2, 2)) - wide(1)), 1e-13);
+  EXPECT_TRUE(near(multiplied(triangle, q), multiplied(q, t), n, 20));
+}
+
+TEST(general_exports, wrong_arguments) {
+  const int minus = -1, zero = 0, one = 1, two = 2, three = 3;
+  double a[8] = {1}, scale[2] = {}, nan[8] = {1, nan_of<double>, 1, 1};
+  int ilo = 1, ihi = 2;
+  expect_reports({
+      {"DGEBAL", 1, [&](int* info) { dgebal("X", &two, a, &two, &ilo, &ihi, scale, info); }},
+      {"ZGEBAL", 2, [&](int* info) { zgebal("N", &minus, a, &two, &ilo, &ihi, scale, info); }},
+      {"DGEBAL", 4, [&](int* info) { dgebal("B", &two, a, &one, &ilo, &ihi, scale, info); }},
+      {"DGEBAL", 3, [&](int* info) { dgebal("S", &two, nan, &two, &ilo, &ihi, scale, info); }},
+      {"DGEBAK", 1, [&](int* info) { dgebak("X", "R", &two, &one, &two, scale, &two, a, &two, info); }},
+      {"ZGEBAK", 2, [&](int* info) { zgebak("B", "B", &two, &one, &two, scale, &two, a, &two, info); }},
+      {"DGEBAK", 4, [&](int* info) { dgebak("B", "R", &two, &three, &two, scale, &two, a, &two, info); }},
+      {"ZGEBAK", 5, [&](int* info) { zgebak("B", "R", &two, &two, &one, scale, &two, a, &two, info); }},
+      {"DGEBAK", 7, [&](int* info) { dgebak("B", "L", &two, &one, &two, scale, &minus, a, &two, info); }},
+      {"ZGEBAK", 9, [&](int* info) { zgebak("B", "L", &two, &one, &two, scale, &two, a, &one, info); }},
+      {"DTREXC", 1, [&](int* info) { dtrexc("I", &two, a, &two, a, &two, &ilo, &ihi, scale, info); }},
+      {"ZTREXC", 6, [&](int* info) { ztrexc("V", &two, a, &two, a, &one, &one, &two, info); }},
+      {"ZTREXC", 7, [&](int* info) { ztrexc("N", &zero, a, &one, a, &one, &one, &one, info); }},
+      {"ZTREXC", 8, [&](int* info) { ztrexc("N", &two, a, &two, a, &one, &one, &three, info); }},
+  });
+  EXPECT_TRUE(a[0] == 1 && a[1] == 0 && ilo == 1 && ihi == 2);
+}
+
 }  // namespace ruv::test
