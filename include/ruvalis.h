@@ -316,6 +316,17 @@ RUV_API void dgebak(const char* JOB, const char* SIDE, const int* N, const int* 
 RUV_API void zgebak(const char* JOB, const char* SIDE, const int* N, const int* ILO, const int* IHI,
                     const double* SCALE, const int* M, void* V, const int* LDV, int* INFO);
 
+/* Q^H A Q = H, upper Hessenberg, for a matrix that is triangular outside rows ILO to IHI, and Q from the reflectors
+ * that this leaves in A and TAU. LWORK: at least N, and IHI - ILO for Q; -1 asks for the best. */
+RUV_API void dgehrd(const int* N, const int* ILO, const int* IHI, double* A, const int* LDA, double* TAU, double* WORK,
+                    const int* LWORK, int* INFO);
+RUV_API void zgehrd(const int* N, const int* ILO, const int* IHI, void* A, const int* LDA, void* TAU, void* WORK,
+                    const int* LWORK, int* INFO);
+RUV_API void dorghr(const int* N, const int* ILO, const int* IHI, double* A, const int* LDA, const double* TAU,
+                    double* WORK, const int* LWORK, int* INFO);
+RUV_API void zunghr(const int* N, const int* ILO, const int* IHI, void* A, const int* LDA, const void* TAU, void* WORK,
+                    const int* LWORK, int* INFO);
+
 /* Moves the eigenvalue, or the block of order 2, in row IFST of a Schur form T to row ILST; Q follows with COMPQ = 'V'.
  * Real: IFST and ILST become the first rows of the block, before and after. INFO = 1: two blocks were too close to
  * change places, and the form is left as far as it came. */

@@ -41,6 +41,27 @@ int gebak(const char* name, char job, char vectors, int n, int ilo, int ihi, con
   return 0;
 }
 
+checks hessenberg_arguments(int n, int ilo, int ihi, int lda, int lwork, int least) {
+  checks wrong = arguments();
+  wrong.size(1, n).between(2, 1, ilo, at_least(1, n)).between(3, at_most(ilo, n), ihi, n).leading(5, lda, n, n);
+  return wrong.work(8, lwork, at_least(1, least));
+}
+
+template <class T>
+int gehrd(const char* name, int n, int ilo, int ihi, T* a, int lda, T* tau, T* work, int lwork) {
+  if (const int info = hessenberg_arguments(n, ilo, ihi, lda, lwork, n).info(name)) return info;
+  work[0] = length<T>(lwork == -1 ? gehrd_work(n) : ruv::gehrd<T>(n, ilo - 1, ihi, {a, lda}, tau, {work, lwork}));
+  return 0;
+}
+
+template <class T>
+int orghr(const char* name, int n, int ilo, int ihi, T* a, int lda, const T* tau, T* work, int lwork) {
+  if (const int info = hessenberg_arguments(n, ilo, ihi, lda, lwork, ihi - ilo).info(name)) return info;
+  if (lwork != -1) ruv::orghr<T>(n, ilo - 1, ihi, {a, lda}, tau, {work, lwork});
+  work[0] = length<T>(n == 0 && lwork != -1 ? 1 : orghr_work<T>(ilo - 1, ihi));
+  return 0;
+}
+
 template <class T>
 int trexc(const char* name, char compq, int n, T* t, int ldt, T* q, int ldq, int& ifst, int& ilst) {
   const bool with_q = lsame(&compq, "V");
@@ -72,6 +93,22 @@ void dgebak(const char* job, const char* side, const int* n, const int* ilo, con
 void zgebak(const char* job, const char* side, const int* n, const int* ilo, const int* ihi, const double* scale,
             const int* m, void* v, const int* ldv, int* info) {
   *info = checked::gebak("ZGEBAK", *job, *side, *n, *ilo, *ihi, scale, *m, z(v), *ldv);
+}
+void dgehrd(const int* n, const int* ilo, const int* ihi, double* a, const int* lda, double* tau, double* work,
+            const int* lwork, int* info) {
+  *info = checked::gehrd("DGEHRD", *n, *ilo, *ihi, a, *lda, tau, work, *lwork);
+}
+void zgehrd(const int* n, const int* ilo, const int* ihi, void* a, const int* lda, void* tau, void* work,
+            const int* lwork, int* info) {
+  *info = checked::gehrd("ZGEHRD", *n, *ilo, *ihi, z(a), *lda, z(tau), z(work), *lwork);
+}
+void dorghr(const int* n, const int* ilo, const int* ihi, double* a, const int* lda, const double* tau, double* work,
+            const int* lwork, int* info) {
+  *info = checked::orghr("DORGHR", *n, *ilo, *ihi, a, *lda, tau, work, *lwork);
+}
+void zunghr(const int* n, const int* ilo, const int* ihi, void* a, const int* lda, const void* tau, void* work,
+            const int* lwork, int* info) {
+  *info = checked::orghr("ZUNGHR", *n, *ilo, *ihi, z(a), *lda, z(tau), z(work), *lwork);
 }
 void dtrexc(const char* compq, const int* n, double* t, const int* ldt, double* q, const int* ldq, int* ifst, int* ilst,
             double*, int* info) {
