@@ -304,6 +304,37 @@ RUV_API void ztgevc(const char* SIDE, const char* HOWMNY, const int* SELECT, con
 RUV_API void ztgexc(const int* WANTQ, const int* WANTZ, const int* N, void* A, const int* LDA, void* B, const int* LDB,
                     void* Q, const int* LDQ, void* Z, const int* LDZ, const int* IFST, int* ILST, int* INFO);
 
+/* Balancing of a general matrix before its eigenvalues are computed, and the way back for its eigenvectors. JOB: 'N'
+ * nothing, 'P' rows and columns change places, 'S' they are scaled by powers of 2, 'B' both. Rows ILO to IHI are left
+ * to work on. SIDE: 'R' right vectors, 'L' left ones. INFO = -3: the matrix has a NaN. */
+RUV_API void dgebal(const char* JOB, const int* N, double* A, const int* LDA, int* ILO, int* IHI, double* SCALE,
+                    int* INFO);
+RUV_API void zgebal(const char* JOB, const int* N, void* A, const int* LDA, int* ILO, int* IHI, double* SCALE,
+                    int* INFO);
+RUV_API void dgebak(const char* JOB, const char* SIDE, const int* N, const int* ILO, const int* IHI,
+                    const double* SCALE, const int* M, double* V, const int* LDV, int* INFO);
+RUV_API void zgebak(const char* JOB, const char* SIDE, const int* N, const int* ILO, const int* IHI,
+                    const double* SCALE, const int* M, void* V, const int* LDV, int* INFO);
+
+/* Q^H A Q = H, upper Hessenberg, for a matrix that is triangular outside rows ILO to IHI, and Q from the reflectors
+ * that this leaves in A and TAU. LWORK: at least N, and IHI - ILO for Q; -1 asks for the best. */
+RUV_API void dgehrd(const int* N, const int* ILO, const int* IHI, double* A, const int* LDA, double* TAU, double* WORK,
+                    const int* LWORK, int* INFO);
+RUV_API void zgehrd(const int* N, const int* ILO, const int* IHI, void* A, const int* LDA, void* TAU, void* WORK,
+                    const int* LWORK, int* INFO);
+RUV_API void dorghr(const int* N, const int* ILO, const int* IHI, double* A, const int* LDA, const double* TAU,
+                    double* WORK, const int* LWORK, int* INFO);
+RUV_API void zunghr(const int* N, const int* ILO, const int* IHI, void* A, const int* LDA, const void* TAU, void* WORK,
+                    const int* LWORK, int* INFO);
+
+/* Moves the eigenvalue, or the block of order 2, in row IFST of a Schur form T to row ILST; Q follows with COMPQ = 'V'.
+ * Real: IFST and ILST become the first rows of the block, before and after. INFO = 1: two blocks were too close to
+ * change places, and the form is left as far as it came. */
+RUV_API void dtrexc(const char* COMPQ, const int* N, double* T, const int* LDT, double* Q, const int* LDQ, int* IFST,
+                    int* ILST, double* WORK, int* INFO);
+RUV_API void ztrexc(const char* COMPQ, const int* N, void* T, const int* LDT, void* Q, const int* LDQ, const int* IFST,
+                    const int* ILST, int* INFO);
+
 /* The length of (X, Y), without overflow on the way. */
 RUV_API double dlapy2(const double* X, const double* Y);
 

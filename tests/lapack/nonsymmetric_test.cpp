@@ -126,4 +126,101 @@ TYPED_TEST(general, blocks_move_along_the_diagonal) {
       }
 }
 
+// Balanced, A V = V B, and reordered, A Q = Q T, through the exported functions.
+TYPED_TEST(general, exported_balancing_and_reordering) {
+  using T = TypeParam;
+  const int n = 6, first = 1, third = 3;
+  const dense<T> r = this->random(n, n);
+  const auto unit = dense(n, n, [](index i, index j) { return T(i == j); });
+  const auto a = dense(n, n, [&](index i, index j) {
+    return i == 2 && j != 2 ? T(0) : narrow(widen(r(i, j)) * std::exp2(wide(6 * (i - j))));
+  });
+  dense<T> b = a, v = unit;
+  int ilo, ihi, info;
+  double scale[n], work[n];
+  (is_complex<T> ? zgebal("b", &n, &b(0, 0), &n, &ilo, &ihi, scale, &info)
+                 : dgebal("b", &n, (double*)&b(0, 0), &n, &ilo, &ihi, scale, &info));
+  EXPECT_EQ(std::tuple(info, ilo, ihi, scale[n - 1]), std::tuple(0, 1, n - 1, 3.0));
+  (is_complex<T> ? zgebak("B", "r", &n, &ilo, &ihi, scale, &n, &v(0, 0), &n, &info)
+                 : dgebak("B", "r", &n, &ilo, &ihi, scale, &n, (double*)&v(0, 0), &n, &info));
+  EXPECT_EQ(info, 0);
+  EXPECT_LT(largest(b), 1e-5L * largest(a));
+  EXPECT_TRUE(near(multiplied(a, v), multiplied(v, b), 0, 0));
+
+  const auto triangle = dense(n, n, [&](index i, index j) { return i == j ? T(i + 1.0) : i < j ? r(i, j) : T(0); });
+  dense<T> t = triangle, q = unit;
+  int from = first, to = third;
+  (is_complex<T> ? ztrexc("V", &n, &t(0, 0), &n, &q(0, 0), &n, &from, &to, &info)
+                 : dtrexc("V", &n, (double*)&t(0, 0), &n, (double*)&q(0, 0), &n, &from, &to, work, &info));
+  EXPECT_EQ(std::tuple(info, from, to), std::tuple(0, first, third));
+  EXPECT_LT(std::abs(widen(t(2, 2)) - wide(1)), 1e-13);
+  EXPECT_TRUE(near(multiplied(triangle, q), multiplied(q, t), n, 20));
+}
+
+// A Q = Q H, on both sides of the order from which panels are reduced, and with panels of every width that work allows.
+TYPED_TEST(general, hessenberg_form) {
+  using T = TypeParam;
+  const int query = -1;
+  const struct {
+    int n, ilo, ihi;
+  } cases[] = {{1, 1, 1},   {2, 1, 2},   {10, 1, 10}, {12, 4, 4},   {33, 1, 33},
+               {34, 1, 34}, {50, 5, 36}, {90, 4, 81}, {110, 1, 110}};
+  for (const auto& [n, ilo, ihi] : cases)
+    for (const int columns : {1, 2, 7, 32, 0}) {  // 0: as many as wanted, but no memory beside them
+      SCOPED_TRACE(testing::Message() << n << ", " << ilo << " to " << ihi << ", work for " << columns);
+      const dense<T> r = this->random(n, n);
+      const dense<T> a = dense(n, n, [&, first = ilo, last = ihi](index i, index j) {
+        return i <= j || (j + 1 >= first && i < last) ? r(i, j) : T(0);
+      });
+      const argument<T> as(a, CblasColMajor);
+      const guarded<T> tau(n - 1), best(1), work(n * (columns ? columns : 32));
+      std::fill(tau.begin(), tau.end(), nan_of<T>);
+      const int lwork = static_cast<int>(work.size()), least = std::max(1, ihi - ilo);
+      ASSERT_EQ(lapack<T>(dgehrd, zgehrd, n, ilo, ihi, as, as.ld, tau, best, query), 0);
+      EXPECT_EQ(best[0], T(n > 10 ? 32.0 * n : n));
+      {
+        const memory_refused refused(columns ? SIZE_MAX : 1);
+        ASSERT_EQ(lapack<T>(dgehrd, zgehrd, n, ilo, ihi, as, as.ld, tau, work, lwork), 0);
+      }
+      EXPECT_EQ(work[0], T(ihi - ilo >= 32 ? 32.0 * n : 1));
+      for (int i = 1; i < n; ++i) EXPECT_TRUE((i >= ilo && i < ihi) || tau[i - 1] == T(0));
+      const dense<T> reduced = as.now();
+      const auto h = dense(n, n, [&](index i, index j) { return i <= j + 1 ? reduced(i, j) : T(0); });
+
+      const guarded<T> q_work(least);
+      ASSERT_EQ(lapack<T>(dorghr, zunghr, n, ilo, ihi, as, as.ld, tau, q_work, least), 0);
+      const dense<T> q = as.now();
+      EXPECT_TRUE(orthonormal(q));
+      EXPECT_TRUE(near(multiplied(a, q), multiplied(q, h), std::sqrt(n), 20 + n));
+    }
+}
+
+TEST(general_exports, wrong_arguments) {
+  const int minus = -1, zero = 0, one = 1, two = 2, three = 3;
+  double a[8] = {1}, scale[2] = {}, nan[8] = {1, nan_of<double>, 1, 1};
+  int ilo = 1, ihi = 2;
+  expect_reports({
+      {"DGEBAL", 1, [&](int* info) { dgebal("X", &two, a, &two, &ilo, &ihi, scale, info); }},
+      {"ZGEBAL", 2, [&](int* info) { zgebal("N", &minus, a, &two, &ilo, &ihi, scale, info); }},
+      {"DGEBAL", 4, [&](int* info) { dgebal("B", &two, a, &one, &ilo, &ihi, scale, info); }},
+      {"DGEBAL", 3, [&](int* info) { dgebal("S", &two, nan, &two, &ilo, &ihi, scale, info); }},
+      {"DGEBAK", 1, [&](int* info) { dgebak("X", "R", &two, &one, &two, scale, &two, a, &two, info); }},
+      {"ZGEBAK", 2, [&](int* info) { zgebak("B", "B", &two, &one, &two, scale, &two, a, &two, info); }},
+      {"DGEBAK", 4, [&](int* info) { dgebak("B", "R", &two, &three, &two, scale, &two, a, &two, info); }},
+      {"ZGEBAK", 5, [&](int* info) { zgebak("B", "R", &two, &two, &one, scale, &two, a, &two, info); }},
+      {"DGEBAK", 7, [&](int* info) { dgebak("B", "L", &two, &one, &two, scale, &minus, a, &two, info); }},
+      {"ZGEBAK", 9, [&](int* info) { zgebak("B", "L", &two, &one, &two, scale, &two, a, &one, info); }},
+      {"DGEHRD", 2, [&](int* info) { dgehrd(&two, &zero, &two, a, &two, scale, a, &two, info); }},
+      {"ZGEHRD", 3, [&](int* info) { zgehrd(&two, &one, &three, a, &two, scale, a, &two, info); }},
+      {"ZGEHRD", 8, [&](int* info) { zgehrd(&two, &one, &one, a, &two, scale, a, &one, info); }},
+      {"DORGHR", 5, [&](int* info) { dorghr(&two, &one, &two, a, &one, scale, a, &two, info); }},
+      {"ZUNGHR", 8, [&](int* info) { zunghr(&three, &one, &three, a, &three, scale, a, &one, info); }},
+      {"DTREXC", 1, [&](int* info) { dtrexc("I", &two, a, &two, a, &two, &ilo, &ihi, scale, info); }},
+      {"ZTREXC", 6, [&](int* info) { ztrexc("V", &two, a, &two, a, &one, &one, &two, info); }},
+      {"ZTREXC", 7, [&](int* info) { ztrexc("N", &zero, a, &one, a, &one, &one, &one, info); }},
+      {"ZTREXC", 8, [&](int* info) { ztrexc("N", &two, a, &two, a, &one, &one, &three, info); }},
+  });
+  EXPECT_TRUE(a[0] == 1 && a[1] == 0 && ilo == 1 && ihi == 2);
+}
+
 }  // namespace ruv::test

@@ -33,6 +33,17 @@ balanced gebal(balancing job, compared sizes, index n, matrix<T> a, double* scal
 template <class T>
 void gebak(balancing job, side vectors, index n, index first, index end, const double* scale, index m, matrix<T> v);
 
+// Q^H A Q = H, upper Hessenberg, where A is triangular already outside rows first .. end - 1. The reflectors stay below
+// the subdiagonal. Returns the length of work that it had use for; work: at least n elements.
+template <class T>
+index gehrd(index n, index first, index end, matrix<T> a, T* tau, work<T> w);
+index gehrd_work(index n);
+// Q in place of its reflectors. work: at least end - first - 1 elements.
+template <class T>
+void orghr(index n, index first, index end, matrix<T> a, const T* tau, work<T> w);
+template <class T>
+index orghr_work(index first, index end);
+
 // Moves the diagonal block of T at row `from` to row `to`, and turns the n rows of q along unless q is empty. Returns
 // where the block started and where it stands; one that comes too close to another stays in front of it.
 struct moved {

@@ -1,0 +1,121 @@
+// The LAPACK functions for eigenvalues of general matrices.
+#include "lapack/nonsymmetric/nonsymmetric.h"
+
+#include "interface/arguments.h"
+
+namespace ruv::checked {
+namespace {
+
+constexpr const char* balancing_letters = "NPSB";
+
+balancing balancing_of(char job) {
+  return lsame(&job, "P") ? balancing::permute : lsame(&job, "S") ? balancing::scale : balancing::both;
+}
+
+template <class T>
+int gebal(const char* name, char job, int n, T* a, int lda, int* ilo, int* ihi, double* scale) {
+  if (const int info = arguments().option(1, job, balancing_letters).size(2, n).leading(4, lda, n, n).info(name))
+    return info;
+  balanced range = {0, n, false};
+  if (lsame(&job, "N"))
+    for (int i = 0; i < n; ++i) scale[i] = 1;
+  else
+    range = ruv::gebal<T>(balancing_of(job), compared::sums, n, {a, lda}, scale);
+  if (range.nan) {
+    xerbla(name, 3, static_cast<int>(std::strlen(name)));
+    return -3;
+  }
+  *ilo = static_cast<int>(range.first + 1);
+  *ihi = static_cast<int>(range.end);
+  return 0;
+}
+
+template <class T>
+int gebak(const char* name, char job, char vectors, int n, int ilo, int ihi, const double* scale, int m, T* v,
+          int ldv) {
+  checks wrong = arguments();
+  wrong.option(1, job, balancing_letters).option(2, vectors, "RL").size(3, n).between(4, 1, ilo, at_least(1, n));
+  wrong.between(5, at_most(ilo, n), ihi, n).size(7, m).leading(9, ldv, n, m);
+  if (const int info = wrong.info(name)) return info;
+  if (!lsame(&job, "N")) ruv::gebak<T>(balancing_of(job), option<side>(vectors), n, ilo - 1, ihi, scale, m, {v, ldv});
+  return 0;
+}
+
+checks hessenberg_arguments(int n, int ilo, int ihi, int lda, int lwork, int least) {
+  checks wrong = arguments();
+  wrong.size(1, n).between(2, 1, ilo, at_least(1, n)).between(3, at_most(ilo, n), ihi, n).leading(5, lda, n, n);
+  return wrong.work(8, lwork, at_least(1, least));
+}
+
+template <class T>
+int gehrd(const char* name, int n, int ilo, int ihi, T* a, int lda, T* tau, T* work, int lwork) {
+  if (const int info = hessenberg_arguments(n, ilo, ihi, lda, lwork, n).info(name)) return info;
+  work[0] = length<T>(lwork == -1 ? gehrd_work(n) : ruv::gehrd<T>(n, ilo - 1, ihi, {a, lda}, tau, {work, lwork}));
+  return 0;
+}
+
+template <class T>
+int orghr(const char* name, int n, int ilo, int ihi, T* a, int lda, const T* tau, T* work, int lwork) {
+  if (const int info = hessenberg_arguments(n, ilo, ihi, lda, lwork, ihi - ilo).info(name)) return info;
+  if (lwork != -1) ruv::orghr<T>(n, ilo - 1, ihi, {a, lda}, tau, {work, lwork});
+  work[0] = length<T>(n == 0 && lwork != -1 ? 1 : orghr_work<T>(ilo - 1, ihi));
+  return 0;
+}
+
+template <class T>
+int trexc(const char* name, char compq, int n, T* t, int ldt, T* q, int ldq, int& ifst, int& ilst) {
+  const bool with_q = lsame(&compq, "V");
+  checks wrong = arguments();
+  wrong.option(1, compq, "VN").size(2, n).leading(4, ldt, n, n).leading(6, ldq, with_q ? n : 1, n);
+  if (const int info = wrong.between(7, 1, ifst, n).between(8, 1, ilst, n).info(name)) return info;
+  const moved block = ruv::trexc<T>(n, {t, ldt}, {with_q ? q : nullptr, ldq}, ifst - 1, ilst - 1);
+  ifst = static_cast<int>(block.from + 1);
+  ilst = static_cast<int>(block.to + 1);
+  return block.refused;
+}
+
+}  // namespace
+}  // namespace ruv::checked
+
+namespace checked = ruv::checked;
+using ruv::z;
+
+void dgebal(const char* job, const int* n, double* a, const int* lda, int* ilo, int* ihi, double* scale, int* info) {
+  *info = checked::gebal("DGEBAL", *job, *n, a, *lda, ilo, ihi, scale);
+}
+void zgebal(const char* job, const int* n, void* a, const int* lda, int* ilo, int* ihi, double* scale, int* info) {
+  *info = checked::gebal("ZGEBAL", *job, *n, z(a), *lda, ilo, ihi, scale);
+}
+void dgebak(const char* job, const char* side, const int* n, const int* ilo, const int* ihi, const double* scale,
+            const int* m, double* v, const int* ldv, int* info) {
+  *info = checked::gebak("DGEBAK", *job, *side, *n, *ilo, *ihi, scale, *m, v, *ldv);
+}
+void zgebak(const char* job, const char* side, const int* n, const int* ilo, const int* ihi, const double* scale,
+            const int* m, void* v, const int* ldv, int* info) {
+  *info = checked::gebak("ZGEBAK", *job, *side, *n, *ilo, *ihi, scale, *m, z(v), *ldv);
+}
+void dgehrd(const int* n, const int* ilo, const int* ihi, double* a, const int* lda, double* tau, double* work,
+            const int* lwork, int* info) {
+  *info = checked::gehrd("DGEHRD", *n, *ilo, *ihi, a, *lda, tau, work, *lwork);
+}
+void zgehrd(const int* n, const int* ilo, const int* ihi, void* a, const int* lda, void* tau, void* work,
+            const int* lwork, int* info) {
+  *info = checked::gehrd("ZGEHRD", *n, *ilo, *ihi, z(a), *lda, z(tau), z(work), *lwork);
+}
+void dorghr(const int* n, const int* ilo, const int* ihi, double* a, const int* lda, const double* tau, double* work,
+            const int* lwork, int* info) {
+  *info = checked::orghr("DORGHR", *n, *ilo, *ihi, a, *lda, tau, work, *lwork);
+}
+void zunghr(const int* n, const int* ilo, const int* ihi, void* a, const int* lda, const void* tau, void* work,
+            const int* lwork, int* info) {
+  *info = checked::orghr("ZUNGHR", *n, *ilo, *ihi, z(a), *lda, z(tau), z(work), *lwork);
+}
+void dtrexc(const char* compq, const int* n, double* t, const int* ldt, double* q, const int* ldq, int* ifst, int* ilst,
+            double*, int* info) {
+  *info = checked::trexc("DTREXC", *compq, *n, t, *ldt, q, *ldq, *ifst, *ilst);
+}
+void ztrexc(const char* compq, const int* n, void* t, const int* ldt, void* q, const int* ldq, const int* ifst,
+            const int* ilst, int* info) {
+  int from = *ifst, to = *ilst;
+  *info = checked::trexc("ZTREXC", *compq, *n, z(t), *ldt, z(q), *ldq, from, to);
+}

@@ -1,0 +1,134 @@
+// Q^H A Q = H, upper Hessenberg: the reflector of column i takes away what lies below its subdiagonal. Panels of
+// columns gather theirs, 1 - V T V^H, and Y = A V T along with them, so that the rest of A sees them at once.
+#include "core/blas.h"
+#include "core/workspace.h"
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/auxiliary/tuning.h"
+#include "lapack/nonsymmetric/nonsymmetric.h"
+#include "lapack/orthogonal/orthogonal.h"
+
+namespace ruv {
+namespace {
+
+// Reduces the first columns of p below row k, the first that reflectors touch. p has n rows that count.
+template <class T>
+void reduce_panel(index n, index k, index width, matrix<T> p, T* tau, matrix<T> t, matrix<T> y) {
+  const T one(1), zero(0);
+  const matrix<T> v = p.block(k, 0);
+  T subdiagonal = zero;  // it stands aside while the 1 of its reflector has its place
+  for (index j = 0; j < width; ++j) {
+    const index rows = n - k, below = rows - j;
+    T *const column = v.column(j), *const rest = column + j, *const products = t.column(j);
+    if (j > 0) {
+      T *const last_row = &v(j - 1, 0), *const w = t.column(width - 1);
+      conjugate(j, last_row, v.ld);
+      gemv(op::none, rows, j, -one, y.block(k, 0), last_row, v.ld, one, column, 1);
+      conjugate(j, last_row, v.ld);
+      copy(j, column, 1, w, 1);
+      trmv(uplo::lower, adjoint<T>, diag::unit, j, v, w, 1);
+      gemv(adjoint<T>, below, j, one, v.block(j, 0), rest, 1, one, w, 1);
+      trmv(uplo::upper, adjoint<T>, diag::non_unit, j, t, w, 1);
+      gemv(op::none, below, j, -one, v.block(j, 0), w, 1, one, rest, 1);
+      trmv(uplo::lower, op::none, diag::unit, j, v, w, 1);
+      axpy(j, -one, w, 1, column, 1);
+      v(j - 1, j - 1) = subdiagonal;
+    }
+    tau[j] = larfg(below, *rest, rest + (below > 1), 1);
+    subdiagonal = *rest, *rest = one;
+    gemv(op::none, rows, below, one, v.block(0, j + 1), rest, 1, zero, &y(k, j), 1);
+    gemv(adjoint<T>, below, j, one, v.block(j, 0), rest, 1, zero, products, 1);
+    gemv(op::none, rows, j, -one, y.block(k, 0), products, 1, one, &y(k, j), 1);
+    scal(rows, tau[j], &y(k, j), 1);
+    scal(j, -tau[j], products, 1);
+    trmv(uplo::upper, op::none, diag::non_unit, j, t, products, 1);
+    t(j, j) = tau[j];
+  }
+  v(width - 1, width - 1) = subdiagonal;
+
+  lacpy<T, T>(part::full, k, width, p.block(0, 1), y);
+  trmm(side::right, uplo::lower, op::none, diag::unit, k, width, one, v, y);
+  if (n > k + width)
+    gemm(op::none, op::none, k, width, n - k - width, one, p.block(0, width + 1), v.block(width, 0), one, y);
+  trmm(side::right, uplo::upper, op::none, diag::non_unit, k, width, one, t, y);
+}
+
+// Applies the reflectors of the panel at column i to all that lies beside it.
+template <class T>
+void update(index n, index end, index i, index width, matrix<T> a, matrix<T> t, matrix<T> y) {
+  const index next = i + width;
+  const matrix<T> v = a.block(i + 1, i);
+  T& corner = a(next, next - 1);
+  const T subdiagonal = corner;
+  corner = T(1);
+  gemm(op::none, adjoint<T>, end, end - next, width, -T(1), y, a.block(next, i), T(1), a.block(0, next));
+  corner = subdiagonal;
+  trmm(side::right, uplo::lower, adjoint<T>, diag::unit, i + 1, width - 1, T(1), v, y);
+  for (index j = 0; j < width - 1; ++j) axpy(i + 1, -T(1), y.column(j), 1, a.column(i + 1 + j), 1);
+  larfb<T>(side::left, adjoint<T>, direction::forward, along::columns, end - i - 1, n - next, width, v, t,
+           a.block(i + 1, next), y);
+}
+
+}  // namespace
+
+index gehrd_work(index n) { return n * block_reflectors(n, n); }
+
+template <class T>
+index gehrd(index n, index first, index end, matrix<T> a, T* tau, work<T> w) {
+  for (index i = 0; i < n - 1; ++i)
+    if (i < first || i >= end - 1) tau[i] = T(0);
+  const index order = end - first, wanted = gehrd_work(n);
+  if (order <= 1) return 1;
+
+  index i = first;
+  const bool blocked = wanted > n && order > crossover_reflectors;
+  const index width = blocked ? at_most(wanted, w.size) / n : 1;
+  if (width > 1) {
+    constexpr index ld = 64;
+    const workspace<T> factor(ld * ld);
+    if (factor)  // without it, one by one
+      for (; i < end - 1 - crossover_reflectors; i += width) {
+        const matrix<T> t{factor, ld}, y{w.data, n};
+        reduce_panel(end, i + 1, width, a.block(0, i), tau + i, t, y);
+        update(n, end, i, width, a, t, y);
+      }
+  }
+  for (; i < end - 1; ++i) {
+    const index count = end - i - 1;
+    T* const v = &a(i + 1, i);
+    tau[i] = larfg(count, *v, v + (count > 1), 1);
+    const T subdiagonal = *v;
+    *v = T(1);
+    larf<T>(side::right, end, count, v, 1, tau[i], a.block(0, i + 1), w.data);
+    larf<T>(side::left, count, n - i - 1, v, 1, conj(tau[i]), a.block(i + 1, i + 1), w.data);
+    *v = subdiagonal;
+  }
+  return blocked ? wanted : 1;
+}
+
+template <class T>
+index orghr_work(index first, index end) {
+  const index order = end - first - 1;
+  return orgqr_work<T>(order, order, order);
+}
+
+// The vectors move one column to the right, where those of a QR factorization would stand.
+template <class T>
+void orghr(index n, index first, index end, matrix<T> a, const T* tau, work<T> w) {
+  if (n == 0) return;
+  for (index j = n; j-- > 0;) {
+    const bool inside = j > first && j < end;
+    for (index i = 0; i < n; ++i) a(i, j) = inside && i > j && i < end ? a(i, j - 1) : T(i == j);
+  }
+  const index order = end - first - 1;
+  if (order > 0) orgqr<T>(order, order, order, a.block(first + 1, first + 1), tau + first, w);
+}
+
+#define RUV_FOR(T)                                                        \
+  template index gehrd(index, index, index, matrix<T>, T*, work<T>);      \
+  template void orghr(index, index, index, matrix<T>, const T*, work<T>); \
+  template index orghr_work<T>(index, index);
+RUV_FOR(double)
+RUV_FOR(cplx)
+#undef RUV_FOR
+
+}  // namespace ruv
