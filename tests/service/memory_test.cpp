@@ -12,6 +12,16 @@ namespace ruv::test {
 
 constexpr std::size_t largest_pooled = 41943040;
 
+// Called before any constructor, those of the library and of the compiler's runtime included.
+constinit double early_sum = 0;
+void call_early() {
+  const double x[] = {1, 2, 3};
+  early_sum = cblas_ddot(3, x, 1, x, 1);
+}
+[[gnu::section(".preinit_array"), gnu::used]] void (*const before_constructors)() = call_early;
+
+TEST(first_call, may_come_before_all_constructors) { EXPECT_EQ(early_sum, 14); }
+
 TEST(memory, buffers_are_aligned_and_whole) {
   struct {
     int asked, got;
