@@ -2,7 +2,9 @@
 #include <cpuid.h>
 
 #include <cstring>
+#include <initializer_list>
 
+#include "service/once.h"
 #include "service/service.h"
 
 namespace ruv {
@@ -16,21 +18,41 @@ bool svc_cpu_vendor_check() {
   return std::strncmp(reinterpret_cast<const char*>(vendor), RUV_CPU_VENDOR, sizeof vendor) == 0;
 }
 
-bool svc_has_sse41() { return __builtin_cpu_supports("sse4.1"); }
+// The compiler's own query answers only after a constructor of its runtime; a program may call before that.
+static bool read_sse41() {
+  unsigned r[4];
+  svc_cpuid(1, 0, r);
+  return r[2] >> 19 & 1;
+}
+bool svc_has_sse41() { return once<read_sse41>(); }
+
+// Does the system save the registers of AVX? To be asked only where the processor says that the system tells.
+static bool system_saves_avx() {
+  unsigned low, high;
+  __asm__ volatile("xgetbv" : "=a"(low), "=d"(high) : "c"(0));
+  return (low & 6) == 6;
+}
 
 // An instruction set counts only where the system saves its registers, too.
 int svc_instruction_level() {
-  unsigned r[4] = {};
-  __get_cpuid(0x80000001, &r[0], &r[1], &r[2], &r[3]);
-  const bool lzcnt = r[2] >> 5 & 1;
-  if (lzcnt && __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") && __builtin_cpu_supports("bmi") &&
-      __builtin_cpu_supports("bmi2") && __builtin_cpu_supports("pclmul"))
-    return processor_type::avx2;
-  if (__builtin_cpu_supports("avx")) return processor_type::avx;
-  if (__builtin_cpu_supports("sse4.2")) return processor_type::sse42;
-  if (__builtin_cpu_supports("ssse3")) return processor_type::ssse3;
-  if (__builtin_cpu_supports("sse3")) return processor_type::sse3;
-  return __builtin_cpu_supports("sse2") ? processor_type::sse2 : 0;
+  unsigned basic[4] = {}, more[4] = {}, extended[4] = {};
+  __get_cpuid(1, &basic[0], &basic[1], &basic[2], &basic[3]);
+  __get_cpuid_count(7, 0, &more[0], &more[1], &more[2], &more[3]);
+  __get_cpuid(0x80000001, &extended[0], &extended[1], &extended[2], &extended[3]);
+  const auto has = [](unsigned bits, std::initializer_list<int> all) {
+    for (const int bit : all)
+      if (!(bits >> bit & 1)) return false;
+    return true;
+  };
+  if (has(basic[2], {27, 28}) && system_saves_avx()) {  // AVX
+    const bool fma_pclmul = has(basic[2], {12, 1}), bmi_avx2_bmi2 = has(more[1], {3, 5, 8}),
+               lzcnt = has(extended[2], {5});
+    return fma_pclmul && bmi_avx2_bmi2 && lzcnt ? processor_type::avx2 : processor_type::avx;
+  }
+  if (has(basic[2], {20})) return processor_type::sse42;
+  if (has(basic[2], {9})) return processor_type::ssse3;
+  if (has(basic[2], {0})) return processor_type::sse3;
+  return has(basic[3], {26}) ? processor_type::sse2 : 0;
 }
 
 }  // namespace ruv

@@ -2,6 +2,9 @@
 // answer in place of those that ask the real one.
 #include <sched.h>
 
+#include <atomic>
+#include <thread>
+
 #include "core/blas.h"
 #include "service/service.h"
 #include "support/judge.h"
@@ -18,7 +21,12 @@ struct processor {
 
 bool svc_cpu_vendor_check() { return present.accepted_vendor; }
 bool svc_has_sse41() { return present.sse41; }
-int svc_instruction_level() { return present.level; }
+std::atomic<bool> held = false, asked = false;  // while held, the processor gives no answer
+int svc_instruction_level() {
+  asked = true;
+  while (held) std::this_thread::yield();
+  return present.level;
+}
 void svc_cpuid(unsigned leaf, unsigned subleaf, unsigned r[4]) {
   // Data and instructions apart, then two common caches: 48 KiB, 32 KiB, 2 MiB, 30 MiB.
   const unsigned caches[][4] = {{1, 11u << 22 | 63, 63, 0},
@@ -113,6 +121,26 @@ TEST(settings, a_processor_without_sse2_ends_the_process) {
       "Varen RUV FATAL ERROR: This system does not meet the minimum requirements for use of the Varen(R) Ruvalis.\n"
       "The processor must support the Streaming SIMD 2 Extensions (SSE2) instructions.\n");
   EXPECT_EQ(got.exit_code, 1);
+}
+
+TEST(settings, a_fork_during_the_first_call_leaves_the_child_able_to_call) {
+  const outcome got = in_process({}, [] {
+    present = newest;
+    held = true;
+    std::thread first([] { svc_cpu_type(); });
+    while (!asked) std::this_thread::yield();
+    const pid_t child = fork();
+    held = false;
+    if (child == 0) {
+      alarm(10);
+      std::printf("%d %d", svc_cpu_type(), svc_cache_size().levels);
+      std::fflush(stdout);
+      _exit(0);
+    }
+    first.join();
+    waitpid(child, nullptr, 0);
+  });
+  EXPECT_EQ(got.output, "7 3");
 }
 
 TEST(settings, cores_count_when_the_process_may_use_them_all) {
