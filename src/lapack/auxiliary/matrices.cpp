@@ -13,9 +13,6 @@ namespace {
 double times_real(double x, double a) { return x * a; }
 cplx times_real(cplx x, double a) { return {a * x.re - 0 * x.im, x.re * 0 + a * x.im}; }
 
-bool is_zero(double x) { return x == 0; }
-bool is_zero(cplx x) { return x.re == 0 && x.im == 0; }
-
 }  // namespace
 
 template <class T>
@@ -69,21 +66,23 @@ void laset(part which, index m, index n, T beside, T diagonal, matrix<T> a) {
 
 template <class T>
 index last_row(index m, index n, matrix<const T> a) {
-  if (m == 0 || !is_zero(a(m - 1, 0)) || !is_zero(a(m - 1, n - 1))) return m;
+  const T zero(0);
+  if (m == 0 || !(a(m - 1, 0) == zero) || !(a(m - 1, n - 1) == zero)) return m;
   index last = 0;
   for (index j = 0; j < n; ++j) {
     index i = m;
-    while (i > last && is_zero(a(i - 1, j))) --i;
+    while (i > last && a(i - 1, j) == zero) --i;
     last = i;
   }
   return last;
 }
 template <class T>
 index last_column(index m, index n, matrix<const T> a) {
-  if (n == 0 || !is_zero(a(0, n - 1)) || !is_zero(a(m - 1, n - 1))) return n;
+  const T zero(0);
+  if (n == 0 || !(a(0, n - 1) == zero) || !(a(m - 1, n - 1) == zero)) return n;
   for (index j = n; j > 0; --j)
     for (index i = 0; i < m; ++i)
-      if (!is_zero(a(i, j - 1))) return j;
+      if (!(a(i, j - 1) == zero)) return j;
   return 0;
 }
 

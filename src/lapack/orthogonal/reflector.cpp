@@ -14,8 +14,6 @@ double plus_real(double x, double a) { return x + a; }
 cplx plus_real(cplx x, double a) { return {x.re + a, x.im}; }
 double over(double x, double d) { return x / d; }
 cplx over(cplx x, double d) { return {x.re / d, x.im / d}; }
-bool is_zero(double x) { return x == 0; }
-bool is_zero(cplx x) { return x.re == 0 && x.im == 0; }
 
 }  // namespace
 
@@ -64,9 +62,9 @@ bool safe_products(index n, const T* x) {
 
 template <class T>
 void larf(side at, index m, index n, const T* v, index incv, T tau, matrix<T> c, T* work) {
-  if (is_zero(tau)) return;
+  if (tau == T(0)) return;
   index order = at == side::left ? m : n;  // without zeros at the end of v
-  while (order > 0 && is_zero(v[(order - 1) * incv])) --order;
+  while (order > 0 && v[(order - 1) * incv] == T(0)) --order;
   if (order == 0) return;
   if (at == side::left) {
     const index columns = last_column<T>(order, n, c);
@@ -82,7 +80,7 @@ void larf(side at, index m, index n, const T* v, index incv, T tau, matrix<T> c,
 // The elements of v before and behind its 1 take part on their own.
 template <class T>
 void larf_implicit_unit(side at, index m, index n, index unit, const T* v, index incv, T tau, matrix<T> c, T* work) {
-  if (m == 0 || n == 0 || is_zero(tau)) return;
+  if (m == 0 || n == 0 || tau == T(0)) return;
   const bool left = at == side::left;
   const range parts[] = {{0, unit}, {unit + 1, (left ? m : n) - unit - 1}};
   if (left) {
