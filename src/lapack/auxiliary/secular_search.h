@@ -14,6 +14,7 @@
 //   slack()                   the error of the sum that comes from tau
 #pragma once
 
+#include "core/sweep.h"
 #include "lapack/auxiliary/secular.h"
 
 namespace ruv::RUV_LEVEL {
@@ -23,10 +24,7 @@ class secular_search {
   // Terms of the sum from one side, their slope, and the sum of the partial sums, which bounds the rounding errors.
   struct terms {
     double sum = 0, slope = 0, partial = 0;
-    RUV_INLINE void add(double z, double den) {
-      const double t = z / den;
-      sum += z * t, slope += t * t, partial += sum;
-    }
+    RUV_INLINE void add(double z, double t) { sum += z * t, slope += t * t, partial += sum; }
   };
   static constexpr int last_pass = 400;
   static constexpr double rounding = 0x1p-53;
@@ -35,8 +33,34 @@ class secular_search {
 
   Search& self() { return static_cast<Search&>(*this); }
   const Search& self() const { return static_cast<const Search&>(*this); }
-  double den(index j) const { return self().den(j); }
+  double den(index j) const { return self().template den<double>(j); }
   double term(index j) const { return square(z[j]) / den(j); }
+  // take(j, x_j / den(j)) for so many poles in turn, from the first one on or from the last. x is made of z.
+  template <class Make, class Take>
+  RUV_INLINE void quotients(index count, bool from_last, Make make, Take take) const {
+    sweep<double, 1>({0, count}, [&]<class V>(V, index k) {
+      constexpr int W = lanes_of<V>;
+      const index first = from_last ? n - k - W : k;
+      double t[W];
+      store(t + 0, 0, make(load<V>(z, first)) / self().template den<V>(first));
+      for (int l = 0; l < W; ++l) {
+        const int lane = from_last ? W - 1 - l : l;
+        take(first + lane, t[lane]);
+      }
+    });
+  }
+  void add_terms(index count, bool from_last, terms& to) const {
+    terms sums = to;
+    quotients(
+        count, from_last, [](auto x) { return x; }, [&](index j, double t) { sums.add(z[j], t); });
+    to = sums;
+  }
+  double start_sum(index count, bool from_last) const {
+    double sum = 0;
+    quotients(
+        count, from_last, [](auto x) { return x * x; }, [&](index, double t) { sum += t; });
+    return sum;
+  }
 
  protected:
   const index n;
@@ -88,8 +112,8 @@ class secular_search {
 template <class Search>
 void secular_search<Search>::evaluate_last() {
   below = above = {};
-  for (index j = 0; j < n - 1; ++j) below.add(z[j], den(j));
-  above.add(z[n - 1], den(n - 1));
+  add_terms(n - 1, false, below);
+  add_terms(1, true, above);
   const double phi = above.sum, psi = below.sum;
   slope = below.slope + above.slope;
   error = 8 * (-phi - psi) + magnitude(below.partial) - phi + inverse_rho + self().slack();
@@ -101,9 +125,7 @@ bool secular_search<Search>::last_root() {
   const index l = n - 1, m = n - 2;
   const double half = self().from_pole(l, rho / 2), between = self().gap(l, m);
   start(l, half);
-  double c = 0;
-  for (index j = 0; j < m; ++j) c += term(j);
-  c += inverse_rho;
+  const double c = start_sum(m, false) + inverse_rho;
   const bool far = c + term(m) + term(l) <= 0;
   low = far ? half : 0, high = far ? rho : half;
   const double a = madd(z[l], z[l], madd(z[m], z[m], -c * between)), b = square(z[l]) * between;
@@ -129,9 +151,9 @@ bool secular_search<Search>::last_root() {
 template <class Search>
 double secular_search<Search>::evaluate_inner() {
   below = above = {};
-  for (index j = 0; j < pole; ++j) below.add(z[j], den(j));
+  add_terms(pole, false, below);
   above.partial = magnitude(below.partial);
-  for (index j = n - 1; j > pole; --j) above.add(z[j], den(j));
+  add_terms(n - 1 - pole, true, above);
   const double others = inverse_rho + above.sum + below.sum, t = z[pole] / den(pole), own = z[pole] * t;
   slope = below.slope + above.slope + t * t;
   w = others + own;
@@ -188,10 +210,7 @@ template <class Search>
 bool secular_search<Search>::inner_root(index i) {
   const double zl = z[i], zr = z[i + 1], between = self().gap(i + 1, i);
   start(i, self().middle(i, i));
-  double psi = 0, phi = 0;
-  for (index j = 0; j < i; ++j) psi += term(j);
-  for (index j = n - 1; j > i + 1; --j) phi += term(j);
-  const double c = inverse_rho + psi + phi;
+  const double c = inverse_rho + start_sum(i, false) + start_sum(n - 2 - i, true);
   const bool at_left = c + term(i) + term(i + 1) > 0;
   if (at_left) {
     high = tau;

@@ -22,7 +22,10 @@ class search : public secular_search<search> {
       : secular_search(n, d, z, rho), difference(difference), sum(sum) {}
 
   double value(bool last) const { return last ? sigma : d[pole] + tau; }
-  double den(index j) const { return sum[j] * difference[j]; }
+  template <class V>
+  V den(index j) const {
+    return load<V>(sum, j) * load<V>(difference, j);
+  }
   double gap(index i, index j) const { return (d[i] - d[j]) * (d[i] + d[j]); }
   void place() {
     sigma = d[pole] + tau;
@@ -30,16 +33,18 @@ class search : public secular_search<search> {
   }
   void form() {
     farthest = magnitude(tau);
-    for (index j = 0; j < n; ++j) {
-      sum[j] = (d[j] + d[pole]) + tau;
-      difference[j] = (d[j] - d[pole]) - tau;
-    }
+    sweep<double>({0, n}, [&]<class V>(V, index j) {
+      const V x = load<V>(d, j), origin = d[pole], distance = tau;
+      store(sum, j, (x + origin) + distance), store(difference, j, (x - origin) - distance);
+    });
   }
   void go(double step) {
     sigma += step;
     if (magnitude(tau) > farthest) farthest = magnitude(tau);
     if (magnitude(tau) < farthest / 8) return form();  // the differences have rounding errors of a larger tau
-    for (index j = 0; j < n; ++j) sum[j] += step, difference[j] -= step;
+    sweep<double>({0, n}, [&]<class V>(V, index j) {
+      store(sum, j, load<V>(sum, j) + V(step)), store(difference, j, load<V>(difference, j) - V(step));
+    });
   }
   double middle(index i, index from) const {
     const double half = gap(i + 1, i) / 2, at_middle = root(madd(d[i + 1], d[i + 1], d[i] * d[i]) / 2);
@@ -58,7 +63,7 @@ class search : public secular_search<search> {
   }
   double to_end() const { return msub(sigma, sigma, rho); }
   double last_step(double step, bool first) const {
-    const double q = den(n - 1);
+    const double q = den<double>(n - 1);
     if (!(magnitude(step) < __builtin_inf())) step = -w / slope;
     if (first && step - q > rho) step = rho + q;
     if (!first && step - q <= 0) step /= 2;

@@ -15,10 +15,13 @@ class search : public secular_search<search> {
       : secular_search(n, d, z, rho), distance(distance) {}
 
   double value() const { return d[pole] + tau; }
-  double den(index j) const { return distance[j]; }
+  template <class V>
+  V den(index j) const {
+    return load<V>(distance, j);
+  }
   double gap(index i, index j) const { return d[i] - d[j]; }
   void place() {
-    for (index j = 0; j < n; ++j) distance[j] = (d[j] - d[pole]) - tau;
+    sweep<double>({0, n}, [&]<class V>(V, index j) { store(distance, j, (load<V>(d, j) - V(d[pole])) - V(tau)); });
   }
   void go(double) { place(); }
   double middle(index i, index from) const { return from == i ? gap(i + 1, i) / 2 : -gap(i + 1, i) / 2; }
