@@ -85,6 +85,15 @@ double mean_condition(index n, index size, matrix<const T> t, T* work);
 template <class T>
 double separation(index n, index size, matrix<const T> t, T* work, int* signs);
 
+// Eigenvectors of T: those of the selected eigenvalues side by side, or all, or all multiplied onto the Q that stands
+// in their place. The largest element of each is 1, as |re| + |im|. A pair takes two columns, for the real and the
+// imaginary part of the vector of its first member; either member selects it. T is left as it was. work: 2 n elements,
+// sums: n.
+enum class which_vectors { all, carried_back, selected };
+template <class T>
+void trevc(which_vectors which, const int* selected, index n, matrix<T> t, const matrix<T>* vl, const matrix<T>* vr,
+           T* work, double* sums);
+
 // op(A) X + sign X op(B) = scale C for an A of order m and a B of order n, both of Schur form, with X in place of C.
 // scale is at most 1 and keeps X finite.
 struct sylvester_solved {
