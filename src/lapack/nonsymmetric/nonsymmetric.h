@@ -5,6 +5,7 @@
 #pragma once
 
 #include "core/view.h"
+#include "lapack/auxiliary/move_block.h"
 #include "lapack/auxiliary/work.h"
 
 namespace ruv {
@@ -44,12 +45,7 @@ void orghr(index n, index first, index end, matrix<T> a, const T* tau, work<T> w
 template <class T>
 index orghr_work(index first, index end);
 
-// Moves the diagonal block of T at row `from` to row `to`, and turns the n rows of q along unless q is empty. Returns
-// where the block started and where it stands; one that comes too close to another stays in front of it.
-struct moved {
-  index from, to;
-  bool refused;
-};
+// Moves the diagonal block of T at row `from` to row `to`, and turns the n rows of q along unless q is empty.
 template <class T>
 moved trexc(index n, matrix<T> t, matrix<T> q, index from, index to);
 
