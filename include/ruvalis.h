@@ -339,6 +339,14 @@ RUV_API void dtrexc(const char* COMPQ, const int* N, double* T, const int* LDT, 
 RUV_API void ztrexc(const char* COMPQ, const int* N, void* T, const int* LDT, void* Q, const int* LDQ, const int* IFST,
                     const int* ILST, int* INFO);
 
+/* op(A) X + ISGN X op(B) = SCALE C for matrices A (M by M) and B (N by N) of Schur form, with X in place of C. ISGN is 1
+ * or -1, SCALE at most 1. INFO = 1: A and -ISGN B have common or very close eigenvalues, and others took their place. */
+RUV_API void dtrsyl(const char* TRANA, const char* TRANB, const int* ISGN, const int* M, const int* N, const double* A,
+                    const int* LDA, const double* B, const int* LDB, double* C, const int* LDC, double* SCALE,
+                    int* INFO);
+RUV_API void ztrsyl(const char* TRANA, const char* TRANB, const int* ISGN, const int* M, const int* N, const void* A,
+                    const int* LDA, const void* B, const int* LDB, void* C, const int* LDC, double* SCALE, int* INFO);
+
 /* The length of (X, Y), without overflow on the way. */
 RUV_API double dlapy2(const double* X, const double* Y);
 

@@ -1,6 +1,7 @@
 // Systems of order 1 to 4 on the diagonal of a Schur form.
 #include "lapack/auxiliary/small_systems.h"
 
+#include "lapack/nonsymmetric/nonsymmetric.h"
 #include "support/lapack.h"
 
 namespace ruv::test {
@@ -46,6 +47,35 @@ TYPED_TEST(small_systems, shifted_blocks) {
           EXPECT_LE(std::abs(sum), 20 * 0x1p-52L * size);
         }
       }
+}
+
+// op(L) X + sign X op(R) = scale B
+TEST(lasy2, blocks_of_either_order) {
+  random_numbers numbers;
+  const auto random = [&](index, index) { return numbers.real(); };
+  for (const double unit : {1.0, 1e-160, 1e160})
+    for (int options = 0; options < 64; ++options) {
+      const index n1 = options & 1 ? 2 : 1, n2 = options & 2 ? 2 : 1;
+      const CBLAS_TRANSPOSE left = options & 4 ? CblasTrans : CblasNoTrans,
+                            right = options & 8 ? CblasTrans : CblasNoTrans;
+      const double sign = options & 16 ? 1 : -1;
+      const bool singular = options & 32;
+      const auto diagonal = [&](double x) { return [=](index i, index j) { return i == j ? x : 0; }; };
+      const dense<double> b(n1, n2, random),
+          l = singular ? dense(n1, n1, diagonal(unit)) : scaled(unit, dense(n1, n1, random)),
+          r = singular ? dense(n2, n2, diagonal(-sign * unit)) : scaled(unit, dense(n2, n2, random));
+      const auto of = [](CBLAS_TRANSPOSE t) { return t == CblasTrans ? op::trans : op::none; };
+      const small_sylvester s =
+          lasy2(of(left), of(right), sign, n1, n2, {&l(0, 0), n1}, {&r(0, 0), n2}, {&b(0, 0), n1});
+      SCOPED_TRACE(testing::Message() << unit << ", options " << options);
+      EXPECT_EQ(s.perturbed, singular);
+      const auto x = dense(n1, n2, [&](index i, index j) { return s.x[i + j * n1]; });
+      ASSERT_TRUE(std::isfinite(largest(x)) && s.scale > 0 && s.scale <= 1);
+      if (singular) continue;
+      const auto lx = multiplied(applied(left, l), x), xr = multiplied(x, applied(right, r));
+      const auto sum = dense(n1, n2, [&](index i, index j) { return lx(i, j) + sign * xr(i, j); });
+      EXPECT_TRUE(near(sum, scaled(s.scale, b), largest(x) * unit, 60));
+    }
 }
 
 }  // namespace ruv::test

@@ -4,8 +4,7 @@
 #include <utility>
 
 #include "core/view.h"
-#include "lapack/auxiliary/move_block.h"
-#include "lapack/auxiliary/work.h"
+#include "lapack/nonsymmetric/nonsymmetric.h"
 
 namespace ruv {
 
@@ -41,7 +40,6 @@ pair_eigenvalues lag2(matrix<const double> a, matrix<const double> b, double lea
 // Left and right eigenvectors of such a triangular form, y^H S beta = y^H P alpha and S x beta = P x alpha: those of
 // the m selected eigenvalues side by side, or all, or all multiplied onto the Q and Z that stand in their place. The
 // largest element of each is 1. work: 2 n elements, real_work: 2 n.
-enum class which_vectors { all, carried_back, selected };
 void tgevc(which_vectors which, const int* selected, index m, index n, matrix<const cplx> s, matrix<const cplx> p,
            const matrix<cplx>* vl, const matrix<cplx>* vr, cplx* work, double* real_work);
 
