@@ -84,10 +84,8 @@ int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> spac
   int info;
   if (vectors) {
     const matrix<T> z = space.take(n, n);
-    if constexpr (is_complex<T>)
-      info = stedc(n, w, e, z, real_work, integers);
-    else
-      info = stedc(n, w, e, z, space.data, integers);
+    if constexpr (!is_complex<T>) real_work = space.data;
+    info = stedc(basis::set, n, w, e, z, {}, real_work, integers);
     matrix<T> product = z;
     if (width)
       gemm(op::none, op::none, n, n, n, T(1), a, z, T(0), product = {space.data, n});
