@@ -39,7 +39,8 @@ void ql_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
     const T beta = corner, factor = products[j];
     corner = T(1);
     if (safe) {
-      for (index c = 0; c < n; ++c) products[c] = mul(factor, products[c]) + conj(a(unit, c));
+      scal(n, factor, products, 1);
+      for (index c = 0; c < n; ++c) products[c] = products[c] + conj(a(unit, c));
       scal(unit, factor, v, 1);
     } else {
       gemv(adjoint<T>, unit + 1, n, T(1), a, v, 1, T(0), products, 1);
