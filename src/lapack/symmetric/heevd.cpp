@@ -77,11 +77,11 @@ int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> spac
     const matrix<T> z = space.take(n, n);
     if constexpr (!is_complex<T>) real_work = space.data;
     info = stedc(basis::set, n, w, e, z, {}, real_work, integers);
-    matrix<T> product = z;
+    const matrix<T> product = width ? matrix<T>{space.data, n} : z;
     if (width)
-      gemm(op::none, op::none, n, n, n, T(1), a, z, T(0), product = {space.data, n});
+      gemm(op::none, op::none, n, n, n, T(1), a, z, T(0), product);
     else
-      ormtr<T>(side::left, half, op::none, n, n, a, tau, z, space);
+      ormtr<T>(side::left, half, op::none, n, n, a, tau, product, space);
     lacpy(part::full, n, n, matrix<const T>(product), a);
   } else {
     info = sterf(n, w, e);

@@ -19,6 +19,16 @@ void times(index m, index n, matrix<const cplx> a, matrix<const double> b, matri
   lacrm(m, n, a, b, c, room);
 }
 
+// Puts the vectors of D + rho z z^T in place of the distances.
+void small_vectors(const rank_one& m, matrix<double> v) {
+  m.adjust_weights(v, m.z);
+  for (index j = 0; j < m.left; ++j) {
+    for (index i = 0; i < m.left; ++i) v(i, j) = m.weights[i] / v(i, j);
+    const double inverse = 1 / nrm2(m.left, v.column(j), 1);
+    for (index i = 0; i < m.left; ++i) v(i, j) *= inverse;
+  }
+}
+
 template <class T>
 struct carried {
   const index rows;       // of Q, 0 where only the values are wanted
@@ -53,14 +63,7 @@ bool carried<T>::join(range part, index half, double rho) const {
 
   const matrix<double> v{vectors, left};
   if (!m.solve(v)) return false;
-  if (left > 2) {
-    m.adjust_weights(v, m.z);
-    for (index j = 0; j < left; ++j) {
-      for (index i = 0; i < left; ++i) v(i, j) = m.weights[i] / v(i, j);
-      const double inverse = 1 / nrm2(left, v.column(j), 1);
-      for (index i = 0; i < left; ++i) v(i, j) *= inverse;
-    }
-  }
+  if (left > 2) small_vectors(m, v);
   take_vectors(part, sorted, v, left);
   for (double* const row : ends) {
     for (index i = 0; i < n; ++i) m.z[i] = row[m.columns[i]];
@@ -75,7 +78,16 @@ bool carried<T>::join(range part, index half, double rho) const {
 
 template <class T>
 range laed0(index rows, index n, double* d, double* e, matrix<T> q, matrix<T> spare, double* work, int* integers) {
-  const carried<T> c{rows, q, spare, d, integers, work, work + n, work + 5 * n, work + 2 * n, integers + n};
+  const carried<T> c{.rows = rows,
+                     .q = q,
+                     .to = spare,
+                     .d = d,
+                     .order = integers,
+                     .first_row = work,
+                     .last_row = work + n,
+                     .vectors = work + 5 * n,
+                     .work = work + 2 * n,
+                     .integers = integers + n};
   const auto solve = [&](range part) {
     const matrix<double> v{c.vectors, part.count};
     if (steqr(basis::set, part.count, d + part.first, e + part.first, v, c.work)) return false;
