@@ -111,7 +111,7 @@ TYPED_TEST(symmetric, values_through_a_band) {
   using T = TypeParam;
   expect_with_setting("RUV_DEBUG_CPU_TYPE", "5", [this] {
     const index first = is_complex<T> ? 781 : 1100;
-    EXPECT_GT(heevd_sizes<T>(false, uplo::lower, first).best, 124 * first);
+    EXPECT_EQ(heevd_sizes<T>(false, uplo::lower, first).best, (is_complex<T> ? 125 : 126) * first);
     EXPECT_LT(heevd_sizes<T>(false, uplo::lower, first - 1).best, 50 * first);
     random_numbers random;
     index n = first;
