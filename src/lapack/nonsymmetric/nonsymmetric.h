@@ -4,8 +4,7 @@
 // Rows, columns and ranges count from 0; a range ends before its `end`.
 #pragma once
 
-#include "core/view.h"
-#include "lapack/auxiliary/work.h"
+#include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
 
@@ -16,6 +15,8 @@ struct standard_form {
   double c, s;
 };
 standard_form lanv2(double& a, double& b, double& c, double& d);
+// The same for the block at row k of T; the rest of T turns with it, and so many rows of q unless that is empty.
+standard_form standardise(index n, matrix<double> t, index k, index rows, matrix<double> q);
 
 // op(L) X + sign X op(R) = scale B for blocks of order 1 or 2; op may transpose. scale is at most 1 and keeps X finite.
 struct small_sylvester {
@@ -52,14 +53,23 @@ void orghr(index n, index first, index end, matrix<T> a, const T* tau, work<T> w
 template <class T>
 index orghr_work(index first, index end);
 
-// Moves the diagonal block of T at row `from` to row `to`, and turns the n rows of q along unless q is empty. Returns
-// where the block started and where it stands; one that comes too close to another stays in front of it.
-struct moved {
-  index from, to;
-  bool refused;
-};
+// Where eigenvalues go: real matrices keep the parts of complex ones apart.
 template <class T>
-moved trexc(index n, matrix<T> t, matrix<T> q, index from, index to);
+struct eigenvalues;
+template <>
+struct eigenvalues<double> {
+  double *re, *im;
+  cplx operator[](index i) const { return {re[i], im[i]}; }
+  void set(index i, cplx x) const { re[i] = x.re, im[i] = x.im; }
+  eigenvalues after(index i) const { return {re + i, im + i}; }
+};
+template <>
+struct eigenvalues<cplx> {
+  cplx* values;
+  cplx operator[](index i) const { return values[i]; }
+  void set(index i, cplx x) const { values[i] = x; }
+  eigenvalues after(index i) const { return {values + i}; }
+};
 
 // The rows of the diagonal block that row k belongs to, and the eigenvalue that stands there.
 inline range block_at(index n, matrix<const double> t, index k) {
@@ -69,6 +79,49 @@ inline range block_at(index n, matrix<const double> t, index k) {
 inline range block_at(index, matrix<const cplx>, index k) { return {k, 1}; }
 cplx eigenvalue(index n, matrix<const double> t, index k);
 inline cplx eigenvalue(index, matrix<const cplx> t, index k) { return t(k, k); }
+
+template <class T>
+void diagonal_values(index first, index end, matrix<const T> t, eigenvalues<T> w) {
+  for (index k = first; k < end; ++k) w.set(k, eigenvalue(end, t, k));
+}
+
+// The eigenvalues of H, upper Hessenberg in rows first .. end - 1 and triangular outside of them, and with `schur` its
+// Schur form in place of it. Z, which is 1 outside of these rows and columns, turns along. Returns 0, or k > 0 where
+// the iteration gave up: eigenvalues first .. k - 1 are missing then, and Z still fits what has become of H. work: at
+// least n elements.
+template <class T>
+index hseqr(bool schur, factor_wanted want_z, index n, index first, index end, matrix<T> h, eigenvalues<T> w,
+            matrix<T> z, work<T> space);
+
+// A general matrix: balanced, reduced and brought to Schur form A = Q T Q^H, as far as that is wanted. Q goes to q
+// unless that is empty. `missing` is the answer of hseqr. scale: n elements, of the balancing; work: at least 2 n, or,
+// better, schur_work.
+struct schur_found {
+  balanced active;
+  index missing;
+};
+template <class T>
+schur_found schur_form(balancing job, bool schur, index n, matrix<T> a, eigenvalues<T> w, matrix<T> q, double* scale,
+                       work<T> space);
+template <class T>
+index schur_work(bool with_q, index n);
+
+// Eigenvalues of a general matrix, and its eigenvectors where room is given for them, as trevc leaves them but for
+// their length, which is 1; the largest element is real. Returns 0, or k > 0: eigenvalues first .. k - 1 are missing
+// then, with first the number of those in front that the balancing found, and there are no vectors. scale: n elements,
+// and n more for complex matrices; work: at least 2 n elements, 3 n for real vectors.
+template <class T>
+index geev(index n, matrix<T> a, eigenvalues<T> w, const matrix<T>* vl, const matrix<T>* vr, double* scale,
+           work<T> space);
+
+// Moves the diagonal block of T at row `from` to row `to`, and turns the n rows of q along unless q is empty. Returns
+// where the block started and where it stands; one that comes too close to another stays in front of it.
+struct moved {
+  index from, to;
+  bool refused;
+};
+template <class T>
+moved trexc(index n, matrix<T> t, matrix<T> q, index from, index to);
 
 // Brings the selected eigenvalues to the front of T, as trexc does. A pair is selected by either member.
 struct cluster {
