@@ -11,6 +11,8 @@ struct hard_matrix {
   const char* name;
   std::function<double(index i, index j, index n)> element;
 };
+inline double mixed(index i, index j) { return static_cast<double>((i * 37 + j * 61 + i * j * 11) % 101 - 50) / 64; }
+inline double power_of_2(index numerator, index n) { return std::ldexp(1, static_cast<int>(numerator / n)); }
 inline const hard_matrix hard_matrices[] = {
     {"companion", [](index i, index j, index n) { return i == 0 ? 1.0 / (j + 1) - (j == n - 1) : i == j + 1; }},
     {"Frank", [](index i, index j, index n) { return i <= j + 1 ? static_cast<double>(n - std::max(i, j)) : 0; }},
@@ -20,21 +22,19 @@ inline const hard_matrix hard_matrices[] = {
     {"almost triangular", [](index i, index j, index) { return i <= j ? 1.0 + i : 1e-16 * (1 + (i + j) % 3); }},
     {"permuted triangular",
      [](index i, index j, index n) { return (i * 3 + 1) % n <= (j * 3 + 1) % n ? 1.0 + (i * 3 + 1) % n : 0; }},
-    {"badly balanced",
-     [](index i, index j, index n) { return std::sin(1.0 + 3 * i + 7 * j) * std::exp2(20.0 * (i - j) / n); }},
-    {"graded",
-     [](index i, index j, index n) { return std::sin(1.0 + 3 * i + 7 * j) * std::exp2(-40.0 * (i + j) / n); }},
+    {"badly balanced", [](index i, index j, index n) { return mixed(i, j) * power_of_2(20 * (i - j), n); }},
+    {"graded", [](index i, index j, index n) { return mixed(i, j) * power_of_2(-40 * (i + j), n); }},
     {"zero", [](index, index, index) { return 0; }},
     {"one", [](index i, index j, index) { return i == j; }}};
 
 // Complex matrices get other phases in every row and column; their eigenvalues turn by one angle.
 template <class T>
 dense<T> made(const hard_matrix& m, index n, double scale = 1) {
-  const wide_complex phase(0.6L, 0.8L), turn(-0.28L, 0.96L);
+  const wide_complex turn(-0.28L, 0.96L), phases[] = {turn, {-0.96L, -0.28L}, -turn, {0.96L, 0.28L}};
   return dense(n, n, [&](index i, index j) {
     const wide x = m.element(i, j, n) * wide(scale);
     if constexpr (std::is_same_v<T, cplx>)
-      return narrow(turn * std::pow(phase, static_cast<int>(i - j)) * x);
+      return narrow(phases[(i + 3 * j) % 4] * x);
     else
       return narrow(x);
   });
