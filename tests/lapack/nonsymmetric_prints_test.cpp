@@ -44,8 +44,14 @@ TEST(prints, of_general_eigenvalues) {
   const auto prints = [](const char* setting) {
     return in_process({setting}, [] { solve_general<double>("d"), solve_general<cplx>("z"); }).output;
   };
-  EXPECT_EQ(prints("RUV_DEBUG_CPU_TYPE=3"), "");
-  EXPECT_EQ(prints("RUV_CBWR=COMPATIBLE"), "");
+  EXPECT_EQ(prints("RUV_DEBUG_CPU_TYPE=3"),
+            "dgeev left f060\ndgeev right fa99\ndgeev values 29fe\ndtrsen 2266\n"
+            "dtrsyl 8034\nzgeev left 8ebf\nzgeev right 8e21\nzgeev values 7fca\n"
+            "ztrsen 221a\nztrsyl 6e5d\n");
+  EXPECT_EQ(prints("RUV_CBWR=COMPATIBLE"),
+            "dgeev left 754b\ndgeev right 5c08\ndgeev values c9d3\ndtrsen 82d9\n"
+            "dtrsyl 8769\nzgeev left c0ff\nzgeev right 8e21\nzgeev values 7fca\n"
+            "ztrsen 221a\nztrsyl 2dba\n");
 }
 
 }  // namespace ruv::test
