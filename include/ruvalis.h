@@ -331,6 +331,17 @@ RUV_API void dorghr(const int* N, const int* ILO, const int* IHI, double* A, con
 RUV_API void zunghr(const int* N, const int* ILO, const int* IHI, void* A, const int* LDA, const void* TAU, void* WORK,
                     const int* LWORK, int* INFO);
 
+/* Eigenvalues of a general matrix, and with JOBVR = 'V' its vectors A v = w v, with JOBVL = 'V' those with u^H A = w u^H.
+ * Each has length 1 and a real largest element. Real: WR + i WI; a pair takes two columns, for the real and the imaginary
+ * part of the vector of its first member, which has WI > 0. INFO > 0: eigenvalues up to that one were not found, but for
+ * some in front, and there are no vectors. LWORK: at least 3 N, with vectors 4 N, complex 2 N; -1 asks for the best.
+ * RWORK: 2 N. */
+RUV_API void dgeev(const char* JOBVL, const char* JOBVR, const int* N, double* A, const int* LDA, double* WR,
+                   double* WI, double* VL, const int* LDVL, double* VR, const int* LDVR, double* WORK, const int* LWORK,
+                   int* INFO);
+RUV_API void zgeev(const char* JOBVL, const char* JOBVR, const int* N, void* A, const int* LDA, void* W, void* VL,
+                   const int* LDVL, void* VR, const int* LDVR, void* WORK, const int* LWORK, double* RWORK, int* INFO);
+
 /* Moves the eigenvalue, or the block of order 2, in row IFST of a Schur form T to row ILST; Q follows with COMPQ = 'V'.
  * Real: IFST and ILST become the first rows of the block, before and after. INFO = 1: two blocks were too close to
  * change places, and the form is left as far as it came. */

@@ -14,6 +14,28 @@ void lascl(double from, double to, index n, T* x) {
   lascl<T>(part::full, from, to, n, 1, {x, n});
 }
 
+// Brings a matrix whose largest element is too small or too large to the next bound, and undoes that for what comes
+// out.
+class scaling {
+  double from, to;
+
+ public:
+  scaling(double size, double least, double most)
+      : from(size),
+        to(size > 0 && size < least ? least
+           : size > most            ? most
+                                    : size) {}
+  bool needed() const { return to < from || to > from; }  // not with a NaN
+  template <class T>
+  void apply(index m, index n, matrix<T> a) const {
+    if (needed()) lascl(part::full, from, to, m, n, a);
+  }
+  template <class T>
+  void undo(index m, index n, matrix<T> a) const {
+    if (needed()) lascl(part::full, to, from, m, n, a);
+  }
+};
+
 // Divides a column by its pivot, which may be as small as a number can be.
 template <class T>
 void divide_by_pivot(index n, T pivot, T* x);

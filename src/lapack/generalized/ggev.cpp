@@ -10,20 +10,6 @@ namespace {
 
 constexpr double smallest = 0x1p-459, largest = 0x1p459;  // what the iteration is at ease with
 
-// A matrix whose elements were brought between these bounds, and the way back for its eigenvalues.
-struct scaling {
-  double was, is;
-  scaling(index n, matrix<cplx> a) : was(lange<cplx>(norm::largest, n, n, a)), is(was) {
-    if (was > 0 && was < smallest) is = smallest;
-    if (was > largest) is = largest;
-    if (changed()) lascl(part::full, was, is, n, n, a);
-  }
-  bool changed() const { return is < was || is > was; }
-  void undo(index n, cplx* x) const {
-    if (changed()) lascl(is, was, n, x);
-  }
-};
-
 // The largest element of each column becomes 1, unless it is next to nothing.
 void normalize(index n, matrix<cplx> v) {
   for (index j = 0; j < n; ++j) {
@@ -46,7 +32,9 @@ template index ggev_block<cplx>(bool, index);
 
 int ggev(index n, matrix<cplx> a, matrix<cplx> b, cplx* alpha, cplx* beta, const matrix<cplx>* vl,
          const matrix<cplx>* vr, work<cplx> w, double* real_work) {
-  const scaling of_a(n, a), of_b(n, b);
+  const scaling of_a(lange<cplx>(norm::largest, n, n, a), smallest, largest),
+      of_b(lange<cplx>(norm::largest, n, n, b), smallest, largest);
+  of_a.apply(n, n, a), of_b.apply(n, n, b);
   double *const rows = real_work, *const columns = real_work + n;
   const auto [first, end] = ggbal(n, a, b, rows, columns);
   const index order = end - first, reached = vl || vr ? n - first : order;
@@ -77,7 +65,7 @@ int ggev(index n, matrix<cplx> a, matrix<cplx> b, cplx* alpha, cplx* beta, const
     if (vl) ggbak(n, first, end, rows, *vl), normalize(n, *vl);
     if (vr) ggbak(n, first, end, columns, *vr), normalize(n, *vr);
   }
-  of_a.undo(n, alpha), of_b.undo(n, beta);
+  of_a.undo<cplx>(n, 1, {alpha, n}), of_b.undo<cplx>(n, 1, {beta, n});
   return info;
 }
 
