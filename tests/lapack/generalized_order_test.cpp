@@ -156,7 +156,7 @@ TEST_F(generalized_real, sylvester_equations) {
         for (const op trans : {op::none, op::trans}) {
           const double size = overflowing ? 0x1p-500 : 1, sides = overflowing ? 0x1p600 : 1;
           const equation s = posed(size, sides);
-          const sylvester_solution found = tgsyl(trans, s, starts);
+          const sylvester_solved found = tgsyl(trans, s, starts);
           EXPECT_FALSE(found.perturbed);
           EXPECT_TRUE(overflowing ? found.scale > 0 && found.scale < 1 : found.scale == 1);
           // As if the sizes had been 1.

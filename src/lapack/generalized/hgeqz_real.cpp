@@ -62,7 +62,7 @@ reflector triangular_again(matrix<double> t, index j) {
 }
 
 class real_qz : qz_pair<double> {
-  double *const alpha_r, *const alpha_i, *const beta;
+  const alpha_beta<double> values;
   const matrix<double>*const q, *const z;
   const double passes;
 
@@ -75,12 +75,10 @@ class real_qz : qz_pair<double> {
   bool step(index first);
 
  public:
-  real_qz(bool schur, index n, index lowest, index end, matrix<double> h, matrix<double> t, double* alpha_r,
-          double* alpha_i, double* beta, const matrix<double>* q, const matrix<double>* z)
+  real_qz(bool schur, index n, index lowest, index end, matrix<double> h, matrix<double> t,
+          const alpha_beta<double>& values, const matrix<double>* q, const matrix<double>* z)
       : qz_pair(schur, n, lowest, end, h, t, 0, q, z),
-        alpha_r(alpha_r),
-        alpha_i(alpha_i),
-        beta(beta),
+        values(values),
         q(q),
         z(z),
         passes(45 * static_cast<double>(end - lowest)) {}
@@ -88,7 +86,7 @@ class real_qz : qz_pair<double> {
   // A real eigenvalue; T(j, j) becomes positive.
   void store(index j) const {
     if (t(j, j) < 0) negate_column(j, schur ? 0 : j);
-    alpha_r[j] = h(j, j), alpha_i[j] = 0, beta[j] = t(j, j);
+    values.alpha_r[j] = h(j, j), values.alpha_i[j] = 0, values.beta[j] = t(j, j);
   }
   int run();
 };
@@ -219,8 +217,8 @@ void real_qz::store_pair(const pair_eigenvalues& w) const {
 
   const cplx product(sq.re * sz.re - sq.im * sz.im, sq.re * sz.im + sq.im * sz.re);
   const auto store_one = [&](index j, double b, double other, double sign) {
-    beta[j] = lapy2(cq * cz * b + product.re * other, product.im * other);
-    alpha_r[j] = re * beta[j] * (1 / scale), alpha_i[j] = sign * (im * beta[j]) * (1 / scale);
+    const double beta = values.beta[j] = lapy2(cq * cz * b + product.re * other, product.im * other);
+    values.alpha_r[j] = re * beta * (1 / scale), values.alpha_i[j] = sign * (im * beta) * (1 / scale);
   };
   store_one(k, b11, b22, 1), store_one(last, b22, b11, -1);
 }
@@ -267,10 +265,10 @@ int real_qz::run() {
 }  // namespace
 
 int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<double> h,
-          matrix<double> t, double* alpha_r, double* alpha_i, double* beta, matrix<double> q, matrix<double> z) {
+          matrix<double> t, alpha_beta<double> w, matrix<double> q, matrix<double> z) {
   if (want_q == factor_wanted::alone) laset<double>(part::full, n, n, 0, 1, q);
   if (want_z == factor_wanted::alone) laset<double>(part::full, n, n, 0, 1, z);
-  real_qz pair(schur, n, first, end, h, t, alpha_r, alpha_i, beta, want_q == factor_wanted::no ? nullptr : &q,
+  real_qz pair(schur, n, first, end, h, t, w, want_q == factor_wanted::no ? nullptr : &q,
                want_z == factor_wanted::no ? nullptr : &z);
   for (index j = end; j < n; ++j) pair.store(j);
   if (end > first)
