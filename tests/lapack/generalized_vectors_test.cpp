@@ -183,4 +183,16 @@ TYPED_TEST(generalized, eigenvalue_problems) {
       }
 }
 
+// With a NaN or an infinity in either matrix no eigenvalue is found, and that soon.
+TYPED_TEST(generalized, no_numbers) {
+  using T = TypeParam;
+  for (const int n : {2, 300})
+    for (const double bad : {nan_value, std::numeric_limits<double>::infinity()})
+      for (const bool in_a : {true, false}) {
+        dense<T> a = this->random(n, n), b = this->random(n, n);
+        (in_a ? a : b)(n / 2, 1) = T(bad);
+        EXPECT_EQ(ggev(a, b, true).info, n) << bad << ' ' << in_a;
+      }
+}
+
 }  // namespace ruv::test

@@ -13,11 +13,14 @@ namespace {
 
 constexpr double smallest = 0x1p-459, largest = 0x1p459;  // what the iteration is at ease with
 
-// A matrix whose elements were brought between these bounds, and the way back.
+// A matrix whose elements were brought between these bounds, and the way back. A finite number may have an infinite
+// modulus, and must not become 0.
 struct scaling {
   double was, is;
   template <class T>
-  scaling(index n, matrix<T> a) : was(lange<T>(norm::largest, n, n, a)), is(was) {
+  scaling(index n, matrix<T> a) : was(lange<T>(norm::largest, n, n, a)) {
+    if (std::isinf(was)) was = 0x1.fffffffffffffp+1023;
+    is = was;
     if (was > 0 && was < smallest) is = smallest;
     if (was > largest) is = largest;
     if (changed()) lascl(part::full, was, is, n, n, a);

@@ -104,6 +104,7 @@ int complex_qz::run() {
     index first;
     const found what = search(first);
     if (what == found::infinite) deflate_infinite();
+    if (what == found::block && hopeless()) break;
     if (what == found::block)
       sweep(first);
     else

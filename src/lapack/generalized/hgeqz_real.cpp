@@ -252,6 +252,7 @@ int real_qz::run() {
     index first;
     const found what = search(first);
     if (what == found::infinite) deflate_infinite();
+    if (what == found::block && hopeless()) break;
     if (what == found::block) {
       more = step(first);
     } else {
