@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/blas.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/generalized/generalized.h"
 #include "lapack/generalized/qz.h"
@@ -14,20 +15,17 @@ namespace {
 
 constexpr double least = 100 * safe_minimum;
 
-// 1 - tau v v^T with v = (1, v2, v3), on triples of numbers.
+// 1 - tau v v^T with v = (1, v2, v3).
 struct reflector {
   double tau, v2, v3;
-  void apply(index count, double* x, double* y, double* z, index inc) const {
-    for (index i = 0; i < count; ++i, x += inc, y += inc, z += inc) {
-      const double w = tau * (*x + v2 * *y + v3 * *z);
-      *x -= w, *y -= w * v2, *z -= w * v3;
+  void to_rows(matrix<double> x, index i, index from, index end) const {
+    for (index j = from; j < end; ++j) {
+      double *const c = &x(i, j), w = tau * (c[0] + v2 * c[1] + v3 * c[2]);
+      c[0] -= w, c[1] -= w * v2, c[2] -= w * v3;
     }
   }
-  void to_rows(matrix<double> x, index i, index from, index end) const {
-    apply(end - from, &x(i, from), &x(i + 1, from), &x(i + 2, from), x.ld);
-  }
   void to_columns(matrix<double> x, index j, index from, index end) const {
-    apply(end - from, &x(from, j), &x(from, j + 1), &x(from, j + 2), 1);
+    if (from < end) refl3(end - from, &x(from, j), &x(from, j + 1), &x(from, j + 2), tau, v2, v3);
   }
 };
 
