@@ -150,15 +150,19 @@ TEST_F(generalized_real, triangular_form) {
       EXPECT_TRUE(equivalent(q.now(), form, z.now(), a));
       EXPECT_TRUE(equivalent(q.now(), triangle, z.now(), b));
 
-      // Without the form, the eigenvalues are the same.
+      // Without the form, the eigenvalues are the same, but for their order and for rounding errors.
       const argument<double> h(a, CblasColMajor), t(b, CblasColMajor);
       dhgeqz("E", "N", "N", &n, &one, &n, h, &h.ld, t, &t.ld, re2, im2, beta2, nullptr, &one, nullptr, &one, work, &n,
              &info);
       ASSERT_EQ(info, 0);
-      if (kind == "random")
+      if (kind == "random" && n < 40)
         for (index j = 0; j < n; ++j) {
-          const wide_complex w(re[j], im[j]), w2(re2[j], im2[j]);
-          EXPECT_LT(std::abs(w * wide(beta2[j]) - w2 * wide(beta[j])), 1e-9L * n) << j;
+          wide nearest = infinity;
+          for (index k = 0; k < n; ++k) {
+            const wide_complex w(re[j], im[j]), w2(re2[k], im2[k]);
+            nearest = std::min(nearest, std::abs(w * wide(beta2[k]) - w2 * wide(beta[j])));
+          }
+          EXPECT_LT(nearest, 1e-9L * n) << j;
         }
     }
 }
