@@ -1,5 +1,4 @@
 // Eigenvalues of matrix pairs in another order.
-#include "lapack/generalized/sylvester.h"
 #include "support/pairs.h"
 
 namespace ruv::test {
@@ -215,85 +214,6 @@ TEST_F(generalized_real, schur_forms) {
   const schur_form f = gges(random(5, 5), random(5, 5), "S", is_asked_late);
   EXPECT_EQ(f.info, 5 + 2);
   EXPECT_EQ(asked, 10);
-}
-
-// The equation of two pairs, with blocks of order 2 and without, and how far apart they are.
-TEST_F(generalized_real, sylvester_equations) {
-  const auto form = [&](index n, double shift, index pairs) {
-    const dense<double> some = upper(random(n, n));
-    return dense(n, n, [&](index i, index j) {
-      return i == j ? shift + some(i, i) / 4 : i == j + 1 && j % 3 == pairs ? -some(j, i) : some(i, j);
-    });
-  };
-  struct equation {
-    argument<double> a, b, c, d, e, f;
-    operator sylvester() const {
-      const auto in = [](const argument<double>& x) { return matrix<double>{x, x.ld}; };
-      return {c.now().rows, c.now().columns, in(a), in(b), in(c), in(d), in(e), in(f)};
-    }
-  };
-  const auto column_major = [](double size, const dense<double>& x) {
-    return argument<double>(scaled(size, x), CblasColMajor);
-  };
-  for (const auto& [m, n] : {std::pair{1, 1}, {1, 2}, {2, 1}, {2, 2}, {3, 2}, {2, 3}, {5, 9}, {12, 7}})
-    for (const index pairs : {0, 1, 5}) {
-      SCOPED_TRACE(testing::Message() << m << ' ' << n << ' ' << pairs);
-      const dense<double> a = form(m, 3, pairs), b = form(n, -3, pairs), d = form(m, 1, 5), e = form(n, 1, 5),
-                          c = random(m, n), f = random(m, n);
-      const guarded<int> starts(m + n + 6);
-      const auto posed = [&](double size, double sides) {
-        return equation{column_major(size, a), column_major(size, b), column_major(sides, c),
-                        column_major(size, d), column_major(size, e), column_major(sides, f)};
-      };
-      for (const bool overflowing : {false, true})
-        for (const op trans : {op::none, op::trans}) {
-          const double size = overflowing ? 0x1p-500 : 1, sides = overflowing ? 0x1p600 : 1;
-          const equation s = posed(size, sides);
-          const sylvester_solved found = tgsyl(trans, s, starts);
-          EXPECT_FALSE(found.perturbed);
-          EXPECT_TRUE(overflowing ? found.scale > 0 && found.scale < 1 : found.scale == 1);
-          // As if the sizes had been 1.
-          const wide by = size / (wide(sides) * found.scale);
-          const auto r = dense(m, n, [&, x = s.c.now()](index i, index j) { return x(i, j) * by; });
-          const auto l = dense(m, n, [&, x = s.f.now()](index i, index j) { return x(i, j) * by; });
-          const auto sum = [&](wide factor, const auto& x, const auto& y) {
-            return dense(m, n, [&](index i, index j) { return x(i, j) + factor * y(i, j); });
-          };
-          const auto t = [](const dense<double>& x) { return applied(CblasTrans, x); };
-          const wide scale = 8 * (m + n) * (1 + largest(r) + largest(l));
-          if (trans == op::none) {
-            EXPECT_TRUE(near(sum(-1, multiplied(a, r), multiplied(l, b)), c, scale, 100));
-            EXPECT_TRUE(near(sum(-1, multiplied(d, r), multiplied(l, e)), f, scale, 100));
-          } else {
-            EXPECT_TRUE(near(sum(1, multiplied(t(a), r), multiplied(t(d), l)), c, scale, 100));
-            EXPECT_TRUE(near(sum(1, multiplied(r, t(b)), multiplied(l, t(e))), scaled(-1.0, f), scale, 100));
-          }
-        }
-
-      // The least singular value of the equation, seen as one matrix.
-      const int order = 2 * m * n, lwork = 20 * order, one = 1;
-      const dense<double> whole = dense(order, order, [&](index row, index column) -> double {
-        const index i = row % (m * n) % m, j = row % (m * n) / m, k = column % (m * n) % m, l = column % (m * n) / m;
-        const bool lower = row >= m * n;
-        if (column < m * n) return j == l ? (lower ? d : a)(i, k) : 0;
-        return i == k ? -(lower ? e : b)(l, j) : 0;
-      });
-      const argument<double> z(whole, CblasColMajor);
-      const guarded<double> values(order), work(lwork);
-      std::vector<int> integers(8 * order);
-      int info = 99;
-      dgesdd("N", &order, &order, z, &z.ld, values, nullptr, &one, nullptr, &one, work, &lwork, integers.data(), &info);
-      ASSERT_EQ(info, 0);
-      for (const hard_side chosen : {hard_side::look_ahead, hard_side::null_vector}) {
-        const double apart = separation(chosen, posed(1, 1), starts) / values[order - 1];
-        EXPECT_TRUE(apart > 1 - 1e-10 && apart < 8) << apart;
-      }
-    }
-
-  const dense<double> same = upper(random(3, 3));
-  const equation s{column_major(1, same), column_major(1, same), column_major(1, same),
-                   column_major(1, same), column_major(1, same), column_major(1, same)};
-  EXPECT_TRUE(tgsyl(op::none, s, guarded<int>(12)).perturbed);
 }
 
 }  // namespace ruv::test

@@ -54,12 +54,12 @@ class driver {
         columns(exchanged + n),
         of_a(n, a),
         of_b(n, b),
-        active(ggbal(n, a, b, rows, columns)) {}
+        active(ggbal(balancing::permute, n, a, b, rows, columns)) {}
 
   int find_eigenvalues(bool schur, alpha_beta<T> w, work<T> space) const;
   void undo_exchanges() const {
-    if (vl) ggbak(n, active.first, active.second, rows, *vl);
-    if (vr) ggbak(n, active.first, active.second, columns, *vr);
+    if (vl) ggbak(balancing::permute, n, active.first, active.second, rows, n, *vl);
+    if (vr) ggbak(balancing::permute, n, active.first, active.second, columns, n, *vr);
   }
   void undo_scaling(const alpha_beta<double>& w) const {
     of_a.undo(n, w.alpha_r), of_a.undo(n, w.alpha_i), of_b.undo(n, w.beta);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/view.h"
+#include "lapack/auxiliary/norms.h"
 #include "lapack/nonsymmetric/nonsymmetric.h"
 
 namespace ruv {
@@ -67,18 +68,34 @@ int tgexc(index n, matrix<cplx> a, matrix<cplx> b, const matrix<cplx>* q, const 
 moved tgexc(index n, matrix<double> a, matrix<double> b, const matrix<double>* q, const matrix<double>* z, index from,
             index to, double* work);
 
-// Permutes a pair until it is triangular but for the rows and columns from the first to the second of the numbers that
-// it returns; `rows` and `columns` tell what each place was exchanged with. ggbak turns eigenvectors back: left ones
-// with `rows`, right ones with `columns`.
+// Balances a pair: permutes it until it is triangular but for the rows and columns from the first to the second of the
+// numbers that it returns, and scales these. `rows` and `columns` tell what became of each place: what it was exchanged
+// with, or its factor. ggbak turns the m columns of eigenvectors back: left ones with `rows`, right ones with
+// `columns`. work: 6 n elements, if the pair is scaled.
 template <class T>
-std::pair<index, index> ggbal(index n, matrix<T> a, matrix<T> b, double* rows, double* columns);
+std::pair<index, index> ggbal(balancing job, index n, matrix<T> a, matrix<T> b, double* rows, double* columns,
+                              double* work = nullptr);
 template <class T>
-void ggbak(index n, index first, index end, const double* exchanged, matrix<T> v);
+void ggbak(balancing job, index n, index first, index end, const double* record, index m, matrix<T> v);
 
 // Brings the selected eigenvalues to the front of a real form and finds all of them anew; either member selects a pair.
 // work: 4 n + 16 elements.
 cluster tgsen(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, const matrix<double>* q,
               const matrix<double>* z, const int* selected, double* work);
+// What the spaces of these eigenvalues are worth, 0 after a refusal: 1 / |P| for the projections P onto the left and
+// the right one; and, in the Frobenius or the 1-norm, an estimate of how far the cluster is apart from the others, and
+// they from it. With k = size (n - size), work: 2 k elements, for the 1-norm 4 k; integers: n + 6, for the 1-norm 2 k
+// more.
+struct projections {
+  double left, right;
+};
+projections projections_of(const cluster& first, index n, matrix<const double> a, matrix<const double> b, double* work,
+                           int* integers);
+struct separations {
+  double from_others, of_others;
+};
+separations separations_of(const cluster& first, norm how, index n, matrix<const double> a, matrix<const double> b,
+                           double* work, int* integers);
 
 // The eigenvalues of any pair, and the eigenvectors that have a place, as tgevc leaves them. Returns 0, or how many
 // eigenvalues are missing at the front; n + 2: a block of order 2 has real eigenvalues after all. real_work: 8 n

@@ -1,9 +1,16 @@
 // Brings selected eigenvalues to the front of a Schur form, or of that of a pair.
 #pragma once
 
+#include <cmath>
+
 #include "lapack/nonsymmetric/nonsymmetric.h"
 
 namespace ruv {
+
+// 1 / |P| for the projection P = (1 R; 0 0) onto the space of a cluster, from the norm of scale R.
+inline double reciprocal_norm(double scale, double norm) {
+  return norm == 0 ? 1 : scale / (std::sqrt(scale * scale / norm + norm) * std::sqrt(norm));
+}
 
 // move(from, to) moves a block, and t shows which rows belong to one.
 template <class T, class Move>

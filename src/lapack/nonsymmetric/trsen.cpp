@@ -27,9 +27,8 @@ double mean_condition(index n, index size, matrix<const T> t, T* work) {
   if (size == 0 || others == 0) return 1;
   const matrix<T> r{work, size};
   lacpy<T, T>(part::full, size, others, t.block(0, size), r);
-  const double scale = trsyl<T>(op::none, op::none, -1, size, others, t, t.block(size, size), r).scale,
-               norm = lange<T>(norm::frobenius, size, others, r);
-  return norm == 0 ? 1 : scale / (std::sqrt(scale * scale / norm + norm) * std::sqrt(norm));
+  const double scale = trsyl<T>(op::none, op::none, -1, size, others, t, t.block(size, size), r).scale;
+  return reciprocal_norm(scale, lange<T>(norm::frobenius, size, others, r));
 }
 
 template <class T>
