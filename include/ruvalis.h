@@ -267,11 +267,27 @@ RUV_API void dgelsd(const int* M, const int* N, const int* NRHS, double* A, cons
                     double* S, const double* RCOND, int* RANK, double* WORK, const int* LWORK, int* IWORK, int* INFO);
 
 /* The eigenvalues ALPHA / BETA of a pair, which solve A v = lambda B v, u^H A = lambda u^H B; BETA may be 0. JOBVL and
- * JOBVR: 'V' the left and right eigenvectors, too, in the columns of VL and VR. LWORK: at least 2 N, -1 asks for the
- * best. INFO from 1 to N: so many eigenvalues at the front were not found, and no vectors. */
+ * JOBVR: 'V' the left and right eigenvectors, too, in the columns of VL and VR. Real data have (ALPHAR + i ALPHAI) /
+ * BETA; of a complex pair the first has ALPHAI > 0, and its vector fills two columns, the real and the imaginary part.
+ * LWORK: at least 2 N, for real data 8 N; -1 asks for the best. INFO from 1 to N: so many eigenvalues at the front were
+ * not found, and no vectors; N + 2: no vectors. */
+RUV_API void dggev(const char* JOBVL, const char* JOBVR, const int* N, double* A, const int* LDA, double* B,
+                   const int* LDB, double* ALPHAR, double* ALPHAI, double* BETA, double* VL, const int* LDVL,
+                   double* VR, const int* LDVR, double* WORK, const int* LWORK, int* INFO);
 RUV_API void zggev(const char* JOBVL, const char* JOBVR, const int* N, void* A, const int* LDA, void* B, const int* LDB,
                    void* ALPHA, void* BETA, void* VL, const int* LDVL, void* VR, const int* LDVR, void* WORK,
                    const int* LWORK, double* RWORK, int* INFO);
+
+/* The Schur form of a pair, A = VSL S VSR^T and B = VSL T VSR^T, with S and T in place of A and B. JOBVSL, JOBVSR: 'V'
+ * the factors, too. SORT = 'S': the SDIM eigenvalues for which SELCTG does not return 0 come first; of a pair one will do.
+ * LWORK: at least 8 N and 6 N + 16, -1 asks for the best. BWORK: N elements. INFO from 1 to N: so many eigenvalues at
+ * the front were not found; N + 2: in its new place SELCTG judges an eigenvalue differently; N + 3: two eigenvalues were
+ * too close to change places. */
+RUV_API void dgges(const char* JOBVSL, const char* JOBVSR, const char* SORT,
+                   int (*SELCTG)(const double* ALPHAR, const double* ALPHAI, const double* BETA), const int* N,
+                   double* A, const int* LDA, double* B, const int* LDB, int* SDIM, double* ALPHAR, double* ALPHAI,
+                   double* BETA, double* VSL, const int* LDVSL, double* VSR, const int* LDVSR, double* WORK,
+                   const int* LWORK, int* BWORK, int* INFO);
 
 /* Matrix pairs: Q^H A Z = H, upper Hessenberg, and Q^H B Z = T, upper triangular, for an upper triangular B. COMPQ and
  * COMPZ: 'N' no such factor, 'I' the factor, 'V' the factor multiplied onto the matrix given. */
@@ -293,7 +309,11 @@ RUV_API void zhgeqz(const char* JOB, const char* COMPQ, const char* COMPZ, const
                     void* Z, const int* LDZ, void* WORK, const int* LWORK, double* RWORK, int* INFO);
 
 /* Eigenvectors of the triangular form (S, P): SIDE 'R', 'L' or 'B', both; HOWMNY 'A' all, 'B' all, multiplied onto the
- * Q and Z in VL and VR, 'S' those with SELECT(J) other than 0, side by side. M: how many. */
+ * Q and Z in VL and VR, 'S' those with SELECT(J) other than 0, side by side. M: how many columns. INFO > 0: the block of
+ * order 2 in that row has real eigenvalues. WORK: 2 N elements, for real data 6 N; RWORK: 2 N. */
+RUV_API void dtgevc(const char* SIDE, const char* HOWMNY, const int* SELECT, const int* N, const double* S,
+                    const int* LDS, const double* P, const int* LDP, double* VL, const int* LDVL, double* VR,
+                    const int* LDVR, const int* MM, int* M, double* WORK, int* INFO);
 RUV_API void ztgevc(const char* SIDE, const char* HOWMNY, const int* SELECT, const int* N, const void* S,
                     const int* LDS, const void* P, const int* LDP, void* VL, const int* LDVL, void* VR, const int* LDVR,
                     const int* MM, int* M, void* WORK, double* RWORK, int* INFO);
