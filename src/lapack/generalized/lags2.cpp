@@ -25,11 +25,7 @@ double bring_next_to_one(small_triangle<T>& m) {
   return std::scalbn(safe_minimum, std::max(e, 0));
 }
 
-// x = size direction, where a real size has the sign.
-struct direction_and_size {
-  cplx direction;
-  double size;
-};
+// x = size direction. A real size has the sign.
 double direction_of(double) { return 1; }
 cplx direction_of(cplx x) {
   if (x == cplx(0)) return cplx(1);
@@ -53,30 +49,28 @@ pair_turns<T> lags2(bool upper, small_triangle<T> a, small_triangle<T> b) {
   const auto keeps_rows = [](const auto& r) { return std::fabs(r.c) >= std::fabs(r.s); };
   const bool kept = keeps_rows(of_a) || keeps_rows(of_b);
 
-  // The row that the rotation of Q is found from: its element on the diagonal, that beside it, and how far rounding may
-  // have moved them for their size.
+  // What a rotation leaves of a row: the element on the diagonal, that beside it, and how far rounding may have moved
+  // them for their size.
   struct row {
+    turn<T> by;
     double on;
     T beside;
     double size, error;
   };
-  const auto turn_for = [&](const auto& r) {
-    return kept ? turn<T>{r.c, mul(-r.s, direction)} : turn<T>{r.s, mul(r.c, direction)};
-  };
-  const auto row_of = [&](const turn<T>& t, double sine, const small_triangle<T>& m, double unsure) {
+  const auto turned = [&](const auto& r, const small_triangle<T>& m, double unsure) {
+    const double c = kept ? r.c : r.s, sine = kept ? -r.s : r.c;
+    const T s = mul(sine, direction);
     const double on = upper ? m.first : m.last, other = upper ? m.last : m.first;
-    const double x = t.c * on;
-    const T y = mul(t.c, m.beside) + mul(other, upper ? -t.s : conj(t.s));
-    const double size = std::fabs(x) + magnitude(y);
-    return row{x, y, size, (std::fabs(t.c) * magnitude(m.beside) + std::fabs(sine) * std::fabs(other) + unsure) / size};
+    const T beside = mul(c, m.beside) + mul(other, upper ? -s : conj(s));
+    const double size = std::fabs(c * on) + magnitude(beside);
+    const double terms = std::fabs(c) * magnitude(m.beside) + std::fabs(sine) * std::fabs(other) + unsure;
+    return row{{c, s}, c * on, beside, size, terms / size};
   };
-  const turn<T> u = turn_for(of_a), v = turn_for(of_b);
-  const row from_a = row_of(u, kept ? of_a.s : of_a.c, a, unsure_a),
-            from_b = row_of(v, kept ? of_b.s : of_b.c, b, unsure_b);
-  const row& r = from_a.size != 0 && from_a.error <= from_b.error ? from_a : from_b;
+  const row of_u = turned(of_a, a, unsure_a), of_v = turned(of_b, b, unsure_b);
+  const row& r = of_u.size != 0 && of_u.error <= of_v.error ? of_u : of_v;
   const T on = T(r.on);
   const rotation<T> q = !upper ? lartg(on, r.beside) : kept ? lartg(-on, conj(r.beside)) : lartg(on, -conj(r.beside));
-  return {u, v, {q.c, q.s}};
+  return {of_u.by, of_v.by, {q.c, q.s}};
 }
 template pair_turns<double> lags2(bool, small_triangle<double>, small_triangle<double>);
 template pair_turns<cplx> lags2(bool, small_triangle<cplx>, small_triangle<cplx>);
