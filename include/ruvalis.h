@@ -266,6 +266,20 @@ RUV_API void zgesdd(const char* JOBZ, const int* M, const int* N, void* A, const
 RUV_API void dgelsd(const int* M, const int* N, const int* NRHS, double* A, const int* LDA, double* B, const int* LDB,
                     double* S, const double* RCOND, int* RANK, double* WORK, const int* LWORK, int* IWORK, int* INFO);
 
+/* The generalized singular value decomposition of A, M by N, and B, P by N: U^H A Q = D1 (0 R) and V^H B Q = D2 (0 R).
+ * R is upper triangular of order K + L and replaces the last columns of A; rows that A lacks are the last of the L rows
+ * of B. ALPHA and BETA are the diagonals, 1 and 0 for the first K; the squares of each pair sum up to 1. JOBU, JOBV and
+ * JOBQ: 'U', 'V' and 'Q' form that factor, 'N' does not. Exchanging ALPHA(I) with ALPHA(IWORK(I)), I = K + 1 ..
+ * min(M, K + L), sorts them. WORK has max(3 N, M, P) + N elements, RWORK 2 N and IWORK N. INFO = 1: no convergence. */
+RUV_API void dggsvd(const char* JOBU, const char* JOBV, const char* JOBQ, const int* M, const int* N, const int* P,
+                    int* K, int* L, double* A, const int* LDA, double* B, const int* LDB, double* ALPHA, double* BETA,
+                    double* U, const int* LDU, double* V, const int* LDV, double* Q, const int* LDQ, double* WORK,
+                    int* IWORK, int* INFO);
+RUV_API void zggsvd(const char* JOBU, const char* JOBV, const char* JOBQ, const int* M, const int* N, const int* P,
+                    int* K, int* L, void* A, const int* LDA, void* B, const int* LDB, double* ALPHA, double* BETA,
+                    void* U, const int* LDU, void* V, const int* LDV, void* Q, const int* LDQ, void* WORK,
+                    double* RWORK, int* IWORK, int* INFO);
+
 /* The eigenvalues ALPHA / BETA of a pair, which solve A v = lambda B v, u^H A = lambda u^H B; BETA may be 0. JOBVL and
  * JOBVR: 'V' the left and right eigenvectors, too, in the columns of VL and VR. Real data have (ALPHAR + i ALPHAI) /
  * BETA; of a complex pair the first has ALPHAI > 0, and its vector fills two columns, the real and the imaginary part.
