@@ -41,8 +41,9 @@ range laed0(index rows, index n, double* d, double* e, matrix<T> q, matrix<T> sp
 template <class T>
 int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> space, double* real_work, int* integers);
 // Lengths of its arrays: the least, what is best before anything is known of the triangle, and after the work is done.
+// They may pass what 32 bits can count.
 struct heevd_work {
-  index least, best, best_after, real, integers;
+  long long least, best, best_after, real, integers;
 };
 template <class T>
 heevd_work heevd_sizes(bool vectors, uplo half, index n);
