@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "service/platform.h"
 #include "service/service.h"
 
 namespace ruv {
@@ -11,36 +12,51 @@ namespace ruv {
 static const char* text_of(int number) {
   switch (number) {
     case message::wrong_parameter:
-      return "Varen RUV ERROR: Parameter %d was incorrect on entry to %s.\n";
+      return "Varen RUV ERROR: Parameter %d was incorrect on entry to %s.";
     case message::internal_condition:
-      return "Varen RUV INTERNAL ERROR: Condition %d detected in function %s.\n";
+      return "Varen RUV INTERNAL ERROR: Condition %d detected in function %s.";
     case message::no_workspace:
-      return "Varen RUV INTERNAL ERROR: Insufficient workspace available in function %s.\n";
+      return "Varen RUV INTERNAL ERROR: Insufficient workspace available in function %s.";
     case message::incompatible_parameters:
-      return "Varen RUV ERROR: Incompatible optional parameters on entry to %s.\n";
+      return "Varen RUV ERROR: Incompatible optional parameters on entry to %s.";
     case message::no_work_memory:
-      return "Varen RUV INTERNAL ERROR: Not enough work memory in function %s\n";
+      return "Varen RUV INTERNAL ERROR: Not enough work memory in function %s";
     case message::below_requirements:
       return "Varen RUV FATAL ERROR: This system does not meet the minimum requirements for use of the Varen(R) "
-             "Ruvalis.\n";
+             "Ruvalis.";
     case message::needs_sse2:
-      return "The processor must support the Streaming SIMD 2 Extensions (SSE2) instructions.\n";
+      return "The processor must support the Streaming SIMD 2 Extensions (SSE2) instructions.";
     case message::coprocessor:
-      return "Varen RUV INTERNAL ERROR: Issue accessing coprocessor %s.\n";
+      return "Varen RUV INTERNAL ERROR: Issue accessing coprocessor %s.";
     case message::unsupported_processor:
-      return "Varen RUV ERROR: CPU %d is not supported.\n";
+      return "Varen RUV ERROR: CPU %d is not supported.";
     default:
-      return "\n";
+      return "";
+  }
+}
+
+// A translation is used if it has the placeholders of the original, in their order, and no other percent signs.
+static bool same_placeholders(const char* a, const char* b) {
+  for (;; ++a, ++b) {
+    a = std::strchr(a, '%'), b = std::strchr(b, '%');
+    if (!a || !b) return a == b;
+    if (*++a != *++b) return false;
   }
 }
 
 void svc_print_message(int number, ...) {
-  char text[512];
+  char translation[1024], text[512];
+  const char* form = text_of(number);
+  if (number != message::blank && platform::translated_message(number, translation, sizeof translation) &&
+      same_placeholders(translation, form))
+    form = translation;
   std::va_list arguments;
   va_start(arguments, number);
-  std::vsnprintf(text, sizeof text, text_of(number), arguments);
+  const int length = std::vsnprintf(text, sizeof text, form, arguments), size = sizeof text;
   va_end(arguments);
-  std::fputs(text, stdout);
+  if (length >= size)
+    std::printf("\nRUV INTERNAL ERROR: message buffer overflow.\n       Lenght: %d   Buffer size: %d\n", length, size);
+  std::printf("%s\n", text);
   std::fflush(stdout);
 }
 

@@ -39,6 +39,8 @@ bool set_thread_value(void* value) {
   return pthread_setspecific(static_cast<pthread_key_t>(number - 1), value) == 0;
 }
 
+bool translated_message(int, char*, int) { return false; }  // there are no message tables
+
 // The lowest processor that shares a core or a package with this one; -1 if it cannot be told.
 static int first_sibling(const char* list, int processor) {
   char path[96];

@@ -1,6 +1,10 @@
 #include <windows.h>
 
+#include <cstring>
+#include <cwchar>
+
 #include "ruvalis.h"
+#include "service/once.h"
 #include "service/platform.h"
 
 namespace ruv::platform {
@@ -21,8 +25,10 @@ void* thread_value() {
 }
 bool set_thread_value(void* value) { return TlsGetValue(slot) != &ended && TlsSetValue(slot, value); }
 
-static void NTAPI host_event(void*, DWORD event, void* process_ends) {
-  if (event == DLL_PROCESS_ATTACH) slot = TlsAlloc();
+static HMODULE self;  // the library, or the program that it is a part of
+
+static void NTAPI host_event(void* module, DWORD event, void* process_ends) {
+  if (event == DLL_PROCESS_ATTACH) self = static_cast<HMODULE>(module), slot = TlsAlloc();
   if (event == DLL_THREAD_DETACH) {
     if (void* const value = thread_value()) thread_ends(value);
     TlsSetValue(slot, &ended);
@@ -34,6 +40,35 @@ static void NTAPI host_event(void*, DWORD event, void* process_ends) {
 }
 // The loader calls what stands here, before constructors, in a library and in a program.
 [[gnu::section(".CRT$XLM"), gnu::used]] static const PIMAGE_TLS_CALLBACK callback = host_event;
+
+// LOCALE/ruv_msg.dll beside this library. It is opened as data: none of its code runs.
+static HMODULE open_messages() {
+  wchar_t path[1024];
+  constexpr DWORD room = 1000;  // the rest is for the names that follow
+  const DWORD length = GetModuleFileNameW(self, path, room);
+  if (length == 0 || length == room) return nullptr;
+  wchar_t* const name = std::wcsrchr(path, L'\\') + 1;
+  std::swprintf(name, path + 1024 - name, L"%lu\\ruv_msg.dll", GetThreadLocale());
+  return LoadLibraryExW(path, nullptr, LOAD_LIBRARY_AS_DATAFILE);
+}
+
+bool translated_message(int number, char* text, int size) {
+  const HMODULE messages = once<open_messages>();
+  if (!messages) return false;
+  char* found = nullptr;
+  const int length = static_cast<int>(
+      FormatMessageA(FORMAT_MESSAGE_FROM_HMODULE | FORMAT_MESSAGE_IGNORE_INSERTS | FORMAT_MESSAGE_ALLOCATE_BUFFER,
+                     messages, 0x80000000 + number, MAKELANGID(LANG_ENGLISH, SUBLANG_ENGLISH_US),
+                     reinterpret_cast<char*>(&found), 512, nullptr));
+  const bool whole = length >= 2 && found[length - 2] == '\r' && found[length - 1] == '\n';
+  if (whole) {
+    const int kept = length - 2 < size ? length - 2 : size - 1;
+    std::memcpy(text, found, kept);
+    text[kept] = 0;
+  }
+  LocalFree(found);
+  return whole;
+}
 
 int cores_per_package() {
   DWORD_PTR usable, present;

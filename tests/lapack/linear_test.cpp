@@ -77,6 +77,24 @@ TYPED_TEST(linear, transposed_systems) {
     }
 }
 
+TYPED_TEST(linear, row_interchanges) {
+  using T = TypeParam;
+  const int pivots[] = {2, 3, 5, 4, 5, 2, 6, 1};
+  struct {
+    index first, last, inc;
+    std::vector<int> rows;  // what stands where
+  } const cases[] = {{0, 5, 1, {2, 3, 5, 4, 1, 6}}, {0, 5, -1, {5, 1, 2, 4, 3, 6}}, {1, 3, 1, {1, 3, 5, 4, 2, 6}},
+                     {1, 4, 2, {1, 2, 4, 3, 5, 6}}, {1, 4, -2, {1, 3, 5, 6, 2, 4}}, {0, 5, 0, {1, 2, 3, 4, 5, 6}},
+                     {3, 3, 1, {1, 2, 3, 4, 5, 6}}};
+  for (const auto& t : cases) {
+    const dense<T> a(6, 5, [](index i, index j) { return T(1.0 + i + 10 * j); });
+    const argument<T> as(a, CblasColMajor);
+    laswp<T>(5, {as, as.ld}, t.first, t.last, pivots, t.inc);
+    for (index j = 0; j < 5; ++j)
+      for (index i = 0; i < 6; ++i) EXPECT_EQ(as.now()(i, j), T(t.rows[i] + 10.0 * j)) << i << ' ' << t.inc;
+  }
+}
+
 // 1 / pivot would be infinite.
 TYPED_TEST(linear, pivot_below_the_normal_numbers) {
   using T = TypeParam;

@@ -17,9 +17,10 @@ void getrs(op trans, index n, index nrhs, matrix<const T> lu, const int* pivots,
 template <class T>
 int getri(index n, matrix<T> a, const int* pivots, work<T> w);
 index getri_work(index n);  // the length that it wants
-// Exchanges row i with row pivots[i] for i in first .. last-1, or backwards.
+// Exchanges row i with row pivots[i] for i in first .. last-1, or backwards with inc -1. Other increments take every
+// inc-th pivot, from pivots[first] on; backwards, row i has pivots[-i inc].
 template <class T>
-void laswp(index n, matrix<T> a, index first, index last, const int* pivots, bool forward = true);
+void laswp(index n, matrix<T> a, index first, index last, const int* pivots, index inc = 1);
 
 // The first zero on the diagonal of a triangle, from 1; 0 if there is none.
 template <class T>

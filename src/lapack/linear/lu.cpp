@@ -12,9 +12,10 @@ namespace {
 
 // Interchanges in K columns at once: one column alone would wait for each exchange to reach the next.
 template <int K, class T>
-void exchange_rows(matrix<T> a, index first, index last, const int* pivots, bool forward) {
+void exchange_rows(matrix<T> a, index first, index last, const int* pivots, index inc) {
   for (index step = 0; step < last - first; ++step) {
-    const index i = forward ? first + step : last - 1 - step, p = pivots[i] - 1;
+    const index i = inc > 0 ? first + step : last - 1 - step;
+    const index p = pivots[inc > 0 ? first + step * inc : -i * inc] - 1;
     for (int k = 0; k < K; ++k) std::swap(a(i, k), a(p, k));
   }
 }
@@ -22,11 +23,12 @@ void exchange_rows(matrix<T> a, index first, index last, const int* pivots, bool
 }  // namespace
 
 template <class T>
-void laswp(index n, matrix<T> a, index first, index last, const int* pivots, bool forward) {
+void laswp(index n, matrix<T> a, index first, index last, const int* pivots, index inc) {
+  if (inc == 0) return;
   constexpr int together = 4;
   index j = 0;
-  for (; n - j >= together; j += together) exchange_rows<together>(a.block(0, j), first, last, pivots, forward);
-  for (; j < n; ++j) exchange_rows<1>(a.block(0, j), first, last, pivots, forward);
+  for (; n - j >= together; j += together) exchange_rows<together>(a.block(0, j), first, last, pivots, inc);
+  for (; j < n; ++j) exchange_rows<1>(a.block(0, j), first, last, pivots, inc);
 }
 
 namespace {
@@ -121,7 +123,7 @@ void getrs(op trans, index n, index nrhs, matrix<const T> lu, const int* pivots,
   } else {
     solve_triangle(uplo::upper, trans, diag::non_unit, n, nrhs, lu, b);
     solve_triangle(uplo::lower, trans, diag::unit, n, nrhs, lu, b);
-    laswp(nrhs, b, 0, n, pivots, false);
+    laswp(nrhs, b, 0, n, pivots, -1);
   }
 }
 
@@ -158,7 +160,7 @@ int getri(index n, matrix<T> a, const int* pivots, work<T> w) {
 }
 
 #define RUV_INSTANTIATE(T)                                                       \
-  template void laswp(index, matrix<T>, index, index, const int*, bool);         \
+  template void laswp(index, matrix<T>, index, index, const int*, index);        \
   template int getrf(index, index, matrix<T>, int*);                             \
   template void getrs(op, index, index, matrix<const T>, const int*, matrix<T>); \
   template int getri(index, matrix<T>, const int*, work<T>);
