@@ -1,5 +1,6 @@
 #include "lapack/auxiliary/matrices.h"
 
+#include <algorithm>
 #include <initializer_list>
 
 #include "core/blas.h"
@@ -56,8 +57,7 @@ template <class T>
 void laset(part which, index m, index n, T beside, T diagonal, matrix<T> a) {
   for (index j = 0; j < n; ++j) {
     const range rows = stored(which, j, m, n);
-    for (index i = rows.first; i < rows.end(); ++i)
-      if (i != j || which == part::full) a(i, j) = beside;
+    std::fill_n(a.column(j) + rows.first, rows.count, beside);
   }
   // Equal values may still differ in the sign of a zero; then the one beside the diagonal stays.
   if (which == part::full && diagonal == beside) return;

@@ -26,19 +26,18 @@ cplx direction(cplx x) {
 
 }  // namespace
 
-rotation<double> lartg(double f, double g) {
+rotation<double> scaled_rotation(double f, double g) {
   if (g == 0) return {1, 0, f};
   if (f == 0) return {0, 1, g};
-  double f1 = f, g1 = g, back = 1;
+  double back = 1;
   int steps = 0;
-  const auto size = [&] { return std::fabs(g1) < std::fabs(f1) ? std::fabs(f1) : std::fabs(g1); };
-  for (; too_large(size()); ++steps) f1 *= small, g1 *= small, back = large;
+  const auto size = [&] { return std::fabs(g) < std::fabs(f) ? std::fabs(f) : std::fabs(g); };
+  for (; too_large(size()); ++steps) f *= small, g *= small, back = large;
   if (steps == 0)
-    for (; too_small(size()); ++steps) f1 *= large, g1 *= large, back = small;
-  double r = std::sqrt(f1 * f1 + g1 * g1), c = f1 / r, s = g1 / r;
-  for (; steps > 0; --steps) r *= back;
-  if (std::fabs(f) > std::fabs(g) && c < 0) return {-c, -s, -r};
-  return {c, s, r};
+    for (; too_small(size()); ++steps) f *= large, g *= large, back = small;
+  rotation<double> turn = rotation_in_range(f, g);
+  for (; steps > 0; --steps) turn.r *= back;
+  return turn;
 }
 
 rotation<cplx> lartg(cplx f, cplx g) {

@@ -1,6 +1,8 @@
 // Plane rotations, one by one and in sequences.
 #pragma once
 
+#include <cmath>
+
 #include "core/types.h"
 
 namespace ruv {
@@ -11,8 +13,17 @@ struct rotation {
   double c;
   T s, r;
 };
-rotation<double> lartg(double f, double g);
 rotation<cplx> lartg(cplx f, cplx g);
+inline rotation<double> rotation_in_range(double f, double g) {
+  const double r = std::sqrt(f * f + g * g), c = f / r, s = g / r;
+  if (std::fabs(f) > std::fabs(g) && c < 0) return {-c, -s, -r};
+  return {c, s, r};
+}
+rotation<double> scaled_rotation(double f, double g);  // whose squares may leave the range, or 0
+inline rotation<double> lartg(double f, double g) {
+  const double size = std::fabs(g) < std::fabs(f) ? std::fabs(f) : std::fabs(g);
+  return f != 0 && g != 0 && size > 0x1p-484 && size < 0x1p484 ? rotation_in_range(f, g) : scaled_rotation(f, g);
+}
 
 // (left.c left.s; -left.s left.c) (f g; 0 h) (right.c -right.s; right.s right.c) = (largest 0; 0 smallest), in size;
 // both have signs.

@@ -7,26 +7,36 @@
 #include "lapack/auxiliary/norms.h"
 #include "lapack/auxiliary/rotations.h"
 #include "lapack/auxiliary/tuning.h"
+#include "lapack/svd/factored.h"
 #include "lapack/svd/svd.h"
 
 namespace ruv {
+
+using namespace bidiagonal;
 namespace {
 
-struct whole {
-  index n;
-  double *d, *e;
+// Where the vectors go: in full ..
+struct full_vectors {
   matrix<double> u, vt;
-  bool vectors() const { return u.data; }
-  void set_vector(index i) const {
-    u(i, i) = with_sign(1, d[i]), vt(i, i) = 1;
-    d[i] = std::fabs(d[i]);
+
+  void set(index i, double sign) const { u(i, i) = sign, vt(i, i) = 1; }
+  int solve(index first, index order, double* d, double* e, double* work, int* iwork) const {
+    return lasd0(order, false, d + first, e + first, u.block(first, first), vt.block(first, first), work, iwork);
+  }
+};
+// .. or in factored form.
+struct factored_vectors {
+  factored_svd factors;
+
+  void set(index i, double sign) const { factors.u(i, 0) = sign, factors.vt(i, 0) = 1; }
+  int solve(index first, index order, double* d, double* e, double* work, int* iwork) const {
+    return lasda(order, false, d + first, e + first, factors.from(first), work, iwork);
   }
 };
 
 // Solves all parts between negligible elements of e.
-int solve_parts(const whole& b, double* work, int* iwork) {
-  const index n = b.n;
-  double *const d = b.d, *const e = b.e;
+template <class Vectors>
+int solve_parts(const Vectors& vectors, index n, double* d, double* e, double* work, int* iwork) {
   const double size = lanst(n, d, e), negligible = 0.9 * rounding;
   if (size == 0) return 0;
   lascl(size, 1, n, d);
@@ -37,40 +47,36 @@ int solve_parts(const whole& b, double* work, int* iwork) {
     const bool apart = std::fabs(e[i]) < negligible, at_end = i == n - 2;
     if (!apart && !at_end) continue;
     const index order = (apart ? i + 1 : n) - start;
-    if (apart && at_end) b.set_vector(n - 1);
-    if (const int info =
-            lasd0(order, false, d + start, e + start, b.u.block(start, start), b.vt.block(start, start), work, iwork))
-      return info;
+    if (apart && at_end) {
+      vectors.set(n - 1, with_sign(1, d[n - 1]));
+      d[n - 1] = std::fabs(d[n - 1]);
+    }
+    if (const int info = vectors.solve(start, order, d, e, work, iwork)) return info;
     start = i + 1;
   }
   lascl(1, size, n, d);
   return 0;
 }
 
-void sort(const whole& b, int* exchanged) {
-  const index n = b.n;
+// In descending order; tells what each value was exchanged with on the way.
+void sort(index n, double* d, int* exchanged) {
   for (index i = 0; i < n - 1; ++i) {
     index largest = i;
     for (index j = i + 1; j < n; ++j)
-      if (b.d[j] > b.d[largest]) largest = j;
+      if (d[j] > d[largest]) largest = j;
     exchanged[i] = static_cast<int>(largest);
-    if (largest == i) continue;
-    std::swap(b.d[i], b.d[largest]);
-    if (b.vectors()) swap(n, b.u.column(i), 1, b.u.column(largest), 1);
+    std::swap(d[i], d[largest]);
   }
-  // Rows are exchanged column by column, as they lie in memory.
-  if (b.vectors())
-    for (index j = 0; j < n; ++j)
-      for (index i = 0; i < n - 1; ++i) std::swap(b.vt(i, j), b.vt(exchanged[i], j));
 }
 
 }  // namespace
 
 int bdsdc(uplo half, index n, double* d, double* e, matrix<double> u, matrix<double> vt, double* work, int* iwork) {
-  const whole b{n, d, e, u, vt};
+  const bool vectors = u.data;
+  const full_vectors full{u, vt};
   if (n == 0) return 0;
   if (n == 1) {
-    if (b.vectors()) b.set_vector(0);
+    if (vectors) full.set(0, with_sign(1, d[0]));
     d[0] = std::fabs(d[0]);
     return 0;
   }
@@ -78,21 +84,56 @@ int bdsdc(uplo half, index n, double* d, double* e, matrix<double> u, matrix<dou
   if (half == uplo::lower) {
     lower_to_upper(n, d, e, cosines, sines);
     for (index i = 0; i < n - 1; ++i) sines[i] = -sines[i];
-    if (b.vectors()) work += 2 * (n - 1);
+    if (vectors) work += 2 * (n - 1);
   }
   int info = 0;
-  if (!b.vectors()) {
+  if (!vectors) {
     info = lasdq(uplo::upper, false, n, d, e, {}, {}, {}, work);
   } else {
     laset<double>(part::full, n, n, 0, 1, u);
     laset<double>(part::full, n, n, 0, 1, vt);
     if (n <= leaf_order)
       info = lasdq(uplo::upper, false, n, d, e, {n, vt}, {n, u}, {}, work);
-    else if (const int failed = solve_parts(b, work, iwork))
+    else if (const int failed = solve_parts(full, n, d, e, work, iwork))
       return failed;
   }
-  sort(b, iwork);
-  if (half == uplo::lower && b.vectors()) lasr(side::left, false, n, n, cosines, sines, u);
+  int* const exchanged = iwork;
+  sort(n, d, exchanged);
+  if (!vectors) return info;
+  for (index i = 0; i < n - 1; ++i)
+    if (exchanged[i] != i) swap(n, u.column(i), 1, u.column(exchanged[i]), 1);
+  // Rows are exchanged column by column, as they lie in memory.
+  for (index j = 0; j < n; ++j)
+    for (index i = 0; i < n - 1; ++i) std::swap(vt(i, j), vt(exchanged[i], j));
+  if (half == uplo::lower) lasr(side::left, false, n, n, cosines, sines, u);
+  return info;
+}
+
+int bidiagonal::bdsdc(uplo half, index n, double* d, double* e, double* numbers, int* integers, double* work,
+                      int* iwork) {
+  if (n == 0) return 0;
+  if (n == 1) {
+    numbers[0] = with_sign(1, d[0]), numbers[leaf_order] = 1;
+    d[0] = std::fabs(d[0]);
+    return 0;
+  }
+  ruv::work<double> w{numbers, all};
+  ruv::work<int> iw{integers, all};
+  copy(n, d, 1, w.take(n), 1), copy(n - 1, e, 1, w.take(n), 1);
+  if (half == uplo::lower) {
+    double *const cosines = w.take(n), *const sines = w.take(n);
+    lower_to_upper(n, d, e, cosines, sines);
+    work += 2 * (n - 1);
+  }
+  int* const exchanged = iw.take(n);
+  const factored_vectors found{{n, w, iw}};
+  int info = 0;
+  if (n <= leaf_order)
+    info = found.solve(0, n, d, e, work, iwork);
+  else if (const int failed = solve_parts(found, n, d, e, work, iwork))
+    return failed;
+  sort(n, d, exchanged);
+  exchanged[n - 1] = half == uplo::upper;
   return info;
 }
 

@@ -47,10 +47,13 @@ class part {
   double largest_q = 0;
   double sum = 0, sum_rest = 0;  // of the shifts so far, and what it lost by rounding
 
+  // What it took: two transforms have been made before.
+  index transforms = 2, divisions, failed_shifts = 0;
+
   // The smallest d that the last transform met, the smallest without the last one and without the last two; these.
   double smallest = 0, smallest1 = 0, smallest2 = 0, last_d = 0, last_d1 = 0, last_d2 = 0;
 
-  explicit part(entry* z) : z(z) {}
+  part(entry* z, index n) : z(z), last(n - 1), divisions(2 * (n - 1)) {}
   // Takes off what has converged at the end, and transforms the rest once.
   void step();
 
@@ -68,6 +71,7 @@ class part {
   void turn();
   void transform();
   void transform_without_shift();
+  void count() { ++transforms, divisions += last - first + 2; }
 
   void choose_shift(index taken_off);
   bool shift_for_same_end(double& s);

@@ -120,6 +120,7 @@ void part::step() {
 
   for (;;) {
     transform();
+    count();
     if (smallest >= 0 && smallest1 >= 0) break;
     if (smallest < 0 && smallest1 > 0 && new_e(last - 1) < tolerance * (sum + last_d1) &&
         std::fabs(last_d) < tolerance * sum) {  // the end has converged
@@ -127,6 +128,7 @@ void part::step() {
       break;
     }
     if (smallest < 0) {  // the shift was too large
+      ++failed_shifts;
       if (rule < -22)
         shift = 0;
       else if (smallest1 > 0)
@@ -137,6 +139,7 @@ void part::step() {
       shift = 0;
     } else {
       transform_without_shift();
+      count();
       shift = 0;
       break;
     }

@@ -39,6 +39,7 @@ struct merge_record {
 };
 
 struct factored_svd {
+  bool kept;             // else only the values are wanted, and all parts use the same room
   matrix<double> u, vt;  // of the leaves, each from column 0 on
   matrix<double> from_pole, from_next, z, values, angles;
   double *c, *s;
@@ -46,8 +47,8 @@ struct factored_svd {
   matrix<int> lines, pairs;
 
   // Takes its matrices, for n rows, from work arrays.
-  factored_svd(index n, work<double>& w, work<int>& iw) {
-    const index levels = cuts(n);
+  factored_svd(index n, work<double>& w, work<int>& iw, bool kept = true) : kept(kept) {
+    const index levels = kept ? cuts(n) : 1;
     u = w.take(n, leaf_order), vt = w.take(n, leaf_order + 1);
     from_pole = w.take(n, levels), from_next = w.take(n, 2 * levels), z = w.take(n, levels);
     c = w.take(n), s = w.take(n);
@@ -64,8 +65,9 @@ struct factored_svd {
     rest.c += first, rest.s += first, rest.roots += first, rest.rotations += first;
     return rest;
   }
+  matrix<double> leaf(matrix<double> x, index first) const { return x.block(kept ? first : 0, 0); }
   merge_record at(const cut_node& node) const {
-    const index i = node.first, level = node.level, number = node.number - 1;
+    const index i = kept ? node.first : 0, level = kept ? node.level : 0, number = kept ? node.number - 1 : 0;
     return {roots[number],
             rotations[number],
             &lines(i, level),
@@ -82,9 +84,14 @@ struct factored_svd {
   }
 };
 
-// B = U S V^T for an upper bidiagonal matrix of an order above that of a leaf. d becomes S, unordered. Returns 0, or a
-// positive number where a part did not converge. work: 6n elements, and room for a leaf; iwork: 4n.
-int lasda(index n, double* d, double* e, const factored_svd& factors, double* work, int* iwork);
+// B = U S V^T for an upper bidiagonal matrix that may have one more column. d becomes S, unordered. Returns 0, or a
+// positive number where a part did not converge. work: 6n + 2 elements, and room for a leaf; iwork: 4n.
+int lasda(index n, bool one_more, double* d, double* e, const factored_svd& factors, double* work, int* iwork);
+// The same for any bidiagonal matrix, in the parts that stand for themselves, with S descending. What it finds has n
+// rows. In `numbers`: d, e, for a lower matrix the cosines and the sines that made it upper, and the factors; in
+// `integers`: what each value was exchanged with on the way to its order, at the end whether the matrix was upper, and
+// the factors. Of a matrix of order 1 there are only the vectors, in the first columns of those of a leaf.
+int bdsdc(uplo half, index n, double* d, double* e, double* numbers, int* integers, double* work, int* iwork);
 // result = U^T b and result = V b for n by nrhs matrices; b is changed on the way. work: 2n elements.
 void apply_left(const factored_svd& factors, index n, index nrhs, matrix<double> b, matrix<double> result,
                 double* work);

@@ -61,7 +61,7 @@ int solve_in_blocks(index n, index nrhs, double* d, double* e, matrix<double> b,
     double *const di = d + start, *const ei = e + start;
     if (size > leaf_order) {
       const factored_svd own_factors = factors.from(start);
-      if (const int info = lasda(size, di, ei, own_factors, free, iw.data)) return info;
+      if (const int info = lasda(size, false, di, ei, own_factors, free, iw.data)) return info;
       apply_left(own_factors, size, nrhs, own, own_bx, free);
       continue;
     }

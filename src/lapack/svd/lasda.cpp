@@ -98,21 +98,24 @@ bool solve(double* d, columns_of_v v, const merge_record& r, double* work) {
 
 }  // namespace
 
-int lasda(index n, double* d, double* e, const factored_svd& factors, double* work, int* iwork) {
-  const columns_of_v v{work, work + n};
-  double* const free = work + 2 * n;
+int lasda(index n, bool one_more, double* d, double* e, const factored_svd& factors, double* work, int* iwork) {
+  const index levels = n > leaf_order ? cuts(n) : 0, m = n + one_more;
+  if (levels == 0 && !factors.kept) return lasdq(uplo::upper, one_more, n, d, e, {}, {}, {}, work);
+  const columns_of_v v{work, work + m};
+  double* const free = work + 2 * m;
   int* const order = iwork;
   const auto leaf = [&](index start, index rows, bool more) {
     const index columns = rows + more;
-    const matrix<double> u = factors.u.block(start, 0), vt = factors.vt.block(start, 0);
-    laset(part::full, rows, rows, 0.0, 1.0, u);
+    const matrix<double> u = factors.leaf(factors.u, start), vt = factors.leaf(factors.vt, start);
+    if (factors.kept) laset(part::full, rows, rows, 0.0, 1.0, u);
     laset(part::full, columns, columns, 0.0, 1.0, vt);
-    const int info = lasdq(uplo::upper, more, rows, d + start, e + start, {columns, vt}, {rows, u}, {}, free);
+    const lines left{factors.kept ? rows : 0, u};
+    const int info = lasdq(uplo::upper, more, rows, d + start, e + start, {columns, vt}, left, {}, free);
     copy(columns, vt.data, 1, v.first + start, 1), copy(columns, vt.column(columns - 1), 1, v.last + start, 1);
     for (index i = 0; i < rows; ++i) order[start + i] = static_cast<int>(i);
     return info;
   };
-  return visit_cuts<direction_of_cuts::up>(cuts(n), n, false, leaf, [&](const cut_node& node) {
+  return visit_cuts<direction_of_cuts::up>(levels, n, one_more, leaf, [&](const cut_node& node) {
     const index start = node.first, rows = node.part.rows();
     const columns_of_v own{v.first + start, v.last + start};
     const merge_record r = factors.at(node);

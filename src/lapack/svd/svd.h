@@ -16,6 +16,12 @@ triangle_values las2(double f, double g, double h);
 // take too long; then d and e are what they were. work: 4n elements.
 bool lasq1(index n, double* d, const double* e, double* work);
 
+// The eigenvalues of a qd array, q and e in turn, replace its first n numbers, in descending order. Behind 2n numbers
+// follow what all q and e add up to, the sum of the eigenvalues, how many transforms it took, how many divisions for
+// each element of the full matrix, and how many percent of the shifts were too large; of the first two only for order
+// 2. False where it takes too long. z: 4n elements.
+bool lasq2(index n, double* z);
+
 // Turns a lower bidiagonal matrix into an upper one by n - 1 rotations of its rows.
 void lower_to_upper(index n, double* d, double* e, double* c, double* s);
 
