@@ -298,9 +298,13 @@ RUV_API void ztgevc(const char* SIDE, const char* HOWMNY, const int* SELECT, con
                     const int* LDS, const void* P, const int* LDP, void* VL, const int* LDVL, void* VR, const int* LDVR,
                     const int* MM, int* M, void* WORK, double* RWORK, int* INFO);
 
-/* Moves the eigenvalue in row IFST of a complex Schur form (A, B) to row ILST. Q and Z follow where WANTQ and WANTZ are
- * not 0. INFO = 1: an exchange was refused as too inaccurate, and the form is left as far as it came. ILST becomes the
- * upper row of the last exchange. */
+/* Moves the eigenvalue in row IFST of a Schur form (A, B) to row ILST. Q and Z follow where WANTQ and WANTZ are not 0.
+ * INFO = 1: an exchange was refused as too inaccurate, and the form is left as far as it came. A pair of rows with
+ * complex eigenvalues moves as one; IFST and ILST become its first row, before and after. ILST of a complex form becomes
+ * the upper row of the last exchange. LWORK: at least 4 N + 16, -1 asks. */
+RUV_API void dtgexc(const int* WANTQ, const int* WANTZ, const int* N, double* A, const int* LDA, double* B,
+                    const int* LDB, double* Q, const int* LDQ, double* Z, const int* LDZ, int* IFST, int* ILST,
+                    double* WORK, const int* LWORK, int* INFO);
 RUV_API void ztgexc(const int* WANTQ, const int* WANTZ, const int* N, void* A, const int* LDA, void* B, const int* LDB,
                     void* Q, const int* LDQ, void* Z, const int* LDZ, const int* IFST, int* ILST, int* INFO);
 

@@ -2,15 +2,13 @@
 #include "lapack/nonsymmetric/nonsymmetric.h"
 #include "support/general_matrices.h"
 #include "support/print.h"
-#include "support/process.h"
 
 namespace ruv::test {
 
 template <class T>
-void solve_general(const std::string& prefix) {
-  named_prints prints;
+void solve_general() {
+  named_prints<T> keep;
   random_numbers numbers;
-  const auto keep = [&](const char* name, const std::vector<T>& a) { prints.keep(prefix + name, a); };
   for (const index n : {2, 9, 14, 60, 130})
     for (const hard_matrix* m = hard_matrices; m != std::end(hard_matrices); ++m) {
       const dense<T> a = made<T>(*m, n);
@@ -25,7 +23,7 @@ void solve_general(const std::string& prefix) {
       const matrix<T> in_place{t.data(), n}, l{left.data(), n}, r{right.data(), n};
       geev<T>(n, in_place, w, &l, &r, scale.data(), {space.data(), 40 * n});
       for (index i = 0; i < n; ++i) both[i] = w[i];
-      prints.keep(prefix + "geev values", both);
+      keep("geev values", both);
       keep("geev left", left), keep("geev right", right);
 
       std::vector<int> selected(n);
@@ -41,17 +39,13 @@ void solve_general(const std::string& prefix) {
 }
 
 TEST(prints, of_general_eigenvalues) {
-  const auto prints = [](const char* setting) {
-    return in_process({setting}, [] { solve_general<double>("d"), solve_general<cplx>("z"); }).output;
-  };
-  EXPECT_EQ(prints("RUV_DEBUG_CPU_TYPE=3"),
-            "dgeev left f060\ndgeev right fa99\ndgeev values 29fe\ndtrsen 2266\n"
-            "dtrsyl 8034\nzgeev left 8ebf\nzgeev right 8e21\nzgeev values 7fca\n"
-            "ztrsen 221a\nztrsyl 6e5d\n");
-  EXPECT_EQ(prints("RUV_CBWR=COMPATIBLE"),
-            "dgeev left 754b\ndgeev right 5c08\ndgeev values c9d3\ndtrsen 82d9\n"
-            "dtrsyl 8769\nzgeev left c0ff\nzgeev right 8e21\nzgeev values 7fca\n"
-            "ztrsen 221a\nztrsyl 2dba\n");
+  expect_prints([] { solve_general<double>(), solve_general<cplx>(); },
+                "dgeev left f060\ndgeev right fa99\ndgeev values 29fe\ndtrsen 2266\n"
+                "dtrsyl 8034\nzgeev left 8ebf\nzgeev right 8e21\nzgeev values 7fca\n"
+                "ztrsen 221a\nztrsyl 6e5d\n",
+                "dgeev left 754b\ndgeev right 5c08\ndgeev values c9d3\ndtrsen 82d9\n"
+                "dtrsyl 8769\nzgeev left c0ff\nzgeev right 8e21\nzgeev values 7fca\n"
+                "ztrsen 221a\nztrsyl 2dba\n");
 }
 
 }  // namespace ruv::test

@@ -44,6 +44,9 @@ void tgevc(which_vectors which, const int* selected, index m, index n, matrix<co
 // are given. `to` becomes the first row of the last exchange: after a move down that is one less than asked for.
 // Returns 1 if an exchange was refused as too inaccurate; those before it stand.
 int tgexc(index n, matrix<cplx> a, matrix<cplx> b, const matrix<cplx>* q, const matrix<cplx>* z, index from, index& to);
+// The same for a block of a real form. work: 4 n + 16 elements.
+moved tgexc(index n, matrix<double> a, matrix<double> b, const matrix<double>* q, const matrix<double>* z, index from,
+            index to, double* work);
 
 // Permutes a pair until it is triangular but for the rows and columns from the first to the second of the numbers that
 // it returns; `rows` and `columns` tell what each place was exchanged with. ggbak turns eigenvectors back: left ones

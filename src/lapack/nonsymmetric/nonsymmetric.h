@@ -4,6 +4,9 @@
 // Rows, columns and ranges count from 0; a range ends before its `end`.
 #pragma once
 
+#include "core/view.h"
+#include "lapack/auxiliary/move_block.h"
+#include "lapack/auxiliary/work.h"
 #include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
@@ -114,12 +117,7 @@ template <class T>
 index geev(index n, matrix<T> a, eigenvalues<T> w, const matrix<T>* vl, const matrix<T>* vr, double* scale,
            work<T> space);
 
-// Moves the diagonal block of T at row `from` to row `to`, and turns the n rows of q along unless q is empty. Returns
-// where the block started and where it stands; one that comes too close to another stays in front of it.
-struct moved {
-  index from, to;
-  bool refused;
-};
+// Moves the diagonal block of T at row `from` to row `to`, and turns the n rows of q along unless q is empty.
 template <class T>
 moved trexc(index n, matrix<T> t, matrix<T> q, index from, index to);
 

@@ -90,46 +90,7 @@ standard_form standardise(index n, matrix<double> t, index k, index rows, matrix
 
 template <>
 moved trexc(index n, matrix<double> t, matrix<double> q, index from, index to) {
-  const auto joined = [&](index k) { return k > 0 && k < n && t(k, k - 1) != 0; };  // to the row above
-  if (joined(from)) --from;
-  if (joined(to)) --to;
-  index size = joined(from + 1) ? 2 : 1;
-  const index other = joined(to + 1) ? 2 : 1;
-  if (from == to) return {from, to, false};
-  const bool down = from < to;
-  if (down) to += other - size;
-  index here = from;
-  bool split = false;  // a pair may fall apart on its way, and goes on as two
-  const auto swap_blocks = [&](index at, index n1, index n2) { return exchange(n, t, q, at, n1, n2); };
-  while (down ? here < to : here > to) {
-    if (down) {
-      const index next = joined(here + size + 1) ? 2 : 1;
-      if (!split) {
-        if (!swap_blocks(here, size, next)) return {from, here, true};
-      } else {
-        if (!swap_blocks(here + 1, 1, next)) return {from, here, true};
-        if (next == 2 && !joined(here + 2))
-          swap_blocks(here, 1, 1), swap_blocks(here + 1, 1, 1);
-        else if (!swap_blocks(here, 1, next) && next == 2)
-          return {from, here, true};
-      }
-      here += next;
-    } else {
-      const index next = joined(here - 1) ? 2 : 1;
-      if (!split) {
-        if (!swap_blocks(here - next, next, size)) return {from, here, true};
-      } else {
-        if (!swap_blocks(here - next, next, 1)) return {from, here, true};
-        if (next == 2 && !joined(here))
-          swap_blocks(here, 1, 1), swap_blocks(here - 1, 1, 1);
-        else if (!swap_blocks(here - next + 1, next, 1) && next == 2)
-          return {from, here, true};
-      }
-      here -= next;
-    }
-    if (size == 2 && !joined(here + 1)) split = true;
-  }
-  return {from, here, false};
+  return move_block(n, t, from, to, [&](index j, index n1, index n2) { return exchange(n, t, q, j, n1, n2); });
 }
 
 template <>
