@@ -93,6 +93,37 @@ TYPED_TEST(eigenvectors, of_schur_forms) {
   }
 }
 
+// Some vectors at a time are multiplied onto Q, or one by one where memory is refused: the bits are the same.
+TYPED_TEST(eigenvectors, do_not_depend_on_memory) {
+  using T = TypeParam;
+  const index n = 75;
+  const dense<T> r = this->random(n, n), q = this->random(n, n);
+  const auto pair = [](index i) { return !is_complex<T> && i % 5 == 2; };
+  dense<T> t(n, n, [&](index i, index j) {
+    return i == j  ? T(static_cast<double>(pair(i - 1) ? i - 1 : i))
+           : i < j ? r(i, j)
+                   : T(pair(j) && i == j + 1 ? -2 : 0);
+  });
+  for (index i = 0; i + 1 < n; ++i)
+    if (pair(i)) t(i, i + 1) = T(1);
+  const auto vectors = [&](bool refused) {
+    std::vector<argument<T>> v;
+    for (int k = 0; k < 2; ++k) v.emplace_back(q, CblasColMajor);
+    const matrix<T> left{v[0], v[0].ld}, right{v[1], v[1].ld};
+    std::vector<T> work(2 * n);
+    std::vector<double> sums(n);
+    RUV_Thread_Free_Buffers();
+    {
+      const memory_refused none_left(refused ? 1 : SIZE_MAX);
+      trevc<T>(which_vectors::carried_back, nullptr, n, {&t(0, 0), n}, &left, &right, work.data(), sums.data());
+    }
+    return std::pair(v[0].now(), v[1].now());
+  };
+  const auto together = vectors(false), singly = vectors(true);
+  EXPECT_TRUE(same_bits(&together.first(0, 0), &singly.first(0, 0), n * n));
+  EXPECT_TRUE(same_bits(&together.second(0, 0), &singly.second(0, 0), n * n));
+}
+
 // What the driver gives, with work of the smallest length or of the length that it asks for.
 template <class T>
 struct solved {

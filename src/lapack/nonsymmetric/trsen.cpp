@@ -18,18 +18,13 @@ cplx eigenvalue(index n, matrix<const double> t, index k) {
 
 template <class T>
 cluster trsen(index n, matrix<T> t, matrix<T> q, const int* selected) {
-  const auto wanted = [&](range rows) { return selected[rows.first] || selected[rows.end() - 1]; };
-  cluster found{0, false};
-  range rows{0, 0};
-  for (index k = 0; k < n; k = rows.end()) {
-    rows = block_at(n, t, k);
-    if (wanted(rows)) found.size += rows.count;
-  }
+  const cluster found{selected_size<T>(n, t, selected), false};
   if (found.size == 0 || found.size == n) return found;
   index place = 0;
+  range rows;
   for (index k = 0; k < n; k = rows.end()) {
     rows = block_at(n, t, k);
-    if (!wanted(rows)) continue;
+    if (!is_selected(rows, selected)) continue;
     if (k != place) {
       const moved block = trexc<T>(n, t, q, k, place);
       if (block.refused) return {found.size, true};
