@@ -14,7 +14,7 @@ namespace {
 
 double smallest(index n) { return safe_minimum * (static_cast<double>(n) / precision); }
 // Diagonal elements that come closer to 0 are raised, so that equal eigenvalues get vectors, too.
-double least(index n, cplx w) { return std::fmax(precision * magnitude(w), smallest(n)); }
+double least(index n, cplx w) { return larger_of(smallest(n), precision * magnitude(w)); }
 
 class real_eigenvector {
   const side which;
@@ -41,7 +41,7 @@ class real_eigenvector {
   void scale(range rows, double by) const {
     for (index p = 0; p < block.count; ++p) scal(rows.count, by, &x(rows.first, p), 1);
   }
-  double size_above(range rows) const { return std::fmax(sums[rows.first], sums[rows.end() - 1]); }
+  double size_above(range rows) const { return larger_of(sums[rows.first], sums[rows.end() - 1]); }
 
   // The shift is real or complex, and so are the unknowns.
   template <class W>
@@ -86,7 +86,7 @@ class real_eigenvector {
       for (index i = 0; i < rows.count; ++i)
         each_part(s.x[i], [&](double* part, double e) {
           part[rows.first + i] = e;
-          largest = std::fmax(largest, std::fabs(e));
+          largest = larger_of(largest, std::fabs(e));
         });
     }
   }

@@ -5,6 +5,7 @@
 
 #include "core/blas.h"
 #include "core/workspace.h"
+#include "lapack/auxiliary/scalar.h"
 #include "lapack/nonsymmetric/eigenvector.h"
 
 namespace ruv {
@@ -83,7 +84,7 @@ class vectors_of {
     if (block.count == 1)
       size = magnitude(first[iamax(n, first, 1) - 1]);
     else
-      for (index i = 0; i < n; ++i) size = std::fmax(size, magnitude(first[i]) + magnitude(first[i + v.ld]));
+      for (index i = 0; i < n; ++i) size = larger_of(size, magnitude(first[i]) + magnitude(first[i + v.ld]));
     for (index p = 0; p < block.count; ++p) scal(n, 1 / size, v.column(column + p), 1);
   }
 
