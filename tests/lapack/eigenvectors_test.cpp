@@ -219,6 +219,27 @@ TYPED_TEST(eigenvectors, on_the_edge) {
   EXPECT_TRUE(normalised(s.w, s.left));
   EXPECT_TRUE(are_vectors(side::left, steep, s.w, s.left, 20));
 
+  // Finite parts, whose modulus is not finite.
+  const auto huge = dense(2, 2, [](index i, index j) {
+    return i == j ? number<T>(1.5e308, i ? 1.5e308 : 1.4e308) : number<T>(2e306, 1e306);
+  });
+  solved<T> h(huge, 'N', 'V', false);
+  EXPECT_EQ(h.info, 0);
+  for (cplx& x : h.w) x = {x.re / 4, x.im / 4};
+  EXPECT_TRUE(are_vectors(side::right, scaled(T(0.25), huge), h.w, h.right, 20));
+
+  const dense<T> any = this->random(90, 90);
+  RUV_Thread_Free_Buffers();
+  testing::internal::CaptureStdout();  // takes the reports of what is missing
+  const solved<T> without = [&] {
+    const memory_refused none_left;
+    return solved<T>(any, 'V', 'V', true);
+  }();
+  testing::internal::GetCapturedStdout();
+  EXPECT_EQ(without.info, 0);
+  EXPECT_TRUE(are_vectors(side::left, any, without.w, without.left, 400));
+  EXPECT_TRUE(are_vectors(side::right, any, without.w, without.right, 400));
+
   // A NaN ends it all at once; what stands alone in front of it and behind has been found.
   for (const index n : {4, 12, 300}) {
     dense<T> a = this->random(n, n);
