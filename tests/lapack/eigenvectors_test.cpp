@@ -93,6 +93,37 @@ TYPED_TEST(eigenvectors, of_schur_forms) {
   }
 }
 
+// Some vectors at a time are multiplied onto Q, or one by one where memory is refused: the bits are the same.
+TYPED_TEST(eigenvectors, do_not_depend_on_memory) {
+  using T = TypeParam;
+  const index n = 75;
+  const dense<T> r = this->random(n, n), q = this->random(n, n);
+  const auto pair = [](index i) { return !is_complex<T> && i % 5 == 2; };
+  dense<T> t(n, n, [&](index i, index j) {
+    return i == j  ? T(static_cast<double>(pair(i - 1) ? i - 1 : i))
+           : i < j ? r(i, j)
+                   : T(pair(j) && i == j + 1 ? -2 : 0);
+  });
+  for (index i = 0; i + 1 < n; ++i)
+    if (pair(i)) t(i, i + 1) = T(1);
+  const auto vectors = [&](bool refused) {
+    std::vector<argument<T>> v;
+    for (int k = 0; k < 2; ++k) v.emplace_back(q, CblasColMajor);
+    const matrix<T> left{v[0], v[0].ld}, right{v[1], v[1].ld};
+    std::vector<T> work(2 * n);
+    std::vector<double> sums(n);
+    RUV_Thread_Free_Buffers();
+    {
+      const memory_refused none_left(refused ? 1 : SIZE_MAX);
+      trevc<T>(which_vectors::carried_back, nullptr, n, {&t(0, 0), n}, &left, &right, work.data(), sums.data());
+    }
+    return std::pair(v[0].now(), v[1].now());
+  };
+  const auto together = vectors(false), singly = vectors(true);
+  EXPECT_TRUE(same_bits(&together.first(0, 0), &singly.first(0, 0), n * n));
+  EXPECT_TRUE(same_bits(&together.second(0, 0), &singly.second(0, 0), n * n));
+}
+
 // What the driver gives, with work of the smallest length or of the length that it asks for.
 template <class T>
 struct solved {
@@ -187,6 +218,27 @@ TYPED_TEST(eigenvectors, on_the_edge) {
   EXPECT_EQ(s.info, 0);
   EXPECT_TRUE(normalised(s.w, s.left));
   EXPECT_TRUE(are_vectors(side::left, steep, s.w, s.left, 20));
+
+  // Finite parts, whose modulus is not finite.
+  const auto huge = dense(2, 2, [](index i, index j) {
+    return i == j ? number<T>(1.5e308, i ? 1.5e308 : 1.4e308) : number<T>(2e306, 1e306);
+  });
+  solved<T> h(huge, 'N', 'V', false);
+  EXPECT_EQ(h.info, 0);
+  for (cplx& x : h.w) x = {x.re / 4, x.im / 4};
+  EXPECT_TRUE(are_vectors(side::right, scaled(T(0.25), huge), h.w, h.right, 20));
+
+  const dense<T> any = this->random(90, 90);
+  RUV_Thread_Free_Buffers();
+  testing::internal::CaptureStdout();  // takes the reports of what is missing
+  const solved<T> without = [&] {
+    const memory_refused none_left;
+    return solved<T>(any, 'V', 'V', true);
+  }();
+  testing::internal::GetCapturedStdout();
+  EXPECT_EQ(without.info, 0);
+  EXPECT_TRUE(are_vectors(side::left, any, without.w, without.left, 400));
+  EXPECT_TRUE(are_vectors(side::right, any, without.w, without.right, 400));
 
   // A NaN ends it all at once; what stands alone in front of it and behind has been found.
   for (const index n : {4, 12, 300}) {

@@ -75,6 +75,10 @@ inline double lapy3(double x, double y, double z) {
   return largest * std::sqrt(square(x) + square(y) + square(z));
 }
 
+// The first one if either is a NaN.
+inline double larger_of(double a, double b) { return b > a ? b : a; }
+inline double smaller_of(double a, double b) { return b < a ? b : a; }
+
 // a with the sign of b. Zero counts as positive as a sign, whatever its own, and keeps its own where it gets one.
 inline double with_sign(double a, double b) { return b < 0 ? (a <= 0 ? a : -a) : (a < 0 ? -a : a); }
 

@@ -9,9 +9,6 @@ namespace {
 
 constexpr double smallest = safe_minimum / precision, biggest = 1 / smallest;
 
-double least(double a, double b) { return b < a ? b : a; }
-double most(double a, double b) { return b > a ? b : a; }
-
 // One solve: x and all that says how large its elements are.
 template <class T>
 class careful_solve {
@@ -45,8 +42,8 @@ class careful_solve {
   // A lower bound for the reciprocal of the largest number that a plain solve can meet.
   double growth() const {
     if (shrunk != 1) return 0;
-    double grow = margin / most(largest, smallest), bound = grow;
-    if (unit) grow = least(1, grow);
+    double grow = margin / larger_of(largest, smallest), bound = grow;
+    if (unit) grow = smaller_of(1, grow);
     for (index step = 0; step < n; ++step) {
       if (grow <= smallest) return grow;
       const index j = row(step);
@@ -58,17 +55,17 @@ class careful_solve {
       const double d = magnitude(a(j, j));
       const bool lost = is_complex<T> && d < smallest;
       if (plain) {
-        bound = lost ? 0 : least(bound, least(1, d) * grow);
+        bound = lost ? 0 : smaller_of(bound, smaller_of(1, d) * grow);
         grow = d + norms[j] >= smallest ? grow * (d / (d + norms[j])) : 0;
       } else {
-        grow = least(grow, bound / beside);
+        grow = smaller_of(grow, bound / beside);
         if (lost)
           bound = 0;
         else if (beside > d)
           bound *= d / beside;
       }
     }
-    return unit ? grow : plain ? bound : least(grow, bound);
+    return unit ? grow : plain ? bound : smaller_of(grow, bound);
   }
 
   // x(j) / a(j, j), after making room for it. A zero on the diagonal leaves a vector that A maps to 0.
@@ -79,7 +76,7 @@ class careful_solve {
     if (by > smallest) {
       if (by < 1 && xj > by * biggest) multiply_all(1 / xj);
     } else if (by > 0) {
-      if (xj > by * biggest) multiply_all(by * biggest / xj / most(1, norm));
+      if (xj > by * biggest) multiply_all(by * biggest / xj / larger_of(1, norm));
     } else {
       for (index i = 0; i < n; ++i) x[i] = T(i == j);
       scale = largest = 0;
@@ -112,11 +109,11 @@ class careful_solve {
   }
   void solve_row(index j) {
     T factor(shrunk);
-    double room = 1 / most(largest, 1);
+    double room = 1 / larger_of(largest, 1);
     if (norms[j] > (biggest - magnitude(x[j])) * room) {
       room *= 0.5;
       if (const T d = diagonal(j); magnitude(d) > 1) {
-        room = least(1, room * magnitude(d));
+        room = smaller_of(1, room * magnitude(d));
         factor = ladiv(factor, d);
       }
       if (room < 1) multiply_all(room);
@@ -128,7 +125,7 @@ class careful_solve {
     } else {
       x[j] = ladiv(x[j], diagonal(j)) - sum;
     }
-    largest = most(largest, magnitude(x[j]));
+    largest = larger_of(largest, magnitude(x[j]));
   }
 
  public:
@@ -151,7 +148,7 @@ class careful_solve {
       shrunk = margin / (smallest * widest);
       scal(n, shrunk, norms, 1);
     }
-    for (index i = 0; i < n; ++i) largest = most(largest, magnitude(mul(x[i], T(margin))));
+    for (index i = 0; i < n; ++i) largest = larger_of(largest, magnitude(mul(x[i], T(margin))));
 
     if (growth() * shrunk > smallest) {
       plain_solve();

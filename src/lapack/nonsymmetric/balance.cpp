@@ -8,9 +8,6 @@ namespace {
 
 constexpr double lowest = safe_minimum / precision, highest = 1 / lowest;
 
-double least(double a, double b) { return b < a ? b : a; }
-double most(double a, double b) { return b > a ? b : a; }
-
 template <class T>
 class balance {
   const index n;
@@ -40,10 +37,12 @@ class balance {
   double factor(double column, double row, double in_column, double in_row, double before) const {
     const double sum = column + row;
     double f = 1, g = row / 2;
-    while (column < g && most(most(f, column), in_column) < highest / 2 && least(least(row, g), in_row) > 2 * lowest)
+    while (column < g && larger_of(larger_of(f, column), in_column) < highest / 2 &&
+           smaller_of(smaller_of(row, g), in_row) > 2 * lowest)
       f *= 2, column *= 2, in_column *= 2, row /= 2, g /= 2, in_row /= 2;
     g = column / 2;
-    while (g >= row && most(row, in_row) < highest / 2 && least(least(f, column), least(g, in_column)) > 2 * lowest)
+    while (g >= row && larger_of(row, in_row) < highest / 2 &&
+           smaller_of(smaller_of(f, column), smaller_of(g, in_column)) > 2 * lowest)
       f /= 2, column /= 2, g /= 2, in_column /= 2, row *= 2, in_row *= 2;
     if (column + row >= 0.95 * sum) return 1;
     if (f < 1 && before < 1 && f * before <= lowest) return 1;

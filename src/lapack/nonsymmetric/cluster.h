@@ -15,18 +15,13 @@ inline double reciprocal_norm(double scale, double norm) {
 // move(from, to) moves a block, and t shows which rows belong to one.
 template <class T, class Move>
 cluster bring_to_front(index n, matrix<const T> t, const int* selected, Move move) {
-  const auto wanted = [&](range rows) { return selected[rows.first] || selected[rows.end() - 1]; };
-  cluster found{0, false};
-  range rows{0, 0};
-  for (index k = 0; k < n; k = rows.end()) {
-    rows = block_at(n, t, k);
-    if (wanted(rows)) found.size += rows.count;
-  }
+  const cluster found{selected_size<T>(n, t, selected), false};
   if (found.size == 0 || found.size == n) return found;
+  range rows;
   index place = 0;
   for (index k = 0; k < n; k = rows.end()) {
     rows = block_at(n, t, k);
-    if (!wanted(rows)) continue;
+    if (!is_selected(rows, selected)) continue;
     if (k != place) {
       const moved block = move(k, place);
       if (block.refused) return {found.size, true};

@@ -82,11 +82,8 @@ index geev(index n, matrix<T> a, eigenvalues<T> w, const matrix<T>* vl, const ma
   range.apply(n, n, a);
 
   const bool vectors = vl || vr;
-  const auto [active, missing] = schur_form(balancing::both, vectors, n, a, w,
-                                            vl   ? *vl
-                                            : vr ? *vr
-                                                 : matrix<T>{},
-                                            scale, space);
+  const matrix<T> q = vl ? *vl : vr ? *vr : matrix<T>{};
+  const auto [active, missing] = schur_form(balancing::both, vectors, n, a, w, q, scale, space);
   if (vectors && missing == 0) {
     if (vl && vr) lacpy<T, T>(part::full, n, n, *vl, *vr);
     double* sums;

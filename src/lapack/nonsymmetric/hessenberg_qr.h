@@ -65,9 +65,6 @@ void exchange(eigenvalues<T> w, index i, index k) {
   w.set(i, w[k]), w.set(k, kept);
 }
 
-inline double larger_of(double a, double b) { return b > a ? b : a; }
-inline double smaller_of(double a, double b) { return b < a ? b : a; }
-
 // Seen from the block of order 2 around H(k, k - 1): how much that element matters, and the size that this has to be
 // compared with.
 struct coupling {

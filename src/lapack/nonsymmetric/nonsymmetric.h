@@ -121,7 +121,16 @@ index geev(index n, matrix<T> a, eigenvalues<T> w, const matrix<T>* vl, const ma
 template <class T>
 moved trexc(index n, matrix<T> t, matrix<T> q, index from, index to);
 
-// Brings the selected eigenvalues to the front of T, as trexc does. A pair is selected by either member.
+// A pair is selected by either member.
+inline bool is_selected(range block, const int* selected) { return selected[block.first] || selected[block.end() - 1]; }
+template <class T>
+index selected_size(index n, matrix<const T> t, const int* selected) {
+  index size = 0;
+  for (index k = 0; k < n; ++k) size += is_selected(block_at(n, t, k), selected);
+  return size;
+}
+
+// Brings the selected eigenvalues to the front of T, as trexc does.
 struct cluster {
   index size;
   bool refused;  // two blocks were too close, and T is left as far as it came
