@@ -136,7 +136,7 @@ void real_qz::double_shift(index first) {
     if (z) back.to_columns(*z, j, 0, n);
     t(j + 1, j) = t(j + 2, j) = 0;
   }
-  turn(last - 1, push(last - 1));
+  turn(last - 1, push(last - 1), columns);
 }
 
 // Makes T diagonal in the last two rows, which are a block of their own with complex eigenvalues. False if these have
