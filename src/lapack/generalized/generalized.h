@@ -6,11 +6,9 @@
 #include "core/view.h"
 #include "lapack/auxiliary/norms.h"
 #include "lapack/nonsymmetric/nonsymmetric.h"
+#include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
-
-// What becomes of an orthogonal factor: it is not wanted, or is multiplied onto a given matrix, or onto 1.
-enum class factor_wanted { no, onto_given, alone };
 
 // Q^H A Z = H, upper Hessenberg, and Q^H B Z = T, upper triangular, in place of A and B. B is upper triangular; what
 // stands below its diagonal is set to 0. Only the columns from `first` to `end` are reduced: A is upper triangular

@@ -7,6 +7,7 @@
 #include "core/view.h"
 #include "lapack/auxiliary/move_block.h"
 #include "lapack/auxiliary/work.h"
+#include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
 
@@ -17,6 +18,8 @@ struct standard_form {
   double c, s;
 };
 standard_form lanv2(double& a, double& b, double& c, double& d);
+// The same for the block at row k of T; the rest of T turns with it, and so many rows of q unless that is empty.
+standard_form standardise(index n, matrix<double> t, index k, index rows, matrix<double> q);
 
 // op(L) X + sign X op(R) = scale B for blocks of order 1 or 2; op may transpose. scale is at most 1 and keeps X finite.
 struct small_sylvester {
@@ -52,6 +55,36 @@ template <class T>
 void orghr(index n, index first, index end, matrix<T> a, const T* tau, work<T> w);
 template <class T>
 index orghr_work(index first, index end);
+
+// Where eigenvalues go: real matrices keep the parts of complex ones apart.
+template <class T>
+struct eigenvalues;
+template <>
+struct eigenvalues<double> {
+  double *re, *im;
+  cplx operator[](index i) const { return {re[i], im[i]}; }
+  void set(index i, cplx x) const { re[i] = x.re, im[i] = x.im; }
+  eigenvalues after(index i) const { return {re + i, im + i}; }
+};
+template <>
+struct eigenvalues<cplx> {
+  cplx* values;
+  cplx operator[](index i) const { return values[i]; }
+  void set(index i, cplx x) const { values[i] = x; }
+  eigenvalues after(index i) const { return {values + i}; }
+};
+
+// The eigenvalues that stand in rows first .. end - 1 of a Schur form.
+template <class T>
+void diagonal_values(index first, index end, matrix<const T> t, eigenvalues<T> w);
+
+// The eigenvalues of H, upper Hessenberg in rows first .. end - 1 and triangular outside of them, and with `schur` its
+// Schur form in place of it. Z, which is 1 outside of these rows and columns, turns along. Returns 0, or k > 0 where
+// the iteration gave up: eigenvalues first .. k - 1 are missing then, and Z still fits what has become of H. work: at
+// least n elements.
+template <class T>
+index hseqr(bool schur, factor_wanted want_z, index n, index first, index end, matrix<T> h, eigenvalues<T> w,
+            matrix<T> z, work<T> space);
 
 // Moves the diagonal block of T at row `from` to row `to`, and turns the n rows of q along unless q is empty.
 template <class T>

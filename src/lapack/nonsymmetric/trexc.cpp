@@ -13,14 +13,10 @@ namespace {
 
 constexpr double least_pivot = safe_minimum / precision;
 
-void turn(index n, matrix<double> t, matrix<double> q, index k, double c, double s) {
+void turn(index n, matrix<double> t, index k, double c, double s, index rows, matrix<double> q) {
   if (k + 2 < n) rot(n - k - 2, &t(k, k + 2), t.ld, &t(k + 1, k + 2), t.ld, c, s);
   rot(k, t.column(k), 1, t.column(k + 1), 1, c, s);
-  if (q.data) rot(n, q.column(k), 1, q.column(k + 1), 1, c, s);
-}
-void standardise(index n, matrix<double> t, matrix<double> q, index k) {
-  const standard_form f = lanv2(t(k, k), t(k, k + 1), t(k + 1, k), t(k + 1, k + 1));
-  turn(n, t, q, k, f.c, f.s);
+  if (q.data) rot(rows, q.column(k), 1, q.column(k + 1), 1, c, s);
 }
 
 // The blocks of orders n1 and n2 from row j on change places, unless T would suffer.
@@ -29,7 +25,7 @@ bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, in
   if (n1 == 1 && n2 == 1) {
     const double upper = t(j, j), lower = t(j + 1, j + 1);
     const auto r = lartg(t(j, j + 1), lower - upper);
-    turn(n, t, q, j, r.c, r.s);
+    turn(n, t, j, r.c, r.s, n, q);
     t(j, j) = lower, t(j + 1, j + 1) = upper;
     return true;
   }
@@ -79,12 +75,18 @@ bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, in
       if (q.data) larfx3(side::right, n, u, tau, q.block(0, j)), larfx3(side::right, n, v, tau2, q.block(0, j + 1));
     }
   }
-  if (n2 == 2) standardise(n, t, q, j);
-  if (n1 == 2) standardise(n, t, q, j + n2);
+  if (n2 == 2) standardise(n, t, j, n, q);
+  if (n1 == 2) standardise(n, t, j + n2, n, q);
   return true;
 }
 
 }  // namespace
+
+standard_form standardise(index n, matrix<double> t, index k, index rows, matrix<double> q) {
+  const standard_form f = lanv2(t(k, k), t(k, k + 1), t(k + 1, k), t(k + 1, k + 1));
+  turn(n, t, k, f.c, f.s, rows, q);
+  return f;
+}
 
 template <>
 moved trexc(index n, matrix<double> t, matrix<double> q, index from, index to) {
