@@ -1,9 +1,7 @@
 // The results for matrix pairs, to the last bit, under the settings of the other prints.
 #include "lapack/generalized/generalized.h"
 #include "support/judge.h"
-#include "support/levels.h"
 #include "support/print.h"
-#include "support/process.h"
 
 namespace ruv::test {
 
@@ -16,8 +14,8 @@ alpha_beta<T> split(std::vector<T>& values, index n) {
 }
 
 template <class T>
-void solve_pairs(const std::string& prefix) {
-  named_prints prints;
+void solve_pairs() {
+  named_prints<T> keep;
   random_numbers random;
   using array = std::vector<T>;
   for (const index n : {3, 10, 40, 130, 270}) {
@@ -31,8 +29,7 @@ void solve_pairs(const std::string& prefix) {
         const matrix<T> vl{left.data(), n}, vr{right.data(), n};
         ggev<T>(n, {a.data(), n}, {b.data(), n}, split(values, n), vectors ? &vl : nullptr, vectors ? &vr : nullptr,
                 {work.data(), static_cast<index>(work.size())}, real_work.data());
-        const std::string name = prefix + (vectors ? "ggev V" : "ggev N");
-        for (const array* x : {&values, &left, &right}) prints.keep(name, *x);
+        for (const array* x : {&values, &left, &right}) keep(vectors ? "ggev V" : "ggev N", *x);
       }
 
       array a = first, b = second, q(n * n), z(n * n), values(3 * n), work(8 * n + 16);
@@ -51,19 +48,15 @@ void solve_pairs(const std::string& prefix) {
              {work.data(), 8 * n + 16});
         tgexc(n, as, bs, &qs, &zs, last, 0, work.data());
       }
-      for (const array* x : {&a, &b, &q, &z, &values}) prints.keep(prefix + "schur form", *x);
+      for (const array* x : {&a, &b, &q, &z, &values}) keep("schur form", *x);
     }
   }
 }
 
 TEST(prints, of_matrix_pairs) {
-  const auto prints = [](const char* setting) {
-    return in_process({setting}, [] { solve_pairs<double>("d"), solve_pairs<cplx>("z"); }).output;
-  };
-  EXPECT_EQ(prints("RUV_DEBUG_CPU_TYPE=3"),
-            "dggev N 7a6e\ndggev V 9e17\ndschur form d064\nzggev N 3884\nzggev V fe8b\nzschur form 29c1\n");
-  EXPECT_EQ(prints("RUV_CBWR=COMPATIBLE"),
-            "dggev N b9ff\ndggev V 8f51\ndschur form 4e4c\nzggev N 3884\nzggev V fe8b\nzschur form 29c1\n");
+  expect_prints([] { solve_pairs<double>(), solve_pairs<cplx>(); },
+                "dggev N 7a6e\ndggev V 9e17\ndschur form d064\nzggev N 5e00\nzggev V 0610\nzschur form b22b\n",
+                "dggev N b9ff\ndggev V 8f51\ndschur form 4e4c\nzggev N 5e00\nzggev V 0610\nzschur form b22b\n");
 }
 
 }  // namespace ruv::test
