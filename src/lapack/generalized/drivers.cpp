@@ -13,24 +13,12 @@ namespace {
 
 constexpr double smallest = 0x1p-459, largest = 0x1p459;  // what the iteration is at ease with
 
-// A matrix whose elements were brought between these bounds, and the way back. A finite number may have an infinite
-// modulus, and must not become 0.
-struct scaling {
-  double was, is;
-  template <class T>
-  scaling(index n, matrix<T> a) : was(lange<T>(norm::largest, n, n, a)) {
-    if (std::isinf(was)) was = 0x1.fffffffffffffp+1023;
-    is = was;
-    if (was > 0 && was < smallest) is = smallest;
-    if (was > largest) is = largest;
-    if (changed()) lascl(part::full, was, is, n, n, a);
-  }
-  bool changed() const { return is < was || is > was; }
-  template <class T>
-  void undo(index n, T* x) const {
-    if (changed()) lascl(is, was, n, x);
-  }
-};
+template <class T>
+scaling scaled(index n, matrix<T> a) {
+  const scaling found(lange<T>(norm::largest, n, n, a), smallest, largest);
+  found.apply(n, n, a);
+  return found;
+}
 
 template <class T>
 class driver {
@@ -52,8 +40,8 @@ class driver {
         vr(vr),
         rows(exchanged),
         columns(exchanged + n),
-        of_a(n, a),
-        of_b(n, b),
+        of_a(scaled(n, a)),
+        of_b(scaled(n, b)),
         active(ggbal(balancing::permute, n, a, b, rows, columns)) {}
 
   int find_eigenvalues(bool schur, alpha_beta<T> w, work<T> space) const;
@@ -62,9 +50,12 @@ class driver {
     if (vr) ggbak(balancing::permute, n, active.first, active.second, columns, n, *vr);
   }
   void undo_scaling(const alpha_beta<double>& w) const {
-    of_a.undo(n, w.alpha_r), of_a.undo(n, w.alpha_i), of_b.undo(n, w.beta);
+    undo(of_a, w.alpha_r), undo(of_a, w.alpha_i), undo(of_b, w.beta);
   }
-  void undo_scaling(const alpha_beta<cplx>& w) const { of_a.undo(n, w.alpha), of_b.undo(n, w.beta); }
+  void undo_scaling(const alpha_beta<cplx>& w) const { undo(of_a, w.alpha), undo(of_b, w.beta); }
+
+ private:
+  void undo(const scaling& of, T* x) const { of.undo<T>(n, 1, {x, n}); }
 };
 
 // Without the Schur form only the active block is reduced.
@@ -174,17 +165,17 @@ namespace {
 void keep_in_range(index n, const driver<double>& pair, matrix<const double> a, matrix<const double> b,
                    const alpha_beta<double>& w) {
   const auto resize = [&](const scaling& of, index i, double x, const double& element) {
-    const double up = of.is / of.was, down = of.was / of.is;
+    const double up = of.to / of.from, down = of.from / of.to;
     if (x == 0 || !(x * safe_minimum > up || safe_minimum / x > down)) return false;
     const double by = std::fabs(element / x);
     if (!(by > 0 && std::isfinite(by))) return false;
     w.beta[i] *= by, w.alpha_r[i] *= by, w.alpha_i[i] *= by;
     return true;
   };
-  for (index i = 0; i < n && pair.of_a.changed(); ++i)
+  for (index i = 0; i < n && pair.of_a.needed(); ++i)
     if (w.alpha_i[i] != 0 && !resize(pair.of_a, i, w.alpha_r[i], a(i, i)) && i + 1 < n)
       resize(pair.of_a, i, w.alpha_i[i], a(i, i + 1));
-  for (index i = 0; i < n && pair.of_b.changed(); ++i)
+  for (index i = 0; i < n && pair.of_b.needed(); ++i)
     if (w.alpha_i[i] != 0) resize(pair.of_b, i, w.beta[i], b(i, i));
 }
 
@@ -218,8 +209,7 @@ int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, cons
   }
   pair.undo_exchanges();
   keep_in_range(n, pair, a, b, w);
-  if (pair.of_a.changed()) lascl(part::hessenberg, pair.of_a.is, pair.of_a.was, n, n, a);
-  if (pair.of_b.changed()) lascl(part::upper, pair.of_b.is, pair.of_b.was, n, n, b);
+  pair.of_a.undo(n, n, a, part::hessenberg), pair.of_b.undo(n, n, b, part::upper);
   pair.undo_scaling(w);
   if (select && !in_order(n, w, select, selected)) info = static_cast<int>(n + 2);
   return info;
