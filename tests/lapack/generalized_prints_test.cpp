@@ -1,7 +1,6 @@
 // The results for matrix pairs, to the last bit, under the settings of the other prints.
 #include "lapack/generalized/generalized.h"
 #include "support/judge.h"
-#include "support/levels.h"
 #include "support/print.h"
 
 namespace ruv::test {
@@ -30,8 +29,7 @@ void solve_pairs() {
         const matrix<T> vl{left.data(), n}, vr{right.data(), n};
         ggev<T>(n, {a.data(), n}, {b.data(), n}, split(values, n), vectors ? &vl : nullptr, vectors ? &vr : nullptr,
                 {work.data(), static_cast<index>(work.size())}, real_work.data());
-        const char* const name = vectors ? "ggev V" : "ggev N";
-        for (const array* x : {&values, &left, &right}) keep(name, *x);
+        for (const array* x : {&values, &left, &right}) keep(vectors ? "ggev V" : "ggev N", *x);
       }
 
       array a = first, b = second, q(n * n), z(n * n), values(3 * n), work(8 * n + 16);

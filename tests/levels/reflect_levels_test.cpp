@@ -100,4 +100,26 @@ TEST(reflect3, with_all_elements_stored) {
   }
 }
 
+// Several reflectors from the left, each one row further down. A column does not depend on its neighbours.
+TEST(reflect3, of_many_rows_together) {
+  random_numbers numbers;
+  const index count = 5, m = count + 2, n = 19;
+  std::vector<double> h(3 * count), a(m * n);
+  numbers.fill(h), numbers.fill(a);
+  std::vector<wide> expected(a.begin(), a.end());
+  for (index j = 0; j < n; ++j)
+    for (index k = 0; k < count; ++k) {
+      wide* const x = &expected[k + j * m];
+      const wide sum = h[3 * k] * (x[0] + h[3 * k + 1] * x[1] + h[3 * k + 2] * x[2]);
+      x[0] -= sum, x[1] -= sum * h[3 * k + 1], x[2] -= sum * h[3 * k + 2];
+    }
+  for (const kernels& k : levels()) {
+    auto together = a, alone = a;
+    k.drefl3_rows(count, n, h.data(), {together.data(), m});
+    for (index j = 0; j < n; ++j) k.drefl3_rows(count, 1, h.data(), {&alone[j * m], m});
+    EXPECT_EQ(together, alone) << k.level;
+    for (index i = 0; i < m * n; ++i) EXPECT_NEAR(together[i], narrow(expected[i]), 1e-13) << k.level << ' ' << i;
+  }
+}
+
 }  // namespace ruv::test

@@ -127,4 +127,30 @@ TEST(norms, scaled_ones_do_not_depend_on_the_increment) {
   }
 }
 
+// Rotations of neighbouring rows that are applied together give what they give one after another.
+template <class T, class Together, class One>
+void expect_same_rows(const char* level, Together together, One one) {
+  random_numbers numbers;
+  for (const index m : {1, 2, 6})
+    for (const index n : {1, 7, 8, 19})
+      for (const bool forward : {true, false}) {
+        std::vector<T> a(m * n), s(m);
+        std::vector<double> c(m);
+        numbers.fill(a), numbers.fill(s), numbers.fill(c);
+        std::vector<T> expected = a;
+        for (index i = 0; i < m - 1; ++i) {
+          const index k = forward ? i : m - 2 - i;
+          one(n, &expected[k], m, &expected[k + 1], m, c[k], s[k]);
+        }
+        together(forward, m, n, c.data(), s.data(), matrix<T>{a.data(), m});
+        EXPECT_TRUE(same_bits(a.data(), expected.data(), m * n)) << level << ' ' << m << ' ' << n << ' ' << forward;
+      }
+}
+TEST(rotations, of_many_rows_together) {
+  for (const kernels& k : levels()) {
+    expect_same_rows<double>(k.level, k.drot_rows, k.drot);
+    expect_same_rows<cplx>(k.level, k.zrot_rows, k.zrot);
+  }
+}
+
 }  // namespace ruv::test

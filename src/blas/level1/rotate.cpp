@@ -1,4 +1,5 @@
 // Plane rotations of the pairs (x_i, y_i): x := c x + s y, y := c y - conj(s) x; and modified ones, by any matrix H.
+#include "blas/rotation.h"
 #include "core/kernels.h"
 #include "core/sums.h"
 #include "core/view.h"
@@ -29,39 +30,6 @@ RUV_INLINE void each_pair(index n, T* x, index incx, T* y, index incy, range wid
   } else {
     each<one_number<T>>(0, n, strided(x, n, incx), strided(y, n, incy), turn);
   }
-}
-
-// A real factor takes the parts of a complex number one by one.
-template <class V>
-RUV_INLINE V product(double s, V x) {
-  if constexpr (is_complex<element_of<V>>)
-    return s * x.v;
-  else
-    return s * x;
-}
-template <class V>
-RUV_INLINE V product(cplx s, V x) {
-  return cmul(x, V(s));
-}
-
-// c x + p, fused where the level fuses, but not for a complex number on its own.
-template <class V>
-RUV_INLINE V add(double c, V x, V p) {
-  if constexpr (!is_complex<element_of<V>>)
-    return madd(V(c), x, p);
-  else if constexpr (lanes_of<V> == 1)
-    return p + product(c, x);
-  else
-    return madd_parts(V(cplx(c, c)), x, p);
-}
-
-template <class S>
-RUV_INLINE auto rotation(double c, S s) {
-  return [=](auto& u, auto& v) {
-    const auto w = u;
-    u = add(c, w, product(s, v));
-    v = add(c, v, -product(conj(s), w));
-  };
 }
 
 // c x + s y in extended precision, part by part.
@@ -103,20 +71,20 @@ void drotm(index n, double* x, index incx, double* y, index incy, const double* 
   if (flag > 0)
     apply([=](auto& u, auto& v) {
       const auto w = u;
-      u = add(h11, w, v);
-      v = add(h22, v, -w);
+      u = add<false>(h11, w, v);
+      v = add<false>(h22, v, -w);
     });
   else if (flag < 0)
     apply([=](auto& u, auto& v) {
       const auto w = u;
-      u = add(h11, w, product(h12, v));
-      v = add(h21, w, product(h22, v));
+      u = add<false>(h11, w, product(h12, v));
+      v = add<false>(h21, w, product(h22, v));
     });
   else
     apply([=](auto& u, auto& v) {
       const auto w = u;
-      u = add(h12, v, w);
-      v = add(h21, w, v);
+      u = add<false>(h12, v, w);
+      v = add<false>(h21, w, v);
     });
 }
 

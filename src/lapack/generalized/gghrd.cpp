@@ -35,19 +35,18 @@ void in_windows(index n, index first, index end, matrix<T> a, matrix<T> b, facto
     for (index bottom = end - 1, top; bottom > j + 1; bottom = top) {
       top = at_least(j + 1, bottom - width + 1);
       const range window{top, bottom - top + 1};
+      double c[width];
+      T s[width];
       for (index k = bottom; k > top; --k) {
         const auto [rows, columns] = turn(j, k, window, top, window, bottom + 1, a, b);
+        c[k - 1 - top] = rows.c, s[k - 1 - top] = rows.s;
         factors.at(k - 1) = {{rows.c, rows.s}, {columns.c, columns.s}};
       }
 
-      const auto strip = [](range part, bool cut) { return blocks(part.count, cut ? width : part.count); };
-      const auto turn_rows = [&](matrix<T> x, range part, bool cut) {
-        for (const range s : strip(part, cut))
-          for (index k = bottom, c = part.first + s.first; k > top; --k) {
-            const auto& r = factors.at(k - 1).rows;
-            rot(s.count, &x(k - 1, c), x.ld, &x(k, c), x.ld, r.c, r.s);
-          }
+      const auto turn_rows = [&](matrix<T> x, range part) {
+        rot_rows(false, window.count, part.count, c, s, x.block(top, part.first));
       };
+      const auto strip = [](range part, bool cut) { return blocks(part.count, cut ? width : part.count); };
       const auto turn_columns = [&](matrix<T> x, range part, bool cut) {
         for (const range s : strip(part, cut))
           for (index k = bottom, i = part.first + s.first; k > top; --k) {
@@ -56,9 +55,9 @@ void in_windows(index n, index first, index end, matrix<T> a, matrix<T> b, facto
           }
       };
       const range right{bottom + 1, n - bottom - 1}, below{bottom + 1, end - bottom - 1};
-      turn_rows(a, {j + 1, top - j - 1}, top - j > crossover_gghrd);
-      turn_rows(a, right, right.count >= crossover_gghrd);
-      turn_rows(b, right, right.count >= crossover_gghrd);
+      turn_rows(a, {j + 1, top - j - 1});
+      turn_rows(a, right);
+      turn_rows(b, right);
       turn_columns(b, {0, top}, top >= crossover_gghrd);
       turn_columns(a, {0, top}, top >= crossover_gghrd);
       turn_columns(a, below, below.count >= crossover_gghrd);

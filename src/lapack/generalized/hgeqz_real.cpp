@@ -18,12 +18,6 @@ constexpr double least = 100 * safe_minimum;
 // 1 - tau v v^T with v = (1, v2, v3).
 struct reflector {
   double tau, v2, v3;
-  void to_rows(matrix<double> x, index i, index from, index end) const {
-    for (index j = from; j < end; ++j) {
-      double *const c = &x(i, j), w = tau * (c[0] + v2 * c[1] + v3 * c[2]);
-      c[0] -= w, c[1] -= w * v2, c[2] -= w * v3;
-    }
-  }
   void to_columns(matrix<double> x, index j, index from, index end) const {
     if (from < end) refl3(end - from, &x(from, j), &x(from, j + 1), &x(from, j + 2), tau, v2, v3);
   }
@@ -124,19 +118,27 @@ void real_qz::double_shift(index first) {
   double start = (a11 - b11) * (a22 - b11) - a12 * a21 + a21 * u12 * b11 + (b12 - b11 * v12) * b21;
   double v[2] = {((b22 - b11) - b21 * v12 - (a11 - b11) - (a22 - b11) + a21 * u12) * b21, b32 * b21};
 
-  for (index j = first; j < last - 1; ++j) {
-    if (j > first) v[0] = h(j + 1, j - 1), v[1] = h(j + 2, j - 1);
-    const double tau = larfg(3, j > first ? h(j, j - 1) : start, v, 1);
-    if (j > first) h(j + 1, j - 1) = h(j + 2, j - 1) = 0;
-    const reflector rows{tau, v[0], v[1]};
-    rows.to_rows(h, j, j, columns), rows.to_rows(t, j, j, columns);
-    if (q) rows.to_columns(*q, j, 0, n);
-    const reflector back = triangular_again(t, j);
-    back.to_columns(h, j, first_row, at_most(j + 3, last) + 1), back.to_columns(t, j, first_row, j + 3);
-    if (z) back.to_columns(*z, j, 0, n);
-    t(j + 1, j) = t(j + 2, j) = 0;
+  // The columns right of a window see the reflectors of its rows together.
+  constexpr index window = 32;
+  reflector of_rows[window];
+  for (index top = first, end; top < last - 1; top = end) {
+    end = at_most(last - 1, top + window);
+    for (index j = top; j < end; ++j) {
+      if (j > first) v[0] = h(j + 1, j - 1), v[1] = h(j + 2, j - 1);
+      const double tau = larfg(3, j > first ? h(j, j - 1) : start, v, 1);
+      if (j > first) h(j + 1, j - 1) = h(j + 2, j - 1) = 0;
+      const reflector& rows = of_rows[j - top] = {tau, v[0], v[1]};
+      for (const matrix<double>& x : {h, t}) refl3_rows(1, end + 2 - j, &rows.tau, x.block(j, j));
+      if (q) rows.to_columns(*q, j, 0, n);
+      const reflector back = triangular_again(t, j);
+      back.to_columns(h, j, first_row, at_most(j + 3, last) + 1), back.to_columns(t, j, first_row, j + 3);
+      if (z) back.to_columns(*z, j, 0, n);
+      t(j + 1, j) = t(j + 2, j) = 0;
+    }
+    for (const matrix<double>& x : {h, t})
+      refl3_rows(end - top, columns - end - 2, &of_rows->tau, x.block(top, end + 2));
   }
-  turn(last - 1, push(last - 1));
+  turn(last - 1, push(last - 1), columns);
 }
 
 // Makes T diagonal in the last two rows, which are a block of their own with complex eigenvalues. False if these have

@@ -44,8 +44,9 @@ class qz_pair {
   static double larger(double a, double b) { return a < b ? b : a; }
 
   // Rows i and i + 1 from column j on, and columns i + 1 and i from one row to another.
-  void turn_rows(matrix<T> x, index i, index j, const rotation<T>& r) const {
-    if (j < columns) rot(columns - j, &x(i, j), x.ld, &x(i + 1, j), x.ld, r.c, r.s);
+  void turn_rows(matrix<T> x, index i, index j, const rotation<T>& r) const { turn_rows(x, i, j, columns, r); }
+  static void turn_rows(matrix<T> x, index i, index j, index end, const rotation<T>& r) {
+    if (j < end) rot(end - j, &x(i, j), x.ld, &x(i + 1, j), x.ld, r.c, r.s);
   }
   static void turn_columns(matrix<T> x, index i, index from, index end, double c, T s) {
     if (from < end) rot(end - from, &x(from, i + 1), 1, &x(from, i), 1, c, s);
@@ -91,7 +92,7 @@ class qz_pair {
     h(j, j - 1) = rows.r, h(j + 1, j - 1) = T(0);
     return rows;
   }
-  void turn(index j, const rotation<T>& rows);
+  void turn(index j, const rotation<T>& rows, index end);
   void sweep_from(index begin, rotation<T> rows);
 };
 
@@ -167,11 +168,11 @@ void qz_pair<T>::deflate_infinite() {
   factors.keep(last - 1, last);
 }
 
-// Turns rows j and j + 1, and columns so that T stays triangular.
+// Turns rows j and j + 1 before column `end`, and columns so that T stays triangular.
 template <class T>
-void qz_pair<T>::turn(index j, const rotation<T>& rows) {
-  turn_rows(h, j, j, rows);
-  turn_rows(t, j, j, rows);
+void qz_pair<T>::turn(index j, const rotation<T>& rows, index end) {
+  turn_rows(h, j, j, end, rows);
+  turn_rows(t, j, j, end, rows);
   const rotation<T> back = lartg(t(j + 1, j + 1), t(j + 1, j));
   t(j + 1, j + 1) = back.r, t(j + 1, j) = T(0);
   // What the rest of the sweep does not read can wait.
@@ -184,12 +185,22 @@ void qz_pair<T>::turn(index j, const rotation<T>& rows) {
   }
 }
 
-// Brings H back to Hessenberg form behind a rotation of rows `begin` and the next.
+// Brings H back to Hessenberg form behind a rotation of rows `begin` and the next. The columns right of a window see
+// the rotations of its rows together.
 template <class T>
 void qz_pair<T>::sweep_from(index begin, rotation<T> rows) {
-  for (index j = begin; j < last; ++j) {
-    if (j > begin) rows = push(j);
-    turn(j, rows);
+  constexpr index window = 32;
+  double c[window];
+  T s[window];
+  for (index top = begin, end; top < last; top = end) {
+    end = at_most(last, top + window);
+    for (index j = top; j < end; ++j) {
+      if (j > begin) rows = push(j);
+      c[j - top] = rows.c, s[j - top] = rows.s;
+      turn(j, rows, end + 1);
+    }
+    if (end + 1 < columns)
+      for (const matrix<T>& x : {h, t}) rot_rows(true, end - top + 1, columns - end - 1, c, s, x.block(top, end + 1));
   }
   if (!factors.keeps()) return;
   for (const matrix<T>& x : {t, h})

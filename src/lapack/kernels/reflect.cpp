@@ -104,6 +104,25 @@ RUV_INLINE void reflect_apart(index count, matrix<const T> r, index columns, mat
     for (index k = 0; k < count && 3 * k <= j; ++k) one(k, j);
 }
 
+// Reflectors k = 0, 1, .. from the left, each on rows k, k + 1 and k + 2 of K vectors of columns. h holds tau, p and q
+// of each. The rows that two reflectors share stay in registers.
+template <class V, int K>
+RUV_INLINE void reflect_in_turn(index count, const double* h, matrix<double> a) {
+  constexpr index W = lanes_of<V>;
+  const auto row = [a](index i) { return strided<double>(&a(i, 0), K * W, a.ld); };
+  V x[K], y[K];
+  unrolled<K>([&](auto v) { x[v] = load<V>(row(0), v * W), y[v] = load<V>(row(1), v * W); });
+  for (index k = 0; k < count; ++k) {
+    const V tau(h[3 * k]), p(h[3 * k + 1]), q(h[3 * k + 2]);
+    unrolled<K>([&](auto v) {
+      const V z = load<V>(row(k + 2), v * W), s = tau * madd(q, z, madd(p, y[v], x[v]));
+      store(row(k), v * W, x[v] - s);
+      x[v] = msub(p, s, y[v]), y[v] = msub(q, s, z);
+    });
+  }
+  unrolled<K>([&](auto v) { store(row(count), v * W, x[v]), store(row(count + 1), v * W, y[v]); });
+}
+
 }  // namespace
 
 void drefl3_apart(index count, matrix<const double> reflectors, index columns, matrix<double> x) {
@@ -120,6 +139,12 @@ void zrefl3(index n, cplx* x, cplx* y, cplx* z, cplx tau, cplx p, cplx q) {
 }
 void drefl2(index n, double* x, double* y, double tau, double p) { reflect<2, double>(n, {x, y}, tau, {1, p}); }
 void zrefl2(index n, cplx* x, cplx* y, cplx tau, cplx p) { reflect<2, cplx>(n, {x, y}, tau, {cplx(1), p}); }
+
+void drefl3_rows(index count, index n, const double* h, matrix<double> a) {
+  index j = 0;
+  for (; j + 8 <= n; j += 8) reflect_in_turn<real_vector, 8 / lanes>(count, h, a.block(0, j));
+  for (; j < n; ++j) reflect_in_turn<double, 1>(count, h, a.block(0, j));
+}
 
 // A reflector whose first element is stored, too, on n columns of height 3 or, from the right, on n rows.
 void dlarfx3(side at, index n, const double* v, double tau, matrix<double> c) {

@@ -1,0 +1,41 @@
+// A plane rotation of two numbers, or of two vectors of numbers, as the level rounds it.
+#pragma once
+
+#include "core/vec.h"
+
+namespace ruv::RUV_LEVEL {
+
+// A real factor takes the parts of a complex number one by one.
+template <class V>
+RUV_INLINE V product(double s, V x) {
+  if constexpr (is_complex<element_of<V>>)
+    return s * x.v;
+  else
+    return s * x;
+}
+template <class V>
+RUV_INLINE V product(cplx s, V x) {
+  return cmul(x, V(s));
+}
+
+// c x + p, fused where the level fuses, but not for a complex number on its own. `Single`: nor for several of them.
+template <bool Single, class V>
+RUV_INLINE V add(double c, V x, V p) {
+  if constexpr (!is_complex<element_of<V>>)
+    return madd(V(c), x, p);
+  else if constexpr (Single || lanes_of<V> == 1)
+    return p + product(c, x);
+  else
+    return madd_parts(V(cplx(c, c)), x, p);
+}
+
+template <bool Single = false, class S>
+RUV_INLINE auto rotation(double c, S s) {
+  return [=](auto& u, auto& v) {
+    const auto w = u;
+    u = add<Single>(c, w, product(s, v));
+    v = add<Single>(c, v, -product(conj(s), w));
+  };
+}
+
+}  // namespace ruv::RUV_LEVEL
