@@ -298,9 +298,13 @@ RUV_API void ztgevc(const char* SIDE, const char* HOWMNY, const int* SELECT, con
                     const int* LDS, const void* P, const int* LDP, void* VL, const int* LDVL, void* VR, const int* LDVR,
                     const int* MM, int* M, void* WORK, double* RWORK, int* INFO);
 
-/* Moves the eigenvalue in row IFST of a complex Schur form (A, B) to row ILST. Q and Z follow where WANTQ and WANTZ are
- * not 0. INFO = 1: an exchange was refused as too inaccurate, and the form is left as far as it came. ILST becomes the
- * upper row of the last exchange. */
+/* Moves the eigenvalue in row IFST of a Schur form (A, B) to row ILST. Q and Z follow where WANTQ and WANTZ are not 0.
+ * INFO = 1: an exchange was refused as too inaccurate, and the form is left as far as it came. A pair of rows with
+ * complex eigenvalues moves as one; IFST and ILST become its first row, before and after. ILST of a complex form becomes
+ * the upper row of the last exchange. LWORK: at least 4 N + 16, -1 asks. */
+RUV_API void dtgexc(const int* WANTQ, const int* WANTZ, const int* N, double* A, const int* LDA, double* B,
+                    const int* LDB, double* Q, const int* LDQ, double* Z, const int* LDZ, int* IFST, int* ILST,
+                    double* WORK, const int* LWORK, int* INFO);
 RUV_API void ztgexc(const int* WANTQ, const int* WANTZ, const int* N, void* A, const int* LDA, void* B, const int* LDB,
                     void* Q, const int* LDQ, void* Z, const int* LDZ, const int* IFST, int* ILST, int* INFO);
 
@@ -334,6 +338,14 @@ RUV_API void dtrexc(const char* COMPQ, const int* N, double* T, const int* LDT, 
                     int* ILST, double* WORK, int* INFO);
 RUV_API void ztrexc(const char* COMPQ, const int* N, void* T, const int* LDT, void* Q, const int* LDQ, const int* IFST,
                     const int* ILST, int* INFO);
+
+/* op(A) X + ISGN X op(B) = SCALE C for matrices A (M by M) and B (N by N) of Schur form, with X in place of C. ISGN is 1
+ * or -1, SCALE at most 1. INFO = 1: A and -ISGN B have common or very close eigenvalues, and others took their place. */
+RUV_API void dtrsyl(const char* TRANA, const char* TRANB, const int* ISGN, const int* M, const int* N, const double* A,
+                    const int* LDA, const double* B, const int* LDB, double* C, const int* LDC, double* SCALE,
+                    int* INFO);
+RUV_API void ztrsyl(const char* TRANA, const char* TRANB, const int* ISGN, const int* M, const int* N, const void* A,
+                    const int* LDA, const void* B, const int* LDB, void* C, const int* LDC, double* SCALE, int* INFO);
 
 /* The length of (X, Y), without overflow on the way. */
 RUV_API double dlapy2(const double* X, const double* Y);

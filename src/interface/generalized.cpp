@@ -86,12 +86,33 @@ int tgevc(const char* name, char side, char howmny, const int* selected, int n, 
   return 0;
 }
 
-int tgexc(const char* name, bool want_q, bool want_z, int n, cplx* a, int lda, cplx* b, int ldb, cplx* q, int ldq,
-          cplx* z, int ldz, int from, int& to) {
+checks tgexc_arguments(bool want_q, bool want_z, int n, int lda, int ldb, int ldq, int ldz, int from, int to) {
   checks wrong = arguments();
   wrong.size(3, n).leading(5, lda, n, n).leading(7, ldb, n, n);
   wrong.leading(9, ldq, want_q ? n : 0, n).leading(11, ldz, want_z ? n : 0, n);
-  if (const int info = wrong.between(12, 1, from, n).between(13, 1, to, n).info(name)) return info;
+  return wrong.between(12, 1, from, n).between(13, 1, to, n);
+}
+
+int tgexc(const char* name, bool want_q, bool want_z, int n, double* a, int lda, double* b, int ldb, double* q, int ldq,
+          double* z, int ldz, int& from, int& to, double* work, int lwork) {
+  checks wrong = tgexc_arguments(want_q, want_z, n, lda, ldb, ldq, ldz, from, to);
+  if (const int info = wrong.info(name)) return info;
+  const long long least = n > 1 ? 4LL * n + 16 : 1;
+  work[0] = static_cast<double>(least);
+  if (const int info = arguments().work(15, lwork, least).info(name)) return info;
+  if (lwork == -1 || n == 1) return 0;
+  const matrix<double> left{q, ldq}, right{z, ldz};
+  const moved block =
+      ruv::tgexc(n, {a, lda}, {b, ldb}, want_q ? &left : nullptr, want_z ? &right : nullptr, from - 1, to - 1, work);
+  work[0] = static_cast<double>(least);
+  from = static_cast<int>(block.from + 1), to = static_cast<int>(block.to + 1);
+  return block.refused;
+}
+
+int tgexc(const char* name, bool want_q, bool want_z, int n, cplx* a, int lda, cplx* b, int ldb, cplx* q, int ldq,
+          cplx* z, int ldz, int from, int& to) {
+  checks wrong = tgexc_arguments(want_q, want_z, n, lda, ldb, ldq, ldz, from, to);
+  if (const int info = wrong.info(name)) return info;
   const matrix<cplx> left{q, ldq}, right{z, ldz};
   index place = to - 1;
   const int info =
@@ -117,6 +138,11 @@ void zgghrd(const char* compq, const char* compz, const int* n, const int* ilo, 
                          ruv::z(z), *ldz);
 }
 
+void dtgexc(const int* wantq, const int* wantz, const int* n, double* a, const int* lda, double* b, const int* ldb,
+            double* q, const int* ldq, double* z, const int* ldz, int* ifst, int* ilst, double* work, const int* lwork,
+            int* info) {
+  *info = checked::tgexc("DTGEXC", *wantq, *wantz, *n, a, *lda, b, *ldb, q, *ldq, z, *ldz, *ifst, *ilst, work, *lwork);
+}
 void ztgexc(const int* wantq, const int* wantz, const int* n, void* a, const int* lda, void* b, const int* ldb, void* q,
             const int* ldq, void* z, const int* ldz, const int* ifst, int* ilst, int* info) {
   *info = checked::tgexc("ZTGEXC", *wantq, *wantz, *n, ruv::z(a), *lda, ruv::z(b), *ldb, ruv::z(q), *ldq, ruv::z(z),

@@ -74,6 +74,19 @@ int trexc(const char* name, char compq, int n, T* t, int ldt, T* q, int ldq, int
   return block.refused;
 }
 
+template <class T>
+int trsyl(const char* name, char trana, char tranb, int isgn, int m, int n, const T* a, int lda, const T* b, int ldb,
+          T* c, int ldc, double& scale) {
+  const char* const accepted = is_complex<T> ? "NC" : "NTC";
+  checks wrong = arguments();
+  wrong.option(1, trana, accepted).option(2, tranb, accepted).at_least(3, isgn == 1 || isgn == -1, 1).size(4, m);
+  wrong.size(5, n).leading(7, lda, m, m).leading(9, ldb, n, n);
+  if (const int info = wrong.leading(11, ldc, m, n).info(name)) return info;
+  const auto solved = ruv::trsyl<T>(option<op>(trana), option<op>(tranb), isgn, m, n, {a, lda}, {b, ldb}, {c, ldc});
+  scale = solved.scale;
+  return solved.perturbed;
+}
+
 }  // namespace
 }  // namespace ruv::checked
 
@@ -118,4 +131,13 @@ void ztrexc(const char* compq, const int* n, void* t, const int* ldt, void* q, c
             const int* ilst, int* info) {
   int from = *ifst, to = *ilst;
   *info = checked::trexc("ZTREXC", *compq, *n, z(t), *ldt, z(q), *ldq, from, to);
+}
+
+void dtrsyl(const char* trana, const char* tranb, const int* isgn, const int* m, const int* n, const double* a,
+            const int* lda, const double* b, const int* ldb, double* c, const int* ldc, double* scale, int* info) {
+  *info = checked::trsyl("DTRSYL", *trana, *tranb, *isgn, *m, *n, a, *lda, b, *ldb, c, *ldc, *scale);
+}
+void ztrsyl(const char* trana, const char* tranb, const int* isgn, const int* m, const int* n, const void* a,
+            const int* lda, const void* b, const int* ldb, void* c, const int* ldc, double* scale, int* info) {
+  *info = checked::trsyl("ZTRSYL", *trana, *tranb, *isgn, *m, *n, z(a), *lda, z(b), *ldb, z(c), *ldc, *scale);
 }

@@ -144,9 +144,8 @@ constexpr index crossover_sytrd(uplo half, index n) {
   return n < 400 ? 50 : n >= 1000 && half == uplo::upper ? 150 : 100;
 }
 template <class T>
-index crossover_band_path(bool vectors, index n) {
-  if (tiny(n, 1)) return 32;
-  if (is_complex<T>) return vectors ? 1000000 : 781;
+index crossover_band_path(bool vectors) {
+  if (is_complex<T>) return vectors ? all : 781;
   return vectors ? 7800 : svc_cpu_type() >= processor_type::avx ? 2700 : 1100;
 }
 // The width of the band; `second` is the second size that the driver names.

@@ -4,12 +4,10 @@
 #include <utility>
 
 #include "core/view.h"
-#include "lapack/auxiliary/work.h"
+#include "lapack/nonsymmetric/nonsymmetric.h"
+#include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
-
-// What becomes of an orthogonal factor: it is not wanted, or is multiplied onto a given matrix, or onto 1.
-enum class factor_wanted { no, onto_given, alone };
 
 // Q^H A Z = H, upper Hessenberg, and Q^H B Z = T, upper triangular, in place of A and B. B is upper triangular; what
 // stands below its diagonal is set to 0. Only the columns from `first` to `end` are reduced: A is upper triangular
@@ -40,7 +38,6 @@ pair_eigenvalues lag2(matrix<const double> a, matrix<const double> b, double lea
 // Left and right eigenvectors of such a triangular form, y^H S beta = y^H P alpha and S x beta = P x alpha: those of
 // the m selected eigenvalues side by side, or all, or all multiplied onto the Q and Z that stand in their place. The
 // largest element of each is 1. work: 2 n elements, real_work: 2 n.
-enum class which_vectors { all, carried_back, selected };
 void tgevc(which_vectors which, const int* selected, index m, index n, matrix<const cplx> s, matrix<const cplx> p,
            const matrix<cplx>* vl, const matrix<cplx>* vr, cplx* work, double* real_work);
 
@@ -48,6 +45,9 @@ void tgevc(which_vectors which, const int* selected, index m, index n, matrix<co
 // are given. `to` becomes the first row of the last exchange: after a move down that is one less than asked for.
 // Returns 1 if an exchange was refused as too inaccurate; those before it stand.
 int tgexc(index n, matrix<cplx> a, matrix<cplx> b, const matrix<cplx>* q, const matrix<cplx>* z, index from, index& to);
+// The same for a block of a real form. work: 4 n + 16 elements.
+moved tgexc(index n, matrix<double> a, matrix<double> b, const matrix<double>* q, const matrix<double>* z, index from,
+            index to, double* work);
 
 // Permutes a pair until it is triangular but for the rows and columns from the first to the second of the numbers that
 // it returns; `rows` and `columns` tell what each place was exchanged with. ggbak turns eigenvectors back: left ones

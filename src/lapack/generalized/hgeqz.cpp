@@ -1,7 +1,5 @@
 // The eigenvalues alpha / beta of a complex pair (H, T), H upper Hessenberg and T upper triangular: sweeps of rotations
 // with a single shift bring H to triangular form, too, from the lower right corner up.
-#include <complex>
-
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/generalized/generalized.h"
@@ -9,11 +7,6 @@
 
 namespace ruv {
 namespace {
-
-cplx square_root(cplx x) {
-  const std::complex<double> root = std::sqrt(std::complex<double>(x.re, x.im));
-  return {root.real(), root.imag()};
-}
 
 class complex_qz : qz_pair<cplx> {
   cplx *const alpha, *const beta;

@@ -46,5 +46,6 @@ void orm2(direction d, along v_lies, side at, op trans, index m, index n, index 
           matrix<T> c, T* work);
 template <class T>
 void org2r(index m, index n, index k, matrix<T> a, const T* tau, T* work);
+void orgr2(index m, index n, index k, matrix<double> a, const double* tau, double* work);
 
 }  // namespace ruv

@@ -10,6 +10,9 @@
 
 namespace ruv {
 
+// What becomes of an orthogonal matrix that is found: nothing, or it is put into a matrix, or that is multiplied by it.
+enum class basis { unwanted, set, multiplied };
+
 // Eigenvalues alone, ascending.
 int sterf(index n, double* d, double* e);
 

@@ -23,8 +23,6 @@ struct column_step {
 
 void make_real(double&) {}
 void make_real(cplx& x) { x.im = 0; }
-double minus_half(double tau, double dot) { return -(0.5 * tau * dot); }
-cplx minus_half(cplx tau, cplx dot) { return cmul(cmul(cplx(-0.5), tau), dot); }
 
 // Finds the reflector of a column, and leaves its v there with the 1 in place.
 template <class T>
