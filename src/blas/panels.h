@@ -20,37 +20,47 @@ RUV_INLINE void transpose(vec<double, W> (&x)[W]) {
   }
 }
 
-// Packs Width rows whose elements lie side by side, a vector from each at a time. Returns the first step that is left.
+// Packs Width rows whose elements lie side by side, a square of them at a time; those that are missing repeat the last
+// one. Returns the first step that is left.
 template <int Width, class Value>
-RUV_INLINE index pack_rows(index depth, const double* a, index ld, double* to, Value value) {
-  using V = vec<double, lanes>;
+RUV_INLINE index pack_rows(index rows, index depth, const double* a, index ld, double* to, Value value) {
+  const double* row[Width];
+  for (int r = 0; r < Width; ++r) row[r] = a + at_most(rows - 1, r) * ld;
+  const auto square = [&]<int W>(std::integral_constant<int, W>, int r, index l) {
+    vec<double, W> x[W];
+    for (int q = 0; q < W; ++q) x[q] = load<vec<double, W>>(row[r + q], l);
+    transpose(x);
+    for (int q = 0; q < W; ++q) store(to + r, (l + q) * Width, value(x[q]));
+  };
+  constexpr int whole = Width / lanes * lanes;
+  static_assert((Width - whole) % 2 == 0, "what fills no vector of the level goes in pairs");
   index l = 0;
   for (; l + lanes <= depth; l += lanes) {
-    int r = 0;
-    for (; r + lanes <= Width; r += lanes) {
-      V x[lanes];
-      for (int q = 0; q < lanes; ++q) x[q] = load<V>(a + (r + q) * ld, l);
-      transpose(x);
-      for (int q = 0; q < lanes; ++q) store(to + r, (l + q) * Width, value(x[q]));
-    }
-    for (; r < Width; ++r)
-      for (int q = 0; q < lanes; ++q) to[(l + q) * Width + r] = value(a[r * ld + l + q]);
+    for (int r = 0; r < whole; r += lanes) square(std::integral_constant<int, lanes>(), r, l);
+    for (int r = whole; r < Width; r += 2)
+      for (int q = 0; q < lanes; q += 2) square(std::integral_constant<int, 2>(), r, l + q);
   }
   return l;
 }
 
 // A panel holds Width rows of a, step by step along the depth: row r of step l at l Width + r. What is missing up to
-// Width rows and up to the padded depth is +0. value(x) is what is stored for x, a number or a vector.
+// the padded depth is +0; what is missing up to Width rows is any numbers. value(x) is what is stored for x, a number
+// or a vector.
 template <int Width, class T, class Value>
-void pack_panel(index rows, index depth, index padded, op_matrix<const T> a, T* to, Value value) {
+void pack_panel(index rows, index depth, index padded, const op_matrix<const T>& a, T* to, Value value) {
   const auto steps_from = [&](index l, index rows, index row_step, index column_step) {
-    a.row_step = row_step, a.column_step = column_step;
+    op_matrix<const T> same = a;
+    same.row_step = row_step, same.column_step = column_step;
     for (; l < depth; ++l)
-      for (index r = 0; r < Width; ++r) to[l * Width + r] = r < rows ? value(a(r, l)) : T(0);
+      for (index r = 0; r < Width; ++r) to[l * Width + r] = r < rows ? value(same(r, l)) : T(0);
   };
-  if (rows < Width) {
-    steps_from(0, rows, a.row_step, a.column_step);
-  } else if (a.row_step == 1) {
+  if (a.row_step != 1) {
+    index l = 0;
+    if constexpr (!is_complex<T>) l = pack_rows<Width>(rows, depth, a.data, a.row_step, to, value);
+    steps_from(l, rows, a.row_step, 1);
+  } else if (rows < Width) {
+    steps_from(0, rows, 1, a.column_step);
+  } else {
     // Where each step lies on another page the processor foresees none: as many again are fetched in time.
     if (a.column_step * sizeof(T) >= 4096)
       for (index l = 0; l < depth; ++l) __builtin_prefetch(a.at(0, depth + l), 0, 2);
@@ -64,10 +74,6 @@ void pack_panel(index rows, index depth, index padded, op_matrix<const T> a, T* 
         unrolled<Width / lanes>([&](auto v) { store(step, v * lanes, value(load<real_vector>(from, v * lanes))); });
         unrolled<Width - whole>([&](auto r) { step[whole + r] = value(from[whole + r]); });
       }
-  } else {
-    index l = 0;
-    if constexpr (!is_complex<T>) l = pack_rows<Width>(depth, a.data, a.row_step, to, value);
-    steps_from(l, Width, a.row_step, 1);
   }
   for (index i = depth * Width; i < padded * Width; ++i) to[i] = T(0);
 }

@@ -23,4 +23,18 @@ class workspace {
   RUV_INLINE operator T*() const { return data; }
 };
 
+// The same for what is often small: up to Few elements stand on the stack and are there at once.
+template <class T, index Few>
+class quick_workspace {
+  alignas(64) T few[Few];
+  const workspace<T> many;
+  const bool small;
+
+ public:
+  RUV_INLINE quick_workspace(index n, const char* tag)
+      : many(n > Few ? n : 0, n > Few ? tag : nullptr), small(n <= Few) {}
+  RUV_INLINE explicit operator bool() const { return small || many; }
+  RUV_INLINE operator T*() { return small ? few : many; }
+};
+
 }  // namespace ruv::RUV_LEVEL

@@ -92,7 +92,8 @@ void pack_block(const op_matrix<const T>& a, range rows, range slice, T* to, Val
 }
 
 // Tiles are as large as the registers hold sums: twelve vectors in 64-bit programs, six in others.
-inline constexpr int tile_sums = sizeof(void*) == 8 ? 12 : 6;
+inline constexpr bool sixteen_registers = sizeof(void*) == 8;
+inline constexpr int tile_sums = sixteen_registers ? 12 : 6;
 
 // How much of A and B is packed at a time: 256 KiB of A for the second-level cache, six times as much of B for the
 // third. No result depends on it.
@@ -105,7 +106,7 @@ inline constexpr index block_columns = 6 * block_rows<T>;
 // slice, first slice?) for each pair. False if there is no work space for them; that has been reported under the tag.
 // Packed says how they are cut into panels.
 template <class Packed, class Multiply>
-bool multiply_packed(Packed packed, index m, index n, slicing slices, const char* tag, Multiply multiply) {
+bool multiply_packed(Packed& packed, index m, index n, slicing slices, const char* tag, Multiply multiply) {
   using T = std::remove_reference_t<decltype(*packed.packed_a)>;
   static_assert(Packed::of_a.wide % Packed::of_a.narrow == 0 && Packed::of_b.wide % Packed::of_b.narrow == 0,
                 "the last panels have room for what is left of a wide one");
@@ -114,20 +115,15 @@ bool multiply_packed(Packed packed, index m, index n, slicing slices, const char
   const index depth = panel_depth(at_most(slices.size, slices.depth));
   const index size_a = round_up(at_most(m, block_rows<T>), Packed::of_a.narrow) * depth;
   const index size_b = round_up(at_most(n, block_columns<T>), Packed::of_b.narrow) * depth;
-  const workspace<T> space(size_a + size_b, tag);
+  quick_workspace<T, 8192 / sizeof(T)> space(size_a + size_b, tag);
   if (!space) return false;
   packed.packed_a = space, packed.packed_b = space + size_a;
-  const auto times_alpha = [alpha = packed.alpha](auto x) {
-    if constexpr (is_complex<T>)
-      return cmul<real_part::subtract>(x, alpha);
-    else
-      return decltype(x)(alpha) * x;
-  };
   for (const range columns : blocks(n, block_columns<T>))
     for (index s = 0; s < slices.count(); ++s) {
-      pack_block<Packed::of_b>(packed.b.transposed(), columns, slices[s], packed.packed_b, [](auto x) { return x; });
+      if (packed.packs_b)
+        pack_block<Packed::of_b>(packed.b.transposed(), columns, slices[s], packed.packed_b, packed.for_b());
       for (const range rows : blocks(m, block_rows<T>)) {
-        pack_block<Packed::of_a>(packed.a, rows, slices[s], packed.packed_a, times_alpha);
+        if (packed.packs_a) pack_block<Packed::of_a>(packed.a, rows, slices[s], packed.packed_a, packed.for_a());
         multiply(packed, rows, columns, slices[s], s == 0);
       }
     }

@@ -70,7 +70,7 @@ void multiply_by_pairs(gemm_arguments<cplx>& g) {
   const bool padded =
       P.order == terms::apart || (P.order == terms::mixed && at_most(g.k, slice) * at_most(g.n, 5000) > 262144);
   if (g.m >= (padded ? 3 : P.m) && g.n >= P.n && g.k >= P.k) {
-    const complex_blocks<P.order> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
+    complex_blocks<P.order> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
     const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool) {
       const index odd = rows.count % 2, count = slice.count;
       packed.multiply({rows.first, rows.count - odd}, columns, slice, cplx(1));
@@ -88,7 +88,7 @@ void multiply_whole_pairs(gemm_arguments<cplx>& g) {
   if (g.m < P.m || g.n < P.n || g.k < P.k) return multiply_unpacked(g);
   const slicing slices{g.k, P.slice, true};
   const index m = g.m / 2 * 2, n = g.n / 2 * 2;
-  const complex_blocks<P.order> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
+  complex_blocks<P.order> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
   const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {
     packed.multiply(rows, columns, slice, first ? g.beta : cplx(1));
   };

@@ -55,12 +55,20 @@ struct complex_blocks {
   cplx alpha;
   op_matrix<const cplx> a, b;
   matrix<cplx> c;
+  static constexpr bool packs_a = true, packs_b = true;
   cplx *packed_a = nullptr, *packed_b = nullptr;
 
   static constexpr bool rows_in_lanes = T == terms::apart || T == terms::b_first;
   static constexpr int vectors = tile_vectors<T>, factors = tile_factors<T>;
   static constexpr panels in_lanes{vectors * per_vector<cplx>, per_vector<cplx>}, apart{factors, factors};
   static constexpr panels of_a = rows_in_lanes ? in_lanes : apart, of_b = rows_in_lanes ? apart : in_lanes;
+
+  RUV_INLINE auto for_a() const {
+    return [factor = alpha](cplx x) { return cmul<real_part::subtract>(x, factor); };
+  }
+  RUV_INLINE static auto for_b() {
+    return [](cplx x) { return x; };
+  }
 
   // c := s + beta c, and c := s without reading c if beta is 0.
   RUV_INLINE static void merge(complex_vector s, cplx beta, cplx* c) {
