@@ -42,8 +42,8 @@ int getc2(index n, matrix<double> a, int* row_pivots, int* column_pivots) {
 
 namespace {
 
-void exchange(const small_factors& a, const int* pivots, bool forward, double* x) {
-  laswp<double>(1, {x, a.n}, 0, a.n - 1, pivots, forward);
+void exchange(const small_factors& a, const int* pivots, index inc, double* x) {
+  laswp<double>(1, {x, a.n}, 0, a.n - 1, pivots, inc);
 }
 void solve_upper(const small_factors& a, double* x) {
   for (index i = a.n - 1; i >= 0; --i) {
@@ -56,7 +56,7 @@ void solve_upper(const small_factors& a, double* x) {
 // Each element of the side becomes 1 or -1, whichever makes more of what follows.
 void look_ahead(const small_factors& a, double* b) {
   const index last = a.n - 1;
-  exchange(a, a.row_pivots, true, b);
+  exchange(a, a.row_pivots, 1, b);
   double tie = -1;
   for (index j = 0; j < last; ++j) {
     const index below = last - j;
@@ -77,14 +77,14 @@ void look_ahead(const small_factors& a, double* b) {
   double plus = 0, minus = 0;
   for (index i = 0; i < a.n; ++i) plus += std::fabs(other[i]), minus += std::fabs(b[i]);
   if (plus > minus) copy(a.n, other, 1, b, 1);
-  exchange(a, a.column_pivots, false, b);
+  exchange(a, a.column_pivots, -1, b);
 }
 
 void add_null_vector(const small_factors& a, double* b) {
   double work[32], sum[8], *const x = work + a.n;
   int signs[8];
   gecon(false, a.n, a.lu, 1, work, signs);
-  exchange(a, a.row_pivots, false, x);
+  exchange(a, a.row_pivots, -1, x);
   scal(a.n, 1 / std::sqrt(dotc(a.n, x, 1, x, 1)), x, 1);
   copy(a.n, x, 1, sum, 1);
   axpy(a.n, 1.0, b, 1, sum, 1);
@@ -96,7 +96,7 @@ void add_null_vector(const small_factors& a, double* b) {
 }  // namespace
 
 double gesc2(const small_factors& a, double* b) {
-  exchange(a, a.row_pivots, true, b);
+  exchange(a, a.row_pivots, 1, b);
   for (index i = 0; i < a.n; ++i)
     for (index j = i + 1; j < a.n; ++j) b[j] -= a.lu(j, i) * b[i];
   double scale = 1;
@@ -106,7 +106,7 @@ double gesc2(const small_factors& a, double* b) {
     scal(a.n, scale, b, 1);
   }
   solve_upper(a, b);
-  exchange(a, a.column_pivots, false, b);
+  exchange(a, a.column_pivots, -1, b);
   return scale;
 }
 
