@@ -1,6 +1,9 @@
 // Matrices as a whole: scaled, copied, set, searched.
 #pragma once
 
+#include <cmath>
+#include <limits>
+
 #include "core/view.h"
 
 namespace ruv {
@@ -15,24 +18,22 @@ void lascl(double from, double to, index n, T* x) {
 }
 
 // Brings a matrix whose largest element is too small or too large to the next bound, and undoes that for what comes
-// out.
-class scaling {
+// out. A finite complex number may have an infinite modulus; it must not become 0.
+struct scaling {
   double from, to;
-
- public:
   scaling(double size, double least, double most)
-      : from(size),
-        to(size > 0 && size < least ? least
-           : size > most            ? most
-                                    : size) {}
+      : from(std::isinf(size) ? std::numeric_limits<double>::max() : size),
+        to(from > 0 && from < least ? least
+           : from > most            ? most
+                                    : from) {}
   bool needed() const { return to < from || to > from; }  // not with a NaN
   template <class T>
   void apply(index m, index n, matrix<T> a) const {
     if (needed()) lascl(part::full, from, to, m, n, a);
   }
   template <class T>
-  void undo(index m, index n, matrix<T> a) const {
-    if (needed()) lascl(part::full, to, from, m, n, a);
+  void undo(index m, index n, matrix<T> a, part which = part::full) const {
+    if (needed()) lascl(which, to, from, m, n, a);
   }
 };
 

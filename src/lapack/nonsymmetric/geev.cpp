@@ -78,9 +78,7 @@ void normalise(index n, matrix<cplx> v, eigenvalues<cplx>, double* sizes) {
 template <class T>
 index geev(index n, matrix<T> a, eigenvalues<T> w, const matrix<T>* vl, const matrix<T>* vr, double* scale,
            work<T> space) {
-  constexpr double largest = std::numeric_limits<double>::max();  // of finite parts, a modulus may still be infinite
-  const double size = lange<T>(norm::largest, n, n, a);
-  const scaling range(size > largest ? largest : size, 0x1p-459, 0x1p459);
+  const scaling range(lange<T>(norm::largest, n, n, a), 0x1p-459, 0x1p459);
   range.apply(n, n, a);
 
   const bool vectors = vl || vr;
