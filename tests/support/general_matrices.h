@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "lapack/nonsymmetric/nonsymmetric.h"
 #include "support/lapack.h"
 
 namespace ruv::test {
@@ -39,5 +40,19 @@ dense<T> made(const hard_matrix& m, index n, double scale = 1) {
       return narrow(x);
   });
 }
+
+// Room for n eigenvalues.
+template <class T>
+struct values_of {
+  std::vector<double> re, im;
+  std::vector<cplx> both;
+  explicit values_of(index n) : re(n), im(n), both(n) {}
+  eigenvalues<T> room() {
+    if constexpr (is_complex<T>)
+      return {both.data()};
+    else
+      return {re.data(), im.data()};
+  }
+};
 
 }  // namespace ruv::test

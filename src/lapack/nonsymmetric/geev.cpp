@@ -39,12 +39,12 @@ index schur_work(bool with_q, index n) {
   return n + at_least(gehrd_work(n), with_q ? (n - 1) * block_orgqr<T>(n, 1, n) : 0);
 }
 
-namespace {
-
 void scale_back(const scaling& s, index n, eigenvalues<double> w) {
   for (double* const part : {w.re, w.im}) s.undo<double>(n, 1, {part, n});
 }
 void scale_back(const scaling& s, index n, eigenvalues<cplx> w) { s.undo<cplx>(n, 1, {w.values, n}); }
+
+namespace {
 
 // The length of each vector becomes 1, and its largest element real. sizes: n elements.
 void normalise(index n, matrix<double> v, eigenvalues<double> w, double* sizes) {
