@@ -70,6 +70,29 @@ TYPED_TEST(schur, of_a_hessenberg_matrix) {
   }
 }
 
+// One sweep with many shifts is a similarity, whether its reflectors go one by one or are multiplied together first.
+TYPED_TEST(schur, sweeps_gather_reflectors) {
+  using T = TypeParam;
+  const index n = 160, shifts = 14;
+  const dense<T> r = this->random(n, n), a(n, n, [&](index i, index j) { return i <= j + 1 ? r(i, j) : T(0); });
+  for (const gathered mode : {gathered::no, gathered::whole, gathered::by_blocks})
+    for (const auto& [first, end] : {std::pair<index, index>{0, n}, {11, 130}, {40, 42}}) {
+      SCOPED_TRACE(testing::Message() << static_cast<int>(mode) << ", " << first << " to " << end);
+      dense<T> h(n, n, [&, from = first, to = end](index i, index j) {
+        return i == j + 1 && (i == from || i == to) ? T(0) : a(i, j);
+      });
+      const dense<T> before = h;
+      dense<T> q(n, n, [](index i, index j) { return T(i == j); });
+      values_of<T> w(shifts);
+      for (index i = 0; i < shifts; ++i) w.room().set(i, {0.1 * static_cast<double>(i / 2), i % 2 ? -0.5 : 0.5});
+      laqr5<T>(mode, {true, n, {&h(0, 0), n}, w.room(), {&q(0, 0), n}, {0, n}}, first, end, shifts, w.room());
+      for (index j = 0; j < n; ++j)  // what is left below served as work space
+        for (index i = j + 2; i < n; ++i) h(i, j) = T(0);
+      EXPECT_TRUE(this->fits(before, q, h));
+      EXPECT_FALSE(same_bits(&h(first, first), &before(first, first), 2));
+    }
+}
+
 // Sizes that leave the range of a double on the way. Where the iteration gives up, it says so, and what it has done
 // fits.
 TYPED_TEST(schur, of_elements_from_all_over_the_range) {
@@ -177,16 +200,7 @@ TYPED_TEST(schur, of_general_matrices) {
       for (index k = 0; k < chosen; ++k) EXPECT_TRUE(wanted(s.w.room()[k])) << k;
     }
   };
-  for (const index n : {0, 1, 2, 3, 10, 11, 15, 16, 75, 76, 160, 600}) {
-    SCOPED_TRACE(n);
-    check(this->random(n, n), n % 2);
-    for (const hard_matrix& m : hard_matrices)
-      for (const double scale : {1.0, 1e-270, 1e290}) {
-        if (n == 0 || n >= 160 || (scale != 1 && n > 16)) continue;
-        SCOPED_TRACE(testing::Message() << m.name << " times " << scale);
-        check(made<T>(m, n, scale), n % 2);
-      }
-  }
+  each_general_matrix<T>([&](index n) { return this->random(n, n); }, check);
 }
 
 // Two pairs with as good as the same eigenvalues: the lower one cannot pass, or it falls apart on its way.

@@ -41,6 +41,21 @@ dense<T> made(const hard_matrix& m, index n, double scale = 1) {
   });
 }
 
+// check(a, odd) for random and hard matrices, of orders on both sides of each change of method.
+template <class T, class Random, class Check>
+void each_general_matrix(Random random, Check check) {
+  for (const index n : {0, 1, 2, 3, 10, 11, 15, 16, 75, 76, 160, 600}) {
+    SCOPED_TRACE(n);
+    check(random(n), n % 2);
+    for (const hard_matrix& m : hard_matrices)
+      for (const double scale : {1.0, 1e-270, 1e290}) {
+        if (n == 0 || n >= 160 || (scale != 1 && n > 16)) continue;
+        SCOPED_TRACE(testing::Message() << m.name << " times " << scale);
+        check(made<T>(m, n, scale), n % 2);
+      }
+  }
+}
+
 // Room for n eigenvalues.
 template <class T>
 struct values_of {
