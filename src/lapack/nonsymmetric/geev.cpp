@@ -1,5 +1,6 @@
 // Eigenvalues, Schur form and eigenvectors of a general matrix: scale, balance, reduce, iterate, carry the vectors
 // back.
+#include <algorithm>
 #include <initializer_list>
 #include <limits>
 #include <utility>
@@ -33,10 +34,9 @@ schur_found schur_form(balancing job, bool schur, index n, matrix<T> a, eigenval
   return {active, hseqr(schur, want_q, n, first, end, a, w, q, space)};
 }
 
-// The iteration makes do with less.
 template <class T>
 index schur_work(bool with_q, index n) {
-  return n + at_least(gehrd_work(n), with_q ? (n - 1) * block_orgqr<T>(n, 1, n) : 0);
+  return std::max({n + gehrd_work(n), n + (with_q ? (n - 1) * block_orgqr<T>(n, 1, n) : 0), hseqr_work<T>(n)});
 }
 
 void scale_back(const scaling& s, index n, eigenvalues<double> w) {
