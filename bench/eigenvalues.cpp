@@ -47,6 +47,13 @@ void gees(benchmark::State& state) {
   });
 }
 
+template <class T>
+void gehrd(benchmark::State& state) {
+  general<T>(state, [](index n, matrix<T> a, eigenvalues<T>, matrix<T> v, double*, work<T> space) {
+    ruv::gehrd<T>(n, 0, n, a, v.data, space);
+  });
+}
+
 BENCHMARK(heevd<double, false>)->Name("dsyevd/values")->Apply(orders);
 BENCHMARK(heevd<double, true>)->Name("dsyevd/vectors")->Apply(orders);
 BENCHMARK(heevd<cplx, false>)->Name("zheevd/values")->Apply(orders);
@@ -55,6 +62,8 @@ BENCHMARK(geev<double, false>)->Name("dgeev/values")->Apply(orders);
 BENCHMARK(geev<double, true>)->Name("dgeev/right")->Apply(orders);
 BENCHMARK(geev<cplx, false>)->Name("zgeev/values")->Apply(orders);
 BENCHMARK(geev<cplx, true>)->Name("zgeev/right")->Apply(orders);
+BENCHMARK(gehrd<double>)->Name("dgehrd")->Apply(orders);
+BENCHMARK(gehrd<cplx>)->Name("zgehrd")->Apply(orders);
 BENCHMARK(gees<double>)->Name("dgees/vectors")->Apply(orders);
 BENCHMARK(gees<cplx>)->Name("zgees/vectors")->Apply(orders);
 

@@ -201,6 +201,9 @@ TYPED_TEST(schur, of_general_matrices) {
     }
   };
   each_general_matrix<T>([&](index n) { return this->random(n, n); }, check);
+  // Finite elements, but no finite modulus.
+  check(dense(3, 3, [](index i, index j) { return i == j ? number<T>(1.5e308, 1.5e308) : T(i < j ? 1e307 : 1e292); }),
+        false);
 }
 
 // Two pairs with as good as the same eigenvalues: the lower one cannot pass, or it falls apart on its way.
