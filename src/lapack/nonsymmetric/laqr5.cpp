@@ -46,7 +46,7 @@ template double laqr1(index, matrix<const double>, cplx, cplx, double*);
 
 namespace {
 
-// 1 - tau v v^H with v = (1, p, q), or (1, p).
+// 1 - tau v v^H with v = (1, p, q), or (1, p). In place of the 1 stands what becomes of the first element.
 template <class T>
 struct reflector {
   T tau, v[3];
@@ -63,10 +63,10 @@ class bulge_chase {
   const matrix<T> u, wide, tall;
   const index room;  // for so many columns of wide and rows of tall
   const double negligible;
-  reflector<T> bulge[most_bulges];
+  T factors[3 * most_bulges];
+  const matrix<T> bulge{factors, most_bulges};  // tau, p and q of each
 
   reflector<T> found(index k, index row, index size) const;
-  void apply_left(index row, range bulges, index size, index columns) const;
   void apply_right(index k, index row, index size, index window) const;
   range touched(index k, index column, index window) const;
   void drop_negligible(index k) const;
@@ -124,21 +124,6 @@ reflector<T> bulge_chase<T>::found(index k, index row, index size) const {
   return r;
 }
 
-// Reflectors of several bulges, three rows apart, from the left.
-template <class T>
-void bulge_chase<T>::apply_left(index row, range bulges, index size, index columns) const {
-  for (index j = row + 3 * bulges.first; j < columns; ++j)
-    for (index k = bulges.first; k < at_most(bulges.end(), (j - row) / 3 + 1); ++k) {
-      const reflector<T>& r = bulge[k];
-      T* const x = &h(row + 3 * k, j);
-      T sum = x[0] + mul(conj(r.v[1]), x[1]);
-      if (size == 3) sum = sum + mul(conj(r.v[2]), x[2]);
-      sum = mul(conj(r.tau), sum);
-      x[0] = x[0] - sum, x[1] = x[1] - mul(sum, r.v[1]);
-      if (size == 3) x[2] = x[2] - mul(sum, r.v[2]);
-    }
-}
-
 // The rows of U in which columns from this one on are not all zero when bulge k gets there. Each bulge that has passed
 // has spread a row by two columns to the left. Whole groups of four keep their place in the vectors of refl3.
 template <class T>
@@ -150,14 +135,14 @@ range bulge_chase<T>::touched(index k, index column, index window) const {
 
 template <class T>
 void bulge_chase<T>::apply_right(index k, index row, index size, index window) const {
-  const reflector<T>& r = bulge[k];
-  if (r.tau == T(0)) return;
+  const T tau = bulge(k, 0), p = bulge(k, 1);
+  if (tau == T(0)) return;
   const auto apply = [&](matrix<T> x, range rows, index column) {
     T* const c = &x(rows.first, column);
     if (size == 3)
-      refl3(rows.count, c, c + x.ld, c + 2 * x.ld, r.tau, r.v[1], r.v[2]);
+      refl3(rows.count, c, c + x.ld, c + 2 * x.ld, tau, p, bulge(k, 2));
     else
-      refl2(rows.count, c, c + x.ld, r.tau, r.v[1]);
+      refl2(rows.count, c, c + x.ld, tau, p);
   };
   const bool far = mode == gathered::no;
   const index first = far ? (a.schur ? 0 : top) : at_least(top, window - 1);
@@ -186,29 +171,32 @@ void bulge_chase<T>::drop_negligible(index k) const {
 // All bulges go one row down. The last one may have two rows left only.
 template <class T>
 void bulge_chase<T>::step(index window, index row) {
-  const range whole{at_least(0, (top - row + 2) / 3),
-                    at_most(count, (end - row) / 3) - at_least(0, (top - row + 2) / 3)};
-  const index next = whole.end();
+  const index begin = at_least(0, (top - row + 2) / 3), next = at_most(count, (end - row) / 3);
   const bool half = next < count && row + 3 * next == end - 2;
-  for (index k = whole.first; k < next; ++k) bulge[k] = found(k, row + 3 * k, 3);
-  if (half) bulge[next] = found(next, end - 2, 2);
+  for (index k = begin; k < next + half; ++k) {
+    const reflector<T> r = found(k, row + 3 * k, k < next ? 3 : 2);
+    bulge(k, 0) = r.tau, bulge(k, 1) = r.v[1], bulge(k, 2) = r.v[2];
+  }
 
   const index columns = mode != gathered::no ? at_most(window + order, end) : a.schur ? a.n : end;
-  apply_left(row, whole, 3, columns);
-  if (half) apply_left(row, {next, 1}, 2, columns);
-  for (index k = whole.first; k < next; ++k) apply_right(k, row + 3 * k, 3, window);
-  if (half) apply_right(next, end - 2, 2, window);
+  const index first = row + 3 * begin;
+  if (begin < next) refl3_apart(next - begin, bulge.block(begin, 0), columns - first, h.block(first, first));
+  for (index j = end - 2; half && j < columns; ++j) {
+    T &x = h(end - 2, j), &y = h(end - 1, j);
+    const T sum = mul(conj(bulge(next, 0)), x + mul(conj(bulge(next, 1)), y));
+    x = x - sum, y = y - mul(sum, bulge(next, 1));
+  }
+  for (index k = begin; k < next + half; ++k) apply_right(k, row + 3 * k, k < next ? 3 : 2, window);
 
-  for (index k = whole.first + (row + 3 * whole.first <= top); k < next + half + (row == end - 2); ++k)
+  for (index k = begin + (first <= top); k < next + half + (row == end - 2); ++k)
     drop_negligible(at_most(end - 1, row + 3 * k));
 
   // The row below each bulge.
-  for (index k = whole.first; k < at_most(count, (end - row - 1) / 3); ++k) {
-    const reflector<T>& r = bulge[k];
+  for (index k = begin; k < at_most(count, (end - row - 1) / 3); ++k) {
     const index i = row + 3 * k + 3;
-    const T sum = mul(mul(r.tau, r.v[2]), h(i, i - 1));
-    h(i, i - 3) = -sum, h(i, i - 2) = mul(-sum, conj(r.v[1]));
-    h(i, i - 1) = h(i, i - 1) - mul(sum, conj(r.v[2]));
+    const T q = bulge(k, 2), sum = mul(mul(bulge(k, 0), q), h(i, i - 1));
+    h(i, i - 3) = -sum, h(i, i - 2) = mul(-sum, conj(bulge(k, 1)));
+    h(i, i - 1) = h(i, i - 1) - mul(sum, conj(q));
   }
 }
 
