@@ -18,9 +18,10 @@ void heevd(benchmark::State& state) {
   });
 }
 
-template <class T, bool Vectors>
-void geev(benchmark::State& state) {
-  const index n = state.range(0), length = n + schur_work<T>(Vectors, n) + 33 * n;
+// solve(n, a, w, v, scale, work) with room for the eigenvalues and vectors of a general matrix.
+template <class T, class Solve>
+void general(benchmark::State& state, Solve solve) {
+  const index n = state.range(0), length = 2 * n + schur_work<T>(true, n) + 33 * n;
   std::vector<T> space(length), v(n * n);
   std::vector<double> scale(2 * n), re(n), im(n);
   std::vector<cplx> both(n);
@@ -29,9 +30,27 @@ void geev(benchmark::State& state) {
     w = {both.data()};
   else
     w = {re.data(), im.data()};
-  const matrix<T> right{v.data(), n};
   in_multiplies<T>(state, [&](index, matrix<T> a) {
-    ruv::geev<T>(n, a, w, nullptr, Vectors ? &right : nullptr, scale.data(), {space.data(), length});
+    solve(n, a, w, matrix<T>{v.data(), n}, scale.data(), work<T>{space.data(), length});
+  });
+}
+template <class T, bool Vectors>
+void geev(benchmark::State& state) {
+  general<T>(state, [](index n, matrix<T> a, eigenvalues<T> w, matrix<T> v, double* scale, work<T> space) {
+    ruv::geev<T>(n, a, w, nullptr, Vectors ? &v : nullptr, scale, space);
+  });
+}
+template <class T>
+void gees(benchmark::State& state) {
+  general<T>(state, [](index n, matrix<T> a, eigenvalues<T> w, matrix<T> v, double* scale, work<T> space) {
+    ruv::gees<T>(n, a, w, v, {}, nullptr, scale, space);
+  });
+}
+
+template <class T>
+void gehrd(benchmark::State& state) {
+  general<T>(state, [](index n, matrix<T> a, eigenvalues<T>, matrix<T> v, double*, work<T> space) {
+    ruv::gehrd<T>(n, 0, n, a, v.data, space);
   });
 }
 
@@ -43,6 +62,10 @@ BENCHMARK(geev<double, false>)->Name("dgeev/values")->Apply(orders);
 BENCHMARK(geev<double, true>)->Name("dgeev/right")->Apply(orders);
 BENCHMARK(geev<cplx, false>)->Name("zgeev/values")->Apply(orders);
 BENCHMARK(geev<cplx, true>)->Name("zgeev/right")->Apply(orders);
+BENCHMARK(gehrd<double>)->Name("dgehrd")->Apply(orders);
+BENCHMARK(gehrd<cplx>)->Name("zgehrd")->Apply(orders);
+BENCHMARK(gees<double>)->Name("dgees/vectors")->Apply(orders);
+BENCHMARK(gees<cplx>)->Name("zgees/vectors")->Apply(orders);
 
 }  // namespace
 }  // namespace ruv::bench

@@ -98,6 +98,30 @@ int geev(char jobvl, char jobvr, int n, T* a, int lda, eigenvalues<T> w, T* vl, 
 }
 
 template <class T>
+int gees(char jobvs, char sort, choice<T> chosen, int n, T* a, int lda, int* sdim, eigenvalues<T> w, T* vs, int ldvs,
+         T* work, int lwork, double* real_work, int* selected) {
+  constexpr int more = is_complex<T> ? 0 : 1;
+  constexpr const char* name = is_complex<T> ? "ZGEES " : "DGEES ";
+  const bool vectors = lsame(&jobvs, "V");
+  checks wrong = arguments();
+  wrong.option(1, jobvs, "NV").option(2, sort, "NS").size(4, n).leading(6, lda, n, n);
+  if (const int info = wrong.leading(10 + more, ldvs, vectors ? n : 0, n).info(name)) return info;
+  const T wanted = work[0] = length<T>(n == 0 ? 1 : more * n + schur_work<T>(vectors, n));
+  if (const int info = arguments().work(12 + more, lwork, n == 0 ? 1 : (2LL + more) * n).info(name)) return info;
+  if (lwork == -1) return 0;
+  *sdim = 0;
+  if (n == 0) return 0;
+  ruv::work<T> space{work, lwork};
+  double* scale = real_work;
+  if constexpr (!is_complex<T>) scale = space.take(n);
+  const schur_sorted found = ruv::gees<T>(n, {a, lda}, w, {vectors ? vs : nullptr, ldvs}, chosen,
+                                          lsame(&sort, "S") ? selected : nullptr, scale, space);
+  *sdim = static_cast<int>(found.chosen);
+  work[0] = wanted;
+  return static_cast<int>(found.info);
+}
+
+template <class T>
 int trsyl(const char* name, char trana, char tranb, int isgn, int m, int n, const T* a, int lda, const T* b, int ldb,
           T* c, int ldc, double& scale) {
   const char* const accepted = is_complex<T> ? "NC" : "NTC";
@@ -154,6 +178,18 @@ void zgeev(const char* jobvl, const char* jobvr, const int* n, void* a, const in
            const int* ldvl, void* vr, const int* ldvr, void* work, const int* lwork, double* rwork, int* info) {
   *info = checked::geev<ruv::cplx>(*jobvl, *jobvr, *n, z(a), *lda, {z(w)}, z(vl), *ldvl, z(vr), *ldvr, z(work), *lwork,
                                    rwork);
+}
+void dgees(const char* jobvs, const char* sort, int (*select)(const double*, const double*), const int* n, double* a,
+           const int* lda, int* sdim, double* wr, double* wi, double* vs, const int* ldvs, double* work,
+           const int* lwork, int* bwork, int* info) {
+  *info = checked::gees<double>(*jobvs, *sort, {select}, *n, a, *lda, sdim, {wr, wi}, vs, *ldvs, work, *lwork, nullptr,
+                                bwork);
+}
+void zgees(const char* jobvs, const char* sort, int (*select)(const void*), const int* n, void* a, const int* lda,
+           int* sdim, void* w, void* vs, const int* ldvs, void* work, const int* lwork, double* rwork, int* bwork,
+           int* info) {
+  *info = checked::gees<ruv::cplx>(*jobvs, *sort, {select}, *n, z(a), *lda, sdim, {z(w)}, z(vs), *ldvs, z(work), *lwork,
+                                   rwork, bwork);
 }
 
 void dtrexc(const char* compq, const int* n, double* t, const int* ldt, double* q, const int* ldq, int* ifst, int* ilst,

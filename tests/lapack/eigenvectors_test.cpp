@@ -196,16 +196,7 @@ TYPED_TEST(eigenvectors, of_general_matrices) {
     EXPECT_TRUE(normalised(both.w, both.left));
     EXPECT_TRUE(fit_trace(a, none.w));
   };
-  for (const index n : {0, 1, 2, 3, 10, 11, 15, 16, 75, 76, 160, 600}) {
-    SCOPED_TRACE(n);
-    check(this->random(n, n), n % 2);
-    for (const hard_matrix& m : hard_matrices)
-      for (const double scale : {1.0, 1e-270, 1e290}) {
-        if (n == 0 || n >= 160 || (scale != 1 && n > 16)) continue;
-        SCOPED_TRACE(testing::Message() << m.name << " times " << scale);
-        check(made<T>(m, n, scale), n % 2);
-      }
-  }
+  each_general_matrix<T>([&](index n) { return this->random(n, n); }, check);
 }
 
 TYPED_TEST(eigenvectors, on_the_edge) {

@@ -13,14 +13,14 @@ void solve_general() {
     for (const hard_matrix* m = hard_matrices; m != std::end(hard_matrices); ++m) {
       const dense<T> a = made<T>(*m, n);
       std::vector<T> t(&a(0, 0), &a(0, 0) + n * n), left(n * n), right(n * n), space(40 * n);
-      std::vector<double> scale(2 * n), re(n), im(n);
+      std::vector<double> scale(2 * n);
       std::vector<cplx> both(n);
-      eigenvalues<T> w;
-      if constexpr (is_complex<T>)
-        w = {both.data()};
-      else
-        w = {re.data(), im.data()};
+      values_of<T> room(n);
+      const eigenvalues<T> w = room.room();
       const matrix<T> in_place{t.data(), n}, l{left.data(), n}, r{right.data(), n};
+      gees<T>(n, in_place, w, l, {}, nullptr, scale.data(), {space.data(), 40 * n});
+      keep("gees", t), keep("gees", left);
+      std::copy(&a(0, 0), &a(0, 0) + n * n, t.begin());
       geev<T>(n, in_place, w, &l, &r, scale.data(), {space.data(), 40 * n});
       for (index i = 0; i < n; ++i) both[i] = w[i];
       keep("geev values", both);
@@ -40,11 +40,11 @@ void solve_general() {
 
 TEST(prints, of_general_eigenvalues) {
   expect_prints([] { solve_general<double>(), solve_general<cplx>(); },
-                "dgeev left f060\ndgeev right fa99\ndgeev values 29fe\ndtrsen 2266\n"
-                "dtrsyl 8034\nzgeev left 8ebf\nzgeev right 8e21\nzgeev values 7fca\n"
+                "dgees 24a5\ndgeev left f060\ndgeev right fa99\ndgeev values 29fe\ndtrsen 2266\n"
+                "dtrsyl 8034\nzgees d242\nzgeev left 8ebf\nzgeev right 8e21\nzgeev values 7fca\n"
                 "ztrsen 221a\nztrsyl 6e5d\n",
-                "dgeev left 754b\ndgeev right 5c08\ndgeev values c9d3\ndtrsen 82d9\n"
-                "dtrsyl 8769\nzgeev left c0ff\nzgeev right 8e21\nzgeev values 7fca\n"
+                "dgees 547b\ndgeev left 754b\ndgeev right 5c08\ndgeev values c9d3\ndtrsen 82d9\n"
+                "dtrsyl 8769\nzgees d242\nzgeev left c0ff\nzgeev right 8e21\nzgeev values 7fca\n"
                 "ztrsen 221a\nztrsyl 2dba\n");
 }
 

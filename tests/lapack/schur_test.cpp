@@ -1,21 +1,9 @@
-// Schur forms, A Q = Q T: of Hessenberg matrices by the iteration itself.
+// Schur forms, A Q = Q T: of Hessenberg matrices by the iteration itself, and of general ones with chosen eigenvalues
+// in front.
 #include "lapack/nonsymmetric/hessenberg_qr.h"
-#include "support/lapack.h"
+#include "support/general_matrices.h"
 
 namespace ruv::test {
-
-template <class T>
-struct values_of {
-  std::vector<double> re, im;
-  std::vector<cplx> both;
-  explicit values_of(index n) : re(n), im(n), both(n) {}
-  eigenvalues<T> room() {
-    if constexpr (is_complex<T>)
-      return {both.data()};
-    else
-      return {re.data(), im.data()};
-  }
-};
 
 // Triangular, but for blocks (a b; c a) of order 2 with b c < 0 in a real T, and with these eigenvalues on the
 // diagonal.
@@ -25,14 +13,17 @@ testing::AssertionResult schur_form(const dense<T>& t, eigenvalues<T> w) {
   for (index j = 0; j < t.columns; ++j)
     for (index i = j + 1; i < t.rows; ++i)
       if (!(t(i, j) == T(0)) && (is_complex<T> || i > j + 1)) return failed(i, "something is left");
+  if (t.rows == 0) return testing::AssertionSuccess();
   values_of<T> expected(t.rows);
   diagonal_values<T>(0, t.rows, {&t(0, 0), t.rows}, expected.room());
   for (index k = 0; k < t.rows; ++k) {
-    if (!(w[k] == expected.room()[k])) return failed(k, "another eigenvalue");
+    const cplx here = expected.room()[k];
+    if (!(magnitude(w[k] - here) <= 1e-15 * magnitude(here))) return failed(k, "another eigenvalue");
     if constexpr (!is_complex<T>)
       if (k > 0 && t(k, k - 1) != 0) {
         if (k > 1 && t(k - 1, k - 2) != 0) return failed(k, "two blocks overlap");
-        if (t(k, k) != t(k - 1, k - 1) || !(t(k, k - 1) * t(k - 1, k) < 0)) return failed(k, "no standard form");
+        if (t(k, k) != t(k - 1, k - 1) || t(k - 1, k) == 0 || (t(k, k - 1) < 0) == (t(k - 1, k) < 0))
+          return failed(k, "no standard form");
       }
   }
   return testing::AssertionSuccess();
@@ -79,6 +70,29 @@ TYPED_TEST(schur, of_a_hessenberg_matrix) {
   }
 }
 
+// One sweep with many shifts is a similarity, whether its reflectors go one by one or are multiplied together first.
+TYPED_TEST(schur, sweeps_gather_reflectors) {
+  using T = TypeParam;
+  const index n = 160, shifts = 14;
+  const dense<T> r = this->random(n, n), a(n, n, [&](index i, index j) { return i <= j + 1 ? r(i, j) : T(0); });
+  for (const gathered mode : {gathered::no, gathered::whole, gathered::by_blocks})
+    for (const auto& [first, end] : {std::pair<index, index>{0, n}, {11, 130}, {40, 42}}) {
+      SCOPED_TRACE(testing::Message() << static_cast<int>(mode) << ", " << first << " to " << end);
+      dense<T> h(n, n, [&, from = first, to = end](index i, index j) {
+        return i == j + 1 && (i == from || i == to) ? T(0) : a(i, j);
+      });
+      const dense<T> before = h;
+      dense<T> q(n, n, [](index i, index j) { return T(i == j); });
+      values_of<T> w(shifts);
+      for (index i = 0; i < shifts; ++i) w.room().set(i, {0.1 * static_cast<double>(i / 2), i % 2 ? -0.5 : 0.5});
+      laqr5<T>(mode, {true, n, {&h(0, 0), n}, w.room(), {&q(0, 0), n}, {0, n}}, first, end, shifts, w.room());
+      for (index j = 0; j < n; ++j)  // what is left below served as work space
+        for (index i = j + 2; i < n; ++i) h(i, j) = T(0);
+      EXPECT_TRUE(this->fits(before, q, h));
+      EXPECT_FALSE(same_bits(&h(first, first), &before(first, first), 2));
+    }
+}
+
 // Sizes that leave the range of a double on the way. Where the iteration gives up, it says so, and what it has done
 // fits.
 TYPED_TEST(schur, of_elements_from_all_over_the_range) {
@@ -90,6 +104,10 @@ TYPED_TEST(schur, of_elements_from_all_over_the_range) {
       {{{T(0x1p-720), T(0), T(0x1p440)}, {T(0x1p-520), T(0), T(-0x1p-40)}, {T(0), T(0x1p-800), T(0x1p-760)}}, true},
       {{{T(-2e-82), T(-209), T(0)}, {number<T>(0, -2e-234), T(0), T(-8e-165)}, {T(0), T(-3e-43), T(4e-139)}}, true},
       {{{T(0), T(1e-170), T(1)}, {T(1e-170), T(0), T(1e-170)}, {T(0), T(1e-170), T(0)}}, true},
+      {{{T(1), number<T>(-0x1.8p-140, 0x1.8p-480), T(0)},
+        {number<T>(0x1.8p-480, 0x1.8p-440), T(0), T(0)},
+        {T(0), T(0), T(0)}},
+       true},
       {{{T(0), T(1e150), T(0)}, {T(1), T(0), T(1)}, {T(0), T(1e16), T(0)}}, is_complex<T>}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -114,6 +132,145 @@ TYPED_TEST(schur, of_a_nan_soon_fails) {
   values_of<T> w(n);
   std::vector<T> work(n);
   EXPECT_GT(hseqr<T>(true, factor_wanted::alone, n, 0, n, {&h(0, 0), n}, w.room(), {&q(0, 0), n}, {work.data(), n}), 0);
+}
+
+// SELECT has no other way to tell what it has been asked.
+std::vector<cplx> asked;
+std::function<bool(cplx)> wanted;
+int answer(cplx w) {
+  asked.push_back(w);
+  return wanted(w);
+}
+
+// What the driver gives, with work of the smallest length or of the length that it asks for.
+template <class T>
+struct schur_found_by_driver {
+  int info = 99, chosen = 99;
+  dense<T> t, q;
+  values_of<T> w;
+
+  schur_found_by_driver(const dense<T>& a, char with_q, char sorted, bool most) : t(a), q(a), w(a.rows) {
+    const int n = static_cast<int>(a.rows), query = -1;
+    const argument<T> as(a, CblasColMajor), vs(a, CblasColMajor);
+    const guarded<double> real_work(n);
+    const guarded<int> answers(sorted == 'S' ? n : 0);
+    const guarded<T> best(1);
+    const auto call = [&](T* work, const int& length) {
+      if constexpr (is_complex<T>)
+        zgees(
+            &with_q, &sorted, [](const void* w) { return answer(*static_cast<const cplx*>(w)); }, &n, as, &as.ld,
+            &chosen, w.both.data(), vs, &vs.ld, work, &length, real_work, answers, &info);
+      else
+        dgees(
+            &with_q, &sorted,
+            [](const double* re, const double* im) {
+              return answer({*re, *im});
+            },
+            &n, as, &as.ld, &chosen, w.re.data(), w.im.data(), vs, &vs.ld, work, &length, answers, &info);
+    };
+    call(best, query);
+    EXPECT_EQ(std::tuple(info, chosen), std::tuple(0, 99));
+    const int length = most ? static_cast<int>(real(best[0])) : std::max(1, n * (is_complex<T> ? 2 : 3));
+    const guarded<T> work(length);
+    call(work, length);
+    EXPECT_EQ(work[0], best[0]);
+    t = as.now(), q = vs.now();
+  }
+};
+
+TYPED_TEST(schur, of_general_matrices) {
+  using T = TypeParam;
+  const auto check = [&](const dense<T>& a, bool most) {
+    const index n = a.rows;
+    const double middle = n ? real(a(n / 2, n / 2)) : 0;
+    wanted = [=](cplx w) { return w.re > middle; };
+    for (const char sorted : {'N', 'S'}) {
+      asked.clear();
+      schur_found_by_driver<T> s(a, 'V', sorted, most);
+      // Eigenvalues of a defective matrix change when others pass them.
+      const bool unsure = sorted == 'S' && s.info > n;
+      ASSERT_TRUE(s.info == 0 || unsure) << s.info;
+      EXPECT_TRUE(schur_form<T>(s.t, s.w.room()));
+      EXPECT_TRUE(this->fits(a, s.q, s.t));
+      EXPECT_EQ(asked.size(), sorted == 'N' ? 0 : n * (is_complex<T> || s.info == n + 1 ? 1 : 2));
+      if (unsure) continue;
+      index chosen = 0;
+      for (index k = 0; k < n; ++k) chosen += sorted == 'S' && wanted(s.w.room()[k]);
+      EXPECT_EQ(s.chosen, chosen);
+      for (index k = 0; k < chosen; ++k) EXPECT_TRUE(wanted(s.w.room()[k])) << k;
+    }
+  };
+  each_general_matrix<T>([&](index n) { return this->random(n, n); }, check);
+  // Finite elements, but no finite modulus.
+  check(dense(3, 3, [](index i, index j) { return i == j ? number<T>(1.5e308, 1.5e308) : T(i < j ? 1e307 : 1e292); }),
+        false);
+}
+
+// Two pairs with as good as the same eigenvalues: the lower one cannot pass, or it falls apart on its way.
+TEST(schur_of_close_pairs, moves_as_far_as_it_can) {
+  const index n = 4;
+  const struct {
+    double diagonal, upper, lower, beside[2][2];
+    bool refused;
+  } cases[] = {{16, 3, -0x1p-32, {{0, 4}, {6, 0}}, true}, {-2, 6, -0x1p-49, {{0, -2.5}, {-6, 2.5}}, false}};
+  for (const auto& c : cases) {
+    const auto a = dense(n, n, [&](index i, index j) {
+      if (i / 2 != j / 2) return i < j ? c.beside[i][j - 2] : 0;
+      return i == j ? c.diagonal : i < j ? c.upper : c.lower;
+    });
+    asked.clear();
+    wanted = [](cplx) { return asked.size() > 2; };
+    schur_found_by_driver<double> s(a, 'V', 'S', false);
+    EXPECT_EQ(s.info, c.refused ? n + 1 : 0);
+    EXPECT_TRUE(schur_form<double>(s.t, s.w.room()));
+    const wides<double> x{1, 2, 3, 4};
+    EXPECT_TRUE(orthonormal(s.q));
+    EXPECT_TRUE(near(times(a, times(s.q, x)), times(s.q, times(s.t, x)), 100, 10));
+    EXPECT_EQ(s.t(1, 0) == 0 || s.t(3, 2) == 0, !c.refused);
+  }
+}
+
+// The eigenvalues are +- i in units of the smallest number, but one element beside the diagonal is less than half of
+// it.
+TEST(schur_of_a_subnormal_pair, becomes_triangular) {
+  for (const double upper : {1, 5}) {
+    const double unit = 0x1p-1074;
+    const auto a = dense(2, 2, [&](index i, index j) {
+      return unit * (i == j ? 2 - 4 * i : i < j ? upper : upper - 6);
+    });
+    schur_found_by_driver<double> s(a, 'V', 'N', true);
+    EXPECT_EQ(s.info, 0);
+    EXPECT_TRUE(schur_form<double>(s.t, s.w.room()));
+    EXPECT_NE(s.t(0, 1), 0);
+    EXPECT_TRUE(orthonormal(s.q));
+  }
+}
+
+TEST(schur_exported, wrong_arguments) {
+  const int minus = -1, zero = 0, one = 1, two = 2, three = 3, five = 5;
+  double a[8] = {1}, work[8] = {};
+  int chosen = 99, answers[2];
+  const auto real_case = [&](const char* q, const char* sort, const int& n, const int& ld, const int& ldq,
+                             const int& length) {
+    return [&, q, sort](int* info) {
+      dgees(q, sort, nullptr, &n, a, &ld, &chosen, work, work, a, &ldq, work, &length, answers, info);
+    };
+  };
+  const auto complex_case = [&](const char* q, const char* sort, const int& n, const int& ld, const int& ldq,
+                                const int& length) {
+    return [&, q, sort](int* info) {
+      zgees(q, sort, nullptr, &n, a, &ld, &chosen, work, a, &ldq, work, &length, work, answers, info);
+    };
+  };
+  expect_reports({{"DGEES ", 1, real_case("I", "N", two, two, two, five)},
+                  {"ZGEES ", 2, complex_case("N", "V", two, two, two, five)},
+                  {"DGEES ", 4, real_case("N", "N", minus, two, two, five)},
+                  {"ZGEES ", 6, complex_case("N", "N", two, one, two, five)},
+                  {"DGEES ", 11, real_case("V", "S", two, two, one, five)},
+                  {"ZGEES ", 10, complex_case("N", "N", two, two, zero, five)},
+                  {"DGEES ", 13, real_case("N", "N", two, two, one, five)},
+                  {"ZGEES ", 12, complex_case("V", "N", two, two, two, three)}});
+  EXPECT_EQ(std::pair(a[0], chosen), std::pair(1.0, 99));
 }
 
 }  // namespace ruv::test

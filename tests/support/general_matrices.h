@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "lapack/nonsymmetric/nonsymmetric.h"
 #include "support/lapack.h"
 
 namespace ruv::test {
@@ -39,5 +40,34 @@ dense<T> made(const hard_matrix& m, index n, double scale = 1) {
       return narrow(x);
   });
 }
+
+// check(a, odd) for random and hard matrices, of orders on both sides of each change of method.
+template <class T, class Random, class Check>
+void each_general_matrix(Random random, Check check) {
+  for (const index n : {0, 1, 2, 3, 10, 11, 15, 16, 75, 76, 160, 600}) {
+    SCOPED_TRACE(n);
+    check(random(n), n % 2);
+    for (const hard_matrix& m : hard_matrices)
+      for (const double scale : {1.0, 1e-270, 1e290}) {
+        if (n == 0 || n >= 160 || (scale != 1 && n > 16)) continue;
+        SCOPED_TRACE(testing::Message() << m.name << " times " << scale);
+        check(made<T>(m, n, scale), n % 2);
+      }
+  }
+}
+
+// Room for n eigenvalues.
+template <class T>
+struct values_of {
+  std::vector<double> re, im;
+  std::vector<cplx> both;
+  explicit values_of(index n) : re(n), im(n), both(n) {}
+  eigenvalues<T> room() {
+    if constexpr (is_complex<T>)
+      return {both.data()};
+    else
+      return {re.data(), im.data()};
+  }
+};
 
 }  // namespace ruv::test

@@ -1,5 +1,6 @@
 // Eigenvalues, Schur form and eigenvectors of a general matrix: scale, balance, reduce, iterate, carry the vectors
 // back.
+#include <algorithm>
 #include <initializer_list>
 #include <limits>
 #include <utility>
@@ -33,18 +34,17 @@ schur_found schur_form(balancing job, bool schur, index n, matrix<T> a, eigenval
   return {active, hseqr(schur, want_q, n, first, end, a, w, q, space)};
 }
 
-// The iteration makes do with less.
 template <class T>
 index schur_work(bool with_q, index n) {
-  return n + at_least(gehrd_work(n), with_q ? (n - 1) * block_orgqr<T>(n, 1, n) : 0);
+  return std::max({n + gehrd_work(n), n + (with_q ? (n - 1) * block_orgqr<T>(n, 1, n) : 0), hseqr_work<T>(n)});
 }
-
-namespace {
 
 void scale_back(const scaling& s, index n, eigenvalues<double> w) {
   for (double* const part : {w.re, w.im}) s.undo<double>(n, 1, {part, n});
 }
 void scale_back(const scaling& s, index n, eigenvalues<cplx> w) { s.undo<cplx>(n, 1, {w.values, n}); }
+
+namespace {
 
 // The length of each vector becomes 1, and its largest element real. sizes: n elements.
 void normalise(index n, matrix<double> v, eigenvalues<double> w, double* sizes) {

@@ -25,6 +25,8 @@ index lahqr(const hessenberg<T>& a, index first, index end);
 enum class run { outer, inner };
 template <class T>
 index laqr0(run level, const hessenberg<T>& a, index first, index end, work<T> space);
+template <class T>
+index laqr0_work(run level, index n);
 // All of a part, by the one or the other.
 template <class T>
 index solve_part(run level, const hessenberg<T>& a, work<T> space);

@@ -45,6 +45,13 @@ index hseqr(bool schur, factor_wanted want_z, index n, index first, index end, m
   return missing;
 }
 
+template <class T>
+index hseqr_work(index n) {
+  return at_least(n, laqr0_work<T>(run::outer, n));
+}
+
+template index hseqr_work<double>(index);
+template index hseqr_work<cplx>(index);
 template index hseqr(bool, factor_wanted, index, index, index, matrix<double>, eigenvalues<double>, matrix<double>,
                      work<double>);
 template index hseqr(bool, factor_wanted, index, index, index, matrix<cplx>, eigenvalues<cplx>, matrix<cplx>,

@@ -16,6 +16,14 @@ constexpr index worthwhile = 14;       // per cent of the window: with as many e
 
 constexpr index even(index n) { return n / 2 * 2; }
 
+// The window and the shifts to begin with, for so many active rows of a matrix of order n.
+index usual_window(index n, index active) {
+  return std::min({active, (n - 1) / 3, at_least(2, deflation_window(active))});
+}
+index usual_shifts(index n, index active) {
+  return even(std::min({simultaneous_shifts(active), (n + 6) / 9, at_least(2, active - 1)}));
+}
+
 cplx complex_of(double x) { return cplx(x); }
 cplx complex_of(cplx x) { return x; }
 
@@ -46,8 +54,8 @@ class multishift {
         space(space),
         active(end - first),
         widest((a.n - 1) / 3),
-        usual_width(std::min({active, widest, at_least(2, deflation_window(active))})),
-        most_shifts(even(std::min({simultaneous_shifts(active), (a.n + 6) / 9, at_least(2, active - 1)}))),
+        usual_width(usual_window(a.n, active)),
+        most_shifts(usual_shifts(a.n, active)),
         width(widest),
         bottom(end) {}
   index solve(index first);
@@ -194,8 +202,18 @@ index solve_part(run level, const hessenberg<T>& a, work<T> space) {
   return level == run::inner || a.n <= multishift_from ? lahqr(a, 0, a.n) : laqr0(run::inner, a, 0, a.n, space);
 }
 
+template <class T>
+index laqr0_work(run level, index n) {
+  if (n <= tiny_order) return 1;
+  const index window = usual_window(n, n) + 1, shifts = 3 * usual_shifts(n, n) / 2;
+  if (window <= 2) return at_least(1, shifts);
+  const index own = window + at_least(gehrd_work(window), window * block_ormqr<T>(window, window - 2));
+  return std::max({shifts, own, level == run::outer ? laqr0_work<T>(run::inner, window) : 0});
+}
+
 #define RUV_FOR(T)                                                        \
   template index laqr0(run, const hessenberg<T>&, index, index, work<T>); \
+  template index laqr0_work<T>(run, index);                               \
   template index solve_part(run, const hessenberg<T>&, work<T>);
 RUV_FOR(double)
 RUV_FOR(cplx)

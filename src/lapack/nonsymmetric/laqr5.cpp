@@ -46,7 +46,7 @@ template double laqr1(index, matrix<const double>, cplx, cplx, double*);
 
 namespace {
 
-// 1 - tau v v^H with v = (1, p, q), or (1, p).
+// 1 - tau v v^H with v = (1, p, q), or (1, p). In place of the 1 stands what becomes of the first element.
 template <class T>
 struct reflector {
   T tau, v[3];
@@ -171,30 +171,28 @@ void bulge_chase<T>::drop_negligible(index k) const {
 // All bulges go one row down. The last one may have two rows left only.
 template <class T>
 void bulge_chase<T>::step(index window, index row) {
-  const range whole{at_least(0, (top - row + 2) / 3),
-                    at_most(count, (end - row) / 3) - at_least(0, (top - row + 2) / 3)};
-  const index next = whole.end();
+  const index begin = at_least(0, (top - row + 2) / 3), next = at_most(count, (end - row) / 3);
   const bool half = next < count && row + 3 * next == end - 2;
-  for (index k = whole.first; k < next + half; ++k) {
+  for (index k = begin; k < next + half; ++k) {
     const reflector<T> r = found(k, row + 3 * k, k < next ? 3 : 2);
     bulge(k, 0) = r.tau, bulge(k, 1) = r.v[1], bulge(k, 2) = r.v[2];
   }
 
   const index columns = mode != gathered::no ? at_most(window + order, end) : a.schur ? a.n : end;
-  const index first = row + 3 * whole.first;
-  if (whole.count > 0) refl3_apart(whole.count, bulge.block(whole.first, 0), columns - first, h.block(first, first));
+  const index first = row + 3 * begin;
+  if (begin < next) refl3_apart(next - begin, bulge.block(begin, 0), columns - first, h.block(first, first));
   for (index j = end - 2; half && j < columns; ++j) {
     T &x = h(end - 2, j), &y = h(end - 1, j);
     const T sum = mul(conj(bulge(next, 0)), x + mul(conj(bulge(next, 1)), y));
     x = x - sum, y = y - mul(sum, bulge(next, 1));
   }
-  for (index k = whole.first; k < next + half; ++k) apply_right(k, row + 3 * k, k < next ? 3 : 2, window);
+  for (index k = begin; k < next + half; ++k) apply_right(k, row + 3 * k, k < next ? 3 : 2, window);
 
-  for (index k = whole.first + (row + 3 * whole.first <= top); k < next + half + (row == end - 2); ++k)
+  for (index k = begin + (first <= top); k < next + half + (row == end - 2); ++k)
     drop_negligible(at_most(end - 1, row + 3 * k));
 
   // The row below each bulge.
-  for (index k = whole.first; k < at_most(count, (end - row - 1) / 3); ++k) {
+  for (index k = begin; k < at_most(count, (end - row - 1) / 3); ++k) {
     const index i = row + 3 * k + 3;
     const T q = bulge(k, 2), sum = mul(mul(bulge(k, 0), q), h(i, i - 1));
     h(i, i - 3) = -sum, h(i, i - 2) = mul(-sum, conj(bulge(k, 1)));

@@ -4,9 +4,8 @@
 // Rows, columns and ranges count from 0; a range ends before its `end`.
 #pragma once
 
-#include "core/view.h"
+#include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/move_block.h"
-#include "lapack/auxiliary/work.h"
 #include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
@@ -91,10 +90,15 @@ void diagonal_values(index first, index end, matrix<const T> t, eigenvalues<T> w
 // The eigenvalues of H, upper Hessenberg in rows first .. end - 1 and triangular outside of them, and with `schur` its
 // Schur form in place of it. Z, which is 1 outside of these rows and columns, turns along. Returns 0, or k > 0 where
 // the iteration gave up: eigenvalues first .. k - 1 are missing then, and Z still fits what has become of H. work: at
-// least n elements.
+// least n elements, or, better, hseqr_work.
 template <class T>
 index hseqr(bool schur, factor_wanted want_z, index n, index first, index end, matrix<T> h, eigenvalues<T> w,
             matrix<T> z, work<T> space);
+template <class T>
+index hseqr_work(index n);
+
+void scale_back(const scaling& s, index n, eigenvalues<double> w);
+void scale_back(const scaling& s, index n, eigenvalues<cplx> w);
 
 // A general matrix: balanced, reduced and brought to Schur form A = Q T Q^H, as far as that is wanted. Q goes to q
 // unless that is empty. `missing` is the answer of hseqr. scale: n elements, of the balancing; work: at least 2 n, or,
@@ -153,6 +157,29 @@ enum class which_vectors { all, carried_back, selected };
 template <class T>
 void trevc(which_vectors which, const int* selected, index n, matrix<T> t, const matrix<T>* vl, const matrix<T>* vr,
            T* work, double* sums);
+
+// The Schur form of a general matrix in place of it, A = Q T Q^H, with Q in q unless that is empty. The eigenvalues
+// that are chosen come first: `selected` has n elements for the answers, and is null where there is no choice to make.
+// info: 0, or that of hseqr; n + 1: two blocks were too close to change places; n + 2: rounding has changed an answer.
+// scale: n elements; work: at least 2 n elements, or, better, schur_work.
+template <class T>
+struct choice;
+template <>
+struct choice<double> {
+  int (*answer)(const double* re, const double* im);
+  bool operator()(cplx w) const { return answer(&w.re, &w.im); }
+};
+template <>
+struct choice<cplx> {
+  int (*answer)(const void* w);
+  bool operator()(cplx w) const { return answer(&w); }
+};
+struct schur_sorted {
+  index info, chosen;
+};
+template <class T>
+schur_sorted gees(index n, matrix<T> a, eigenvalues<T> w, matrix<T> q, choice<T> chosen, int* selected, double* scale,
+                  work<T> space);
 
 // op(A) X + sign X op(B) = scale C for an A of order m and a B of order n, both of Schur form, with X in place of C.
 // scale is at most 1 and keeps X finite.

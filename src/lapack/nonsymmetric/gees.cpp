@@ -1,0 +1,83 @@
+// The Schur form of a general matrix, with chosen eigenvalues in front.
+#include <utility>
+
+#include "core/blas.h"
+#include "lapack/auxiliary/norms.h"
+#include "lapack/nonsymmetric/nonsymmetric.h"
+
+namespace ruv {
+namespace {
+
+// Scaled down, one of the elements beside the diagonal of a pair may have become 0. Its eigenvalues are real then, and
+// the block is to be triangular.
+void settle_pairs(index n, index first, matrix<double> t, eigenvalues<double> w, matrix<double> q) {
+  for (index k = first; k + 1 < n; ++k) {
+    if (w.im[k] == 0) continue;
+    const index next = k + 1;
+    if (t(next, k) == 0 || t(k, next) == 0) w.im[k] = w.im[next] = 0;
+    if (t(next, k) != 0 && t(k, next) == 0) {
+      swap(k, t.column(k), 1, t.column(next), 1);
+      if (next + 1 < n) swap(n - next - 1, &t(k, next + 1), t.ld, &t(next, next + 1), t.ld);
+      if (q.data) swap(n, q.column(k), 1, q.column(next), 1);
+      t(k, next) = t(next, k), t(next, k) = 0;
+    }
+    k = next;
+  }
+}
+void settle_pairs(index, index, matrix<cplx>, eigenvalues<cplx>, matrix<cplx>) {}
+
+// The diagonal has the last word on real parts.
+void read_diagonal(index n, matrix<double> t, eigenvalues<double> w) { copy(n, t.data, t.ld + 1, w.re, 1); }
+void read_diagonal(index n, matrix<cplx> t, eigenvalues<cplx> w) { copy(n, t.data, t.ld + 1, w.values, 1); }
+
+// Asks again, for the eigenvalues that came out. Returns how many are chosen, and whether they all stand in front.
+std::pair<index, bool> count_chosen(index n, eigenvalues<double> w, choice<double> chosen) {
+  index count = 0;
+  bool in_front = true, before = true;
+  for (index k = 0; k < n; ++k) {
+    bool here = chosen(w[k]);
+    index size = 1;
+    if (w.im[k] != 0 && k + 1 < n) here |= chosen(w[++k]), size = 2;
+    if (here) count += size, in_front &= before;
+    before = here;
+  }
+  return {count, in_front};
+}
+
+}  // namespace
+
+template <class T>
+schur_sorted gees(index n, matrix<T> a, eigenvalues<T> w, matrix<T> q, choice<T> chosen, int* selected, double* scale,
+                  work<T> space) {
+  const scaling range(lange<T>(norm::largest, n, n, a), 0x1p-459, 0x1p459);
+  range.apply(n, n, a);
+  const auto [active, missing] = schur_form(balancing::permute, true, n, a, w, q, scale, space);
+  schur_sorted result{missing, 0};
+  if (selected && missing == 0) {
+    scale_back(range, n, w);
+    for (index i = 0; i < n; ++i) selected[i] = chosen(w[i]);
+    const cluster front = trsen(n, a, q, selected);
+    diagonal_values<T>(0, n, a, w);
+    result = {front.refused ? n + 1 : 0, front.size};
+  }
+  if (q.data) gebak(balancing::permute, side::right, n, active.first, active.end, scale, n, q);
+  if (range.needed()) {
+    range.undo(n, n, a);
+    settle_pairs(n, missing, a, w, q);
+    scale_back(range, n - missing, w.after(missing));
+    read_diagonal(n, a, w);
+  }
+  if constexpr (!is_complex<T>)
+    if (selected && result.info == 0) {
+      const auto [count, in_front] = count_chosen(n, w, chosen);
+      result = {in_front ? 0 : n + 2, count};
+    }
+  return result;
+}
+
+template schur_sorted gees(index, matrix<double>, eigenvalues<double>, matrix<double>, choice<double>, int*, double*,
+                           work<double>);
+template schur_sorted gees(index, matrix<cplx>, eigenvalues<cplx>, matrix<cplx>, choice<cplx>, int*, double*,
+                           work<cplx>);
+
+}  // namespace ruv
