@@ -153,10 +153,11 @@ eigensystem ggev(const dense<T>& a, const dense<T>& b, bool least) {
 
 TYPED_TEST(generalized, eigenvalue_problems) {
   using T = TypeParam;
-  for (const int n : {0, 1, 2, 10, 11, 50, 100})
+  for (const int n : {0, 1, 2, 10, 11, 50, 100, 300})
     for (const std::string kind : {"random", "no B", "B singular", "both singular", "B = 1", "diagonal", "permuted",
                                    "defective", "turning", "A huge", "B tiny", "both tiny"})
       for (const bool least : {false, true}) {
+        if (n == 300 && (kind != "random" || least)) continue;
         SCOPED_TRACE(testing::Message() << kind << ' ' << n << (least ? ", least work" : ""));
         const dense<T> some = this->random(n, n), other = this->random(n, n);
         const bool both = kind == "both singular";

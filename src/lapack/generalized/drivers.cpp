@@ -107,7 +107,7 @@ void normalize(index n, matrix<double> v, const alpha_beta<double>& w) {
 
 // The widest block that a driver has use for.
 template <class T>
-index widest_block(bool left, index n) {
+long long widest_block(bool left, index n) {
   const index width = at_least(block_geqrf(n, 1), block_ormqr<T>(n, 1));
   return left ? at_least(width, block_orgqr<T>(n, 1, n)) : width;
 }
@@ -116,15 +116,15 @@ index widest_block(bool left, index n) {
 
 template <>
 pair_work ggev_work<cplx>(bool left, index n) {
-  return {at_least(1, 2 * n), at_least(1, n * (1 + widest_block<cplx>(left, n)))};
+  return {std::max(1LL, 2LL * n), std::max(1LL, n * (1 + widest_block<cplx>(left, n)))};
 }
 template <>
 pair_work ggev_work<double>(bool left, index n) {
-  return {at_least(1, 8 * n), at_least(1, n * (7 + widest_block<double>(left, n)))};
+  return {std::max(1LL, 8LL * n), std::max(1LL, n * (7 + widest_block<double>(left, n)))};
 }
 pair_work gges_work(bool left, index n) {
   if (n == 0) return {1, 1};
-  const index least = at_least(8 * n, 6 * n + 16);
+  const long long least = std::max(8LL * n, 6LL * n + 16);
   return {least, least + n * (widest_block<double>(left, n) - 1)};
 }
 
