@@ -67,6 +67,8 @@ void exchange(eigenvalues<T> w, index i, index k) {
   w.set(i, w[k]), w.set(k, kept);
 }
 
+inline double over(double x, double d) { return x / d; }
+inline cplx over(cplx x, double d) { return {x.re / d, x.im / d}; }
 inline double larger_of(double a, double b) { return b > a ? b : a; }
 inline double smaller_of(double a, double b) { return b < a ? b : a; }
 
