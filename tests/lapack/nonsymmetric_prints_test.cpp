@@ -38,6 +38,21 @@ void solve_general() {
     }
 }
 
+// Large enough for sweeps that gather their reflectors.
+template <class T>
+void iterate_on_many_rows() {
+  const index n = 170;
+  named_prints<T> keep;
+  random_numbers numbers;
+  std::vector<T> h(n * n), z(n * n), space(40 * n);
+  numbers.fill(h);
+  for (index j = 0; j < n; ++j)
+    for (index i = j + 2; i < n; ++i) h[i + j * n] = T(0);
+  values_of<T> w(n);
+  hseqr<T>(true, factor_wanted::alone, n, 0, n, {h.data(), n}, w.room(), {z.data(), n}, {space.data(), 40 * n});
+  keep("hseqr", h), keep("hseqr", z);
+}
+
 TEST(prints, of_general_eigenvalues) {
   expect_prints([] { solve_general<double>(), solve_general<cplx>(); },
                 "dgees 24a5\ndgeev left f060\ndgeev right fa99\ndgeev values 29fe\ndtrsen 2266\n"
@@ -46,6 +61,11 @@ TEST(prints, of_general_eigenvalues) {
                 "dgees 547b\ndgeev left 754b\ndgeev right 5c08\ndgeev values c9d3\ndtrsen 82d9\n"
                 "dtrsyl 8769\nzgees d242\nzgeev left c0ff\nzgeev right 8e21\nzgeev values 7fca\n"
                 "ztrsen 221a\nztrsyl 2dba\n");
+}
+
+TEST(prints, of_large_schur_forms) {
+  expect_prints([] { iterate_on_many_rows<double>(), iterate_on_many_rows<cplx>(); }, "dhseqr d5b5\nzhseqr 7959\n",
+                "dhseqr 7d0f\nzhseqr 7959\n");
 }
 
 }  // namespace ruv::test

@@ -57,23 +57,24 @@ range reach(const hessenberg<T>& a, index top, index last) {
   return a.schur ? range{0, a.n} : range{top, last + 1 - top};
 }
 
+// The first column of a step, and the row where it begins: behind two small elements, if there are two in a row.
+index begin_sweep(matrix<double> h, const shift_pair& s, index top, index last, double (&v)[3]) {
+  for (index k = last - 2;; --k) {
+    const double size = laqr1<double>(2, h.block(k, k), s.first, s.second, v);
+    v[2] = h(k + 1, k) / size * h(k + 2, k + 1);
+    const double sum = std::fabs(v[0]) + std::fabs(v[1]) + std::fabs(v[2]);
+    if (k == top && sum == 0) return k;  // all has underflowed; other shifts will come
+    for (double& e : v) e /= sum;
+    if (k == top) return k;
+    const double around = std::fabs(h(k - 1, k - 1)) + std::fabs(h(k, k)) + std::fabs(h(k + 1, k + 1));
+    if (std::fabs(h(k, k - 1)) * (std::fabs(v[1]) + std::fabs(v[2])) <= precision * std::fabs(v[0]) * around) return k;
+  }
+}
+
 void sweep(const hessenberg<double>& a, index top, index last, index number) {
   const matrix<double> h = a.h;
-  const shift_pair s = shifts(h, top, last, number);
   double v[3];
-  index start = last - 2;  // two small elements in a row let the sweep begin behind them
-  for (;; --start) {
-    const double size = laqr1<double>(2, h.block(start, start), s.first, s.second, v);
-    v[2] = h(start + 1, start) / size * h(start + 2, start + 1);
-    const double sum = std::fabs(v[0]) + std::fabs(v[1]) + std::fabs(v[2]);
-    if (start == top && sum == 0) break;  // all has underflowed; other shifts will come
-    for (double& e : v) e /= sum;
-    if (start == top) break;
-    const double around =
-        std::fabs(h(start - 1, start - 1)) + std::fabs(h(start, start)) + std::fabs(h(start + 1, start + 1));
-    if (std::fabs(h(start, start - 1)) * (std::fabs(v[1]) + std::fabs(v[2])) <= precision * std::fabs(v[0]) * around)
-      break;
-  }
+  const index start = begin_sweep(h, shifts(h, top, last, number), top, last, v);
   const range all = reach(a, top, last);
   for (index k = start; k < last; ++k) {
     const index order = at_most(3, last - k + 1);
@@ -119,7 +120,6 @@ void finish(const hessenberg<double>& a, index top, index last) {
 // x / |x|, also for a subnormal x; 1 for 0.
 cplx phase(cplx x) {
   if (x == cplx(0.0)) return cplx(1.0);
-  const auto over = [](cplx x, double d) { return cplx(x.re / d, x.im / d); };
   const cplx scaled = over(x, magnitude(x));
   return over(scaled, modulus(scaled));
 }
@@ -154,26 +154,27 @@ cplx shift(matrix<cplx> h, index top, index last, index number) {
   if (magnitude(u) == 0) return corner;
   const cplx x = mul(0.5, h(last - 1, last - 1) - corner);
   const double half = magnitude(x), size = larger_of(magnitude(u), half);
-  const auto over = [](cplx x, double d) { return cplx(x.re / d, x.im / d); };
   const cplx xs = over(x, size), us = over(u, size);
   cplx y = mul(size, square_root(mul(xs, xs) + mul(us, us)));
   if (half > 0 && x.re / half * y.re + x.im / half * y.im < 0) y = -y;
   return corner - mul(u, ladiv(u, x + y));
 }
 
+index begin_sweep(matrix<cplx> h, cplx t, index top, index last, cplx (&v)[2]) {
+  for (index k = last - 1;; --k) {
+    const cplx corner = h(k, k), apart = corner - t;
+    const double below = h(k + 1, k).re, size = magnitude(apart) + std::fabs(below);
+    v[0] = over(apart, size), v[1] = cplx(below / size);
+    if (k == top) return k;
+    const double around = magnitude(corner) + magnitude(h(k + 1, k + 1));
+    if (std::fabs(h(k, k - 1).re) * std::fabs(v[1].re) <= precision * (magnitude(v[0]) * around)) return k;
+  }
+}
+
 void sweep(const hessenberg<cplx>& a, index top, index last, index number) {
   const matrix<cplx> h = a.h;
-  const cplx t = shift(h, top, last, number);
   cplx v[2];
-  index start = last - 1;
-  for (;; --start) {
-    const cplx corner = h(start, start), apart = corner - t;
-    const double below = h(start + 1, start).re, size = magnitude(apart) + std::fabs(below);
-    v[0] = {apart.re / size, apart.im / size}, v[1] = cplx(below / size);
-    if (start == top || std::fabs(h(start, start - 1).re) * std::fabs(v[1].re) <=
-                            precision * (magnitude(v[0]) * (magnitude(corner) + magnitude(h(start + 1, start + 1)))))
-      break;
-  }
+  const index start = begin_sweep(h, shift(h, top, last, number), top, last, v);
   const range all = reach(a, top, last);
   for (index k = start; k < last; ++k) {
     if (k > start) v[0] = h(k, k - 1), v[1] = h(k + 1, k - 1);

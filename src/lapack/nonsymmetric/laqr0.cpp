@@ -114,9 +114,8 @@ void last_pair(matrix<double> h, index k, eigenvalues<double> w) {
 void last_pair(matrix<cplx> h, index k, eigenvalues<cplx> w) {
   const cplx a = h(k, k), b = h(k, k + 1), c = h(k + 1, k), d = h(k + 1, k + 1);
   const double size = magnitude(a) + magnitude(c) + magnitude(b) + magnitude(d);
-  const auto scaled = [=](cplx x) { return cplx(x.re / size, x.im / size); };
-  const cplx aa = scaled(a), bb = scaled(b), cc = scaled(c), dd = scaled(d), sum = aa + dd,
-             mean(sum.re / 2, sum.im / 2), root = square_root(-(cmul(aa - mean, dd - mean) - cmul(bb, cc)));
+  const cplx aa = over(a, size), bb = over(b, size), cc = over(c, size), dd = over(d, size), mean = over(aa + dd, 2),
+             root = square_root(-(cmul(aa - mean, dd - mean) - cmul(bb, cc)));
   w.set(k, mul(size, mean + root)), w.set(k + 1, mul(size, mean - root));
 }
 

@@ -14,8 +14,6 @@ constexpr index most_bulges = 128;
 double add_product(double x, double h, cplx s1, cplx s2, double size) {
   return x + (h - s1.re) * ((h - s2.re) / size) - s1.im * (s2.im / size);
 }
-cplx over(cplx x, double d) { return {x.re / d, x.im / d}; }
-double over(double x, double d) { return x / d; }
 cplx add_product(cplx x, cplx h, cplx s1, cplx s2, double size) { return x + cmul(h - s1, over(h - s2, size)); }
 double minus(double x, cplx shift) { return x - shift.re; }
 cplx minus(cplx x, cplx shift) { return x - shift; }
