@@ -62,6 +62,11 @@ class gathered_sweeps {
   const matrix<double> left, right;
   index count, first, last;  // so many sweeps, over these lines
 
+  // One sweep over short lines is applied as it is.
+  static index buffer_size(index n, index length) {
+    const index sweeps = block_bdsqr(n);
+    return length == 0 || (sweeps == 1 && length <= short_line) ? 0 : sweeps * (length + 4 * n + 4 * sweeps);
+  }
   void clear() { count = 0, first = n, last = 0; }
   void fill(index from, index to, index sweep, index end) const {
     for (; sweep < end; ++sweep)
@@ -76,7 +81,7 @@ class gathered_sweeps {
   gathered_sweeps(index n, const all_vectors& all, double* work)
       : all(all),
         n(n),
-        buffer(all.none() ? 0 : block_bdsqr(n) * (all.longest() + 4 * n + 4 * block_bdsqr(n))),
+        buffer(buffer_size(n, all.longest())),
         capacity(buffer ? block_bdsqr(n) : 1),
         left{buffer ? buffer : work, n - 1},
         right(left.block(0, 2 * capacity)) {
