@@ -68,11 +68,6 @@ class gathered_sweeps {
     return length == 0 || (sweeps == 1 && length <= short_line) ? 0 : sweeps * (length + 4 * n + 4 * sweeps);
   }
   void clear() { count = 0, first = n, last = 0; }
-  void fill(index from, index to, index sweep, index end) const {
-    for (; sweep < end; ++sweep)
-      for (const matrix<double>& rotations : {left, right})
-        for (index i = from; i < to; ++i) rotations(i, 2 * sweep) = 1, rotations(i, 2 * sweep + 1) = 0;
-  }
 
  public:
   bool forward = true;
@@ -92,10 +87,7 @@ class gathered_sweeps {
   matrix<double> for_right() const { return right.block(0, 2 * count); }
 
   void take(index from, index to) {
-    fill(first, from, count, count + 1);
-    fill(to, last, count, count + 1);
-    fill(from, first, 0, count);
-    fill(last, to, 0, count);
+    for (const matrix<double>& rotations : {left, right}) cover_same_lines(rotations, count, first, last, from, to);
     first = at_most(from, first), last = at_least(to, last);
     if (++count == capacity) apply();
   }
