@@ -27,9 +27,8 @@ struct scaled_sum {
   // Several at once, if none is larger than the scale: a zero then adds nothing.
   template <int W>
   RUV_INLINE void add(vec<double, W> x) {
-    bool larger = scale == 0;
-    for (int l = 0; l < W; ++l) larger |= magnitude(x[l]) > scale;
-    if (larger) {
+    const auto larger = magnitude(x).v > vec<double, W>(scale).v;
+    if (scale == 0 || _mm256_movemask_pd((__m256d)larger) != 0) {
       for (int l = 0; l < W; ++l) add(x[l]);
     } else {
       const typename vec<double, W>::native ratio = x.v / scale;

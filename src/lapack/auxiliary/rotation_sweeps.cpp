@@ -162,4 +162,13 @@ void lasr_sweeps(side at, bool forward, index m, index n, index sweeps, matrix<c
   for (index k = 0; k < sweeps; ++k) lasr(at, forward, m, n, rotations.column(2 * k), rotations.column(2 * k + 1), a);
 }
 
+void cover_same_lines(matrix<double> rotations, index count, index first, index last, index from, index to) {
+  const auto fill = [=](index begin, index end, index sweep, index sweeps) {
+    for (; sweep < sweeps; ++sweep)
+      for (index i = begin; i < end; ++i) rotations(i, 2 * sweep) = 1, rotations(i, 2 * sweep + 1) = 0;
+  };
+  fill(first, from, count, count + 1), fill(to, last, count, count + 1);
+  fill(from, first, 0, count), fill(last, to, 0, count);
+}
+
 }  // namespace ruv

@@ -47,4 +47,8 @@ inline constexpr index short_line = 32;
 void lasr_sweeps(side at, bool forward, index m, index n, index sweeps, matrix<const double> rotations,
                  matrix<double> a, double* work);
 
+// Such sweeps cover the same lines. Where one reaches less far than others it gets identities: `count` sweeps over
+// lines first to last, and the next one, over lines from `from` to `to`.
+void cover_same_lines(matrix<double> rotations, index count, index first, index last, index from, index to);
+
 }  // namespace ruv

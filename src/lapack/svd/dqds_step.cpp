@@ -60,6 +60,17 @@ void part::turn() {
   smallest = -0.0;
 }
 
+// The last two steps, which d and the smallest numbers follow, are watched more closely.
+template <class Next>
+void part::end_transform(const double& d, const double& least_d, const double& least_e, Next next) {
+  last_d2 = d, smallest2 = least_d;
+  next(last - 2);
+  last_d1 = d, smallest1 = least_d;
+  next(last - 1);
+  last_d = d, smallest = least_d;
+  new_q(last) = d, new_e(last) = least_e;
+}
+
 void part::transform() {
   const double negligible = precision * (sum + shift);
   if (shift < 0.5 * negligible) shift = 0;
@@ -78,12 +89,7 @@ void part::transform() {
     d = q(k + 1) * (d / pivot) - s;
     least_d = least(least_d, d);
   };
-  last_d2 = d, smallest2 = least_d;
-  last_step(last - 2);
-  last_d1 = d, smallest1 = least_d;
-  last_step(last - 1);
-  last_d = d, smallest = least_d;
-  new_q(last) = d, new_e(last) = least_e;
+  end_transform(d, least_d, least_e, last_step);
 }
 
 // The same without shift, and safe from underflow.
@@ -102,12 +108,7 @@ void part::transform_without_shift() {
     next(k);
     least_e = least(least_e, new_e(k));
   }
-  last_d2 = d, smallest2 = least_d;
-  next(last - 2);
-  last_d1 = d, smallest1 = least_d;
-  next(last - 1);
-  last_d = d, smallest = least_d;
-  new_q(last) = d, new_e(last) = least_e;
+  end_transform(d, least_d, least_e, next);
 }
 
 void part::step() {

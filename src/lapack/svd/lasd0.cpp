@@ -28,10 +28,6 @@ class merge {
 
   void join_last_rows(const centre_row& row, double tolerance);
   bool find_roots(matrix<double> q) const;
-  void normalize(double* x) const {
-    const double size = nrm2(kept, x, 1);
-    for (index j = 0; j < kept; ++j) x[j] /= size;
-  }
   void update_u(matrix<const double> q) const;
   void update_vt(matrix<double> q) const;
 
@@ -113,35 +109,16 @@ void merge::join_last_rows(const centre_row& row, double tolerance) {
   }
 }
 
-// The singular values of the diagonal matrix with its dense row, and the differences and sums of poles and values in
-// the columns of u and vt. From these comes another z, for which they are exact: so the vectors are orthogonal.
+// Leaves the left vectors in q, and the right ones in the columns of vt.
 bool merge::find_roots(matrix<double> q) const {
   const index k = kept;
   double* const signs = q.data;
   copy(k, z, 1, signs, 1);
   const double length = nrm2(k, z, 1);
   lascl(length, 1, k, z);
-  for (index j = 0; j < k; ++j)
-    if (!lasd4(k, j, poles, z, length * length, d + j, u.column(j), vt.column(j))) return false;
-  for (index i = 0; i < k; ++i) z[i] = u(i, k - 1) * vt(i, k - 1);
-  for (index j = 0; j < k - 1; ++j)
-    for (const bool below : {false, true}) {
-      const double other = poles[below ? j : j + 1];
-      for (index i = below ? j + 1 : 0; i < (below ? k : j + 1); ++i)
-        z[i] *= u(i, j) * vt(i, j) / (poles[i] - other) / (poles[i] + other);
-    }
-  for (index i = 0; i < k; ++i) z[i] = with_sign(std::sqrt(std::fabs(z[i])), signs[i]);
-
-  for (index i = 0; i < k; ++i) {
-    double *const ui = u.column(i), *const vi = vt.column(i);
-    for (index j = 0; j < k; ++j) {
-      vi[j] = z[j] / ui[j] / vi[j];
-      ui[j] = poles[j] * vi[j];
-    }
-    ui[0] = -1;
-    normalize(ui);
-    for (index j = 0; j < k; ++j) q(j, i) = ui[pole_of[j]];
-  }
+  if (!lasd3(k, poles, signs, z, length * length, d, u, vt)) return false;
+  for (index i = 0; i < k; ++i)
+    for (index j = 0; j < k; ++j) q(j, i) = u(pole_of[j], i);
   return true;
 }
 
@@ -163,11 +140,8 @@ void merge::update_u(matrix<const double> q) const {
 
 void merge::update_vt(matrix<double> q) const {
   const index k = kept, below = left + 1;
-  for (index i = 0; i < k; ++i) {
-    double* const vi = vt.column(i);
-    normalize(vi);
-    for (index j = 0; j < k; ++j) q(i, j) = vi[pole_of[j]];
-  }
+  for (index i = 0; i < k; ++i)
+    for (index j = 0; j < k; ++j) q(i, j) = vt(pole_of[j], i);
   const auto multiply = [&](index first_column, index columns, index first, index rows, double beta) {
     gemm(op::none, op::none, k, columns, rows, 1, q.block(0, first), vt2.block(first, first_column), beta,
          vt.block(0, first_column));

@@ -62,12 +62,12 @@ class gathered_sweeps {
   const matrix<double> left, right;
   index count, first, last;  // so many sweeps, over these lines
 
-  void clear() { count = 0, first = n, last = 0; }
-  void fill(index from, index to, index sweep, index end) const {
-    for (; sweep < end; ++sweep)
-      for (const matrix<double>& rotations : {left, right})
-        for (index i = from; i < to; ++i) rotations(i, 2 * sweep) = 1, rotations(i, 2 * sweep + 1) = 0;
+  // One sweep over short lines is applied as it is.
+  static index buffer_size(index n, index length) {
+    const index sweeps = block_bdsqr(n);
+    return length == 0 || (sweeps == 1 && length <= short_line) ? 0 : sweeps * (length + 4 * n + 4 * sweeps);
   }
+  void clear() { count = 0, first = n, last = 0; }
 
  public:
   bool forward = true;
@@ -76,7 +76,7 @@ class gathered_sweeps {
   gathered_sweeps(index n, const all_vectors& all, double* work)
       : all(all),
         n(n),
-        buffer(all.none() ? 0 : block_bdsqr(n) * (all.longest() + 4 * n + 4 * block_bdsqr(n))),
+        buffer(buffer_size(n, all.longest())),
         capacity(buffer ? block_bdsqr(n) : 1),
         left{buffer ? buffer : work, n - 1},
         right(left.block(0, 2 * capacity)) {
@@ -87,10 +87,7 @@ class gathered_sweeps {
   matrix<double> for_right() const { return right.block(0, 2 * count); }
 
   void take(index from, index to) {
-    fill(first, from, count, count + 1);
-    fill(to, last, count, count + 1);
-    fill(from, first, 0, count);
-    fill(last, to, 0, count);
+    for (const matrix<double>& rotations : {left, right}) cover_same_lines(rotations, count, first, last, from, to);
     first = at_most(from, first), last = at_least(to, last);
     if (++count == capacity) apply();
   }

@@ -47,11 +47,6 @@ class gathered_sweeps {
   const matrix<double> rotations;
   index count = 0, first = n, last = 0;
 
-  void fill(index from, index to, index sweep, index end) const {
-    for (; sweep < end; ++sweep)
-      for (index i = from; i < to; ++i) rotations(i, 2 * sweep) = 1, rotations(i, 2 * sweep + 1) = 0;
-  }
-
  public:
   static index buffer_size(index n) {
     const index most = sweeps_together(n);
@@ -73,8 +68,7 @@ class gathered_sweeps {
   void take(index from, index to) {
     if (!together)
       return lasr(side::right, forward, n, to - from + 1, cosines() + from, sines() + from, z.block(0, from));
-    fill(first, from, count, count + 1), fill(to, last, count, count + 1);
-    if (count > 0) fill(from, first, 0, count), fill(last, to, 0, count);
+    cover_same_lines(rotations, count, first, last, from, to);
     first = at_most(first, from), last = at_least(last, to);
     if (++count == most) apply();
   }

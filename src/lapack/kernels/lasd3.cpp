@@ -1,0 +1,53 @@
+// The singular values and vectors of a diagonal matrix of poles with a dense row z. The values come with all their
+// differences from the poles, and sums. These give another z, for which they are exact: so the vectors are orthogonal.
+#include "core/kernels.h"
+#include "core/sweep.h"
+
+namespace ruv::RUV_LEVEL {
+namespace {
+
+void normalize(index k, double* x) {
+  const double size = dnrm2(k, x, 1);
+  each_row<double>(x, {0, k}, [=]<class V>(V y, index) { return y / V(size); });
+}
+
+}  // namespace
+
+// The vectors are the columns of u and v. z has length 1, and rho is the square of what it was divided by; its signs
+// are given apart.
+bool dlasd3(index k, const double* poles, const double* signs, double* z, double rho, double* values, matrix<double> u,
+            matrix<double> v) {
+  for (index j = 0; j < k; ++j)
+    if (!dlasd4(k, j, poles, z, rho, values + j, u.column(j), v.column(j))) return false;
+
+  const double *const last_u = u.column(k - 1), *const last_v = v.column(k - 1);
+  sweep<double>({0, k}, [&]<class V>(V, index i) { store(z, i, load<V>(last_u, i) * load<V>(last_v, i)); });
+  for (index j = 0; j < k - 1; ++j) {
+    const double *const difference = u.column(j), *const sum = v.column(j);
+    const auto multiply = [&](range rows, double other) {
+      each_row<double>(z, rows, [=]<class V>(V x, index i) {
+        const V pole = load<V>(poles, i);
+        return x * (load<V>(difference, i) * load<V>(sum, i) / (pole - V(other)) / (pole + V(other)));
+      });
+    };
+    multiply({0, j + 1}, poles[j + 1]);
+    multiply({j + 1, k - j - 1}, poles[j]);
+  }
+  for (index i = 0; i < k; ++i) {
+    const double size = __builtin_sqrt(magnitude(z[i]));
+    z[i] = signs[i] < 0 && size != 0 ? -size : size;
+  }
+
+  for (index j = 0; j < k; ++j) {
+    double *const uj = u.column(j), *const vj = v.column(j);
+    sweep<double>({0, k}, [=]<class V>(V, index i) {
+      const V x = load<V>(z, i) / load<V>(uj, i) / load<V>(vj, i);
+      store(vj, i, x), store(uj, i, load<V>(poles, i) * x);
+    });
+    uj[0] = -1;
+    normalize(k, uj), normalize(k, vj);
+  }
+  return true;
+}
+
+}  // namespace ruv::RUV_LEVEL
