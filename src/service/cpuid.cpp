@@ -49,6 +49,7 @@ int svc_instruction_level() {
                lzcnt = has(extended[2], {5});
     return fma_pclmul && bmi_avx2_bmi2 && lzcnt ? processor_type::avx2 : processor_type::avx;
   }
+  if (!has(basic[3], {24})) return 0;  // no instruction to save the registers of SSE
   if (has(basic[2], {20})) return processor_type::sse42;
   if (has(basic[2], {9})) return processor_type::ssse3;
   if (has(basic[2], {0})) return processor_type::sse3;

@@ -109,7 +109,7 @@ struct column_updates : gemm_arguments<double> {
 // A transposed: every element of C is a sum over a column of A.
 struct dot_products : gemm_arguments<double> {
   RUV_INLINE void finish(index i, index j, double s) const {
-    c(i, j) = beta == 0 ? s * alpha : c(i, j) * beta + s * alpha;
+    c(i, j) = beta == 0 ? s * alpha : madd(beta, c(i, j), s * alpha);
   }
 
   // R by C elements from (i, j) on, side by side through the depth.

@@ -43,7 +43,7 @@ constexpr packing without_sse41{terms::mixed, 2, 8, 2, 80, 2};
 
 // The last row of an odd number, through a depth that may be padded.
 template <packing P, class Packed>
-void multiply_last_row(const Packed& packed, range rows, range columns, index depth, index padded) {
+void multiply_last_row(const Packed& packed, range rows, range columns, index depth, index padded, cplx beta) {
   static_assert(depth_granule % P.granule == 0, "the steps that a row reads are there, as zeros if need be");
   const index i = rows.count - 1, width_a = Packed::of_a.at(i, rows.count);
   const strided<const cplx> x(packed.packed_a + i / width_a * width_a * padded + i % width_a, depth, width_a);
@@ -51,7 +51,7 @@ void multiply_last_row(const Packed& packed, range rows, range columns, index de
     const auto s = multiply_row<P.granule, Columns>(depth, x, packed.packed_b + j * padded);
     for (int q = 0; q < Columns && j + q < columns.count; ++q) {
       cplx& c = packed.c(rows.first + i, columns.first + j + q);
-      c = s[q][0] + c;
+      c = beta == cplx(0) ? s[q][0] : s[q][0] + c;
     }
     return j + Columns;
   };
@@ -63,8 +63,8 @@ void multiply_last_row(const Packed& packed, range rows, range columns, index de
 
 template <packing P>
 void multiply_by_pairs(gemm_arguments<cplx>& g) {
-  scale(part::full, g.m, g.n, g.c, g.beta);
-  g.beta = cplx(1);
+  // With beta 0 the first slice writes C without reading it.
+  if (!(g.beta == cplx(0))) scale(part::full, g.m, g.n, g.c, g.beta), g.beta = cplx(1);
   const index slice = slice_depth(g.k, P.slice, P.granule);
   // Large blocks of B count as packed: their depth is padded, and two rows are too few.
   const bool padded =
@@ -73,12 +73,16 @@ void multiply_by_pairs(gemm_arguments<cplx>& g) {
     complex_blocks<P.order> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
     const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool) {
       const index odd = rows.count % 2, count = slice.count;
-      packed.multiply({rows.first, rows.count - odd}, columns, slice, cplx(1));
+      const cplx beta = slice.first == 0 ? g.beta : cplx(1);
+      packed.multiply({rows.first, rows.count - odd}, columns, slice, beta);
       if (odd)
-        multiply_last_row<P>(packed, rows, columns, padded ? round_up(count, P.granule) : count, panel_depth(count));
+        multiply_last_row<P>(packed, rows, columns, padded ? round_up(count, P.granule) : count, panel_depth(count),
+                             beta);
     };
     if (multiply_packed(whole, g.m, g.n, {g.k, slice}, "xgemm", multiply)) return;
   }
+  scale(part::full, g.m, g.n, g.c, g.beta);
+  g.beta = cplx(1);
   multiply_unpacked(g);
 }
 

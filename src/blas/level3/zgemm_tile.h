@@ -72,8 +72,8 @@ struct complex_blocks {
 
   // c := s + beta c, and c := s without reading c if beta is 0.
   RUV_INLINE static void merge(complex_vector s, cplx beta, cplx* c) {
+    if (beta == cplx(0)) return store(c, 0, s);
     if constexpr (T == terms::b_first) {
-      if (beta == cplx(0)) return store(c, 0, s);
       if (!(beta == cplx(1))) {
         const complex_vector factor(beta);
         s = s.v + complex_vector(cplx(c->re, c->re)).v * factor.v;
