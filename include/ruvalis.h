@@ -7,10 +7,15 @@
 
 #include <stddef.h>
 
-#if defined(__GNUC__)
+#if defined(_WIN32)
+#define RUV_API
+#define RUV_CALL __cdecl /* whatever the program's default is */
+#elif defined(__GNUC__)
 #define RUV_API __attribute__((visibility("default")))
+#define RUV_CALL
 #else
 #define RUV_API
+#define RUV_CALL
 #endif
 
 #ifdef __cplusplus
