@@ -9,6 +9,39 @@ struct reflect : testing::Test {};
 using scalar_types = testing::Types<double, cplx>;
 TYPED_TEST_SUITE(reflect, scalar_types);
 
+// From the left, one after the other; every level gives the same.
+TYPED_TEST(reflect, from_the_left_three_rows_apart) {
+  using T = TypeParam;
+  random_numbers numbers;
+  const auto all = levels();
+  for (const index count : {1, 2, 5}) {
+    const index n = 3 * count + 4;
+    std::vector<T> x(n * n), h(3 * count), first;
+    numbers.fill(x), numbers.fill(h);
+    for (const kernels& k : all) {
+      std::vector<T> got = x;
+      if constexpr (std::is_same_v<T, double>)
+        k.drefl3_apart(count, {h.data(), count}, n, {got.data(), n});
+      else
+        k.zrefl3_apart(count, {h.data(), count}, n, {got.data(), n});
+      if (first.empty()) first = got;
+      EXPECT_TRUE(got == first) << k.level;
+      for (index j = 0; j < n; ++j)
+        for (index i = 0; i < n; ++i) {
+          const index r = i / 3;
+          auto want = widen(x[i + j * n]);
+          if (r < count && j >= 3 * r) {
+            const auto w = [&](index l) { return l ? widen(h[r + l * count]) : widen(T(1)); };
+            auto sum = widen(T(0));
+            for (index l = 0; l < 3; ++l) sum += times(conjugate(w(l)), widen(x[3 * r + l + j * n]));
+            want -= times(times(conjugate(widen(h[r])), sum), w(i % 3));
+          }
+          EXPECT_LT(std::abs(widen(got[i + j * n]) - want), 1e-14) << i << ", " << j;
+        }
+    }
+  }
+}
+
 template <class T>
 std::vector<T> applied(const kernels& k, int order, index n, std::vector<T> m, const std::vector<T>& h) {
   T *x = m.data(), *y = x + n, *z = y + n;
@@ -43,39 +76,6 @@ TYPED_TEST(reflect, from_the_right) {
         }
       }
     }
-}
-
-// From the left, one after the other; every level gives the same.
-TYPED_TEST(reflect, from_the_left_three_rows_apart) {
-  using T = TypeParam;
-  random_numbers numbers;
-  const auto all = levels();
-  for (const index count : {1, 2, 5}) {
-    const index n = 3 * count + 4;
-    std::vector<T> x(n * n), h(3 * count), first;
-    numbers.fill(x), numbers.fill(h);
-    for (const kernels& k : all) {
-      std::vector<T> got = x;
-      if constexpr (std::is_same_v<T, double>)
-        k.drefl3_apart(count, {h.data(), count}, n, {got.data(), n});
-      else
-        k.zrefl3_apart(count, {h.data(), count}, n, {got.data(), n});
-      if (first.empty()) first = got;
-      EXPECT_TRUE(got == first) << k.level;
-      for (index j = 0; j < n; ++j)
-        for (index i = 0; i < n; ++i) {
-          const index r = i / 3;
-          auto want = widen(x[i + j * n]);
-          if (r < count && j >= 3 * r) {
-            const auto w = [&](index l) { return l ? widen(h[r + l * count]) : widen(T(1)); };
-            auto sum = widen(T(0));
-            for (index l = 0; l < 3; ++l) sum += times(conjugate(w(l)), widen(x[3 * r + l + j * n]));
-            want -= times(times(conjugate(widen(h[r])), sum), w(i % 3));
-          }
-          EXPECT_LT(std::abs(widen(got[i + j * n]) - want), 1e-14) << i << ", " << j;
-        }
-    }
-  }
 }
 
 TEST(reflect3, with_all_elements_stored) {

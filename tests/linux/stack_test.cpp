@@ -4,7 +4,7 @@
 #include "core/blas.h"
 #include "lapack/linear/linear.h"
 #include "lapack/orthogonal/orthogonal.h"
-#include "support/judge.h"
+#include "support/general_matrices.h"
 #include "support/process.h"
 
 namespace ruv::test {
@@ -19,6 +19,7 @@ void print_greedy() {
   std::vector<T> a_values(most * most), b_values, c_values, packed(most * most), tau(most), scratch(64 * most);
   std::vector<int> pivots(most);
   std::vector<double> norms(2 * most);
+  values_of<T> room(most);
   for (const index n : {32, 150}) {
     matrix<T> a{a_values.data(), n}, b, c;
     // Runs on a matrix with a diagonal that outweighs the rest, whole and packed.
@@ -87,6 +88,7 @@ void print_greedy() {
       gelqf<T>(n, n, a, tau.data(), space);
       orglq<T>(n, n, n, a, tau.data(), space);
     });
+    check("gees", [&] { gees<T>(n, a, room.room(), b, {}, nullptr, norms.data(), space); });
     check("geqp3", [&] { geqp3<T>(n, n, a, pivots.data(), tau.data(), space, norms.data()); });
   }
 }
