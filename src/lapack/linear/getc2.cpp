@@ -43,7 +43,7 @@ int getc2(index n, matrix<double> a, int* row_pivots, int* column_pivots) {
 namespace {
 
 void exchange(const small_factors& a, const int* pivots, bool forward, double* x) {
-  laswp<double>(1, {x, a.n}, 0, a.n - 1, pivots, forward);
+  laswp<double>(1, {x, a.n}, 0, a.n - 1, pivots, forward ? 1 : -1);
 }
 void solve_upper(const small_factors& a, double* x) {
   for (index i = a.n - 1; i >= 0; --i) {
