@@ -24,10 +24,10 @@ extern "C" {
 
 /* Memory. Buffers are aligned to at least 64 bytes; a null pointer means that there was no memory. The library keeps up
  * to five work buffers for each thread that called it; the last two functions give the idle ones back. */
-RUV_API void* RUV_malloc(size_t size, int alignment);
-RUV_API void RUV_free(void* buffer);
-RUV_API void RUV_Free_Buffers(void);
-RUV_API void RUV_Thread_Free_Buffers(void);
+RUV_API void* RUV_CALL RUV_malloc(size_t size, int alignment);
+RUV_API void RUV_CALL RUV_free(void* buffer);
+RUV_API void RUV_CALL RUV_Free_Buffers(void);
+RUV_API void RUV_CALL RUV_Thread_Free_Buffers(void);
 
 /* Options of the CBLAS functions. */
 typedef enum CBLAS_ORDER { CblasRowMajor = 101, CblasColMajor = 102 } CBLAS_ORDER;
@@ -38,37 +38,37 @@ typedef enum CBLAS_SIDE { CblasLeft = 141, CblasRight = 142 } CBLAS_SIDE;
 typedef CBLAS_ORDER CBLAS_LAYOUT;
 
 /* Level 1: vectors. An increment may be negative: the vector then starts at the far end of its array. */
-RUV_API double cblas_dasum(int N, const double* X, int incX);
-RUV_API double cblas_dzasum(int N, const void* X, int incX);
-RUV_API double cblas_dnrm2(int N, const double* X, int incX);
-RUV_API double cblas_dznrm2(int N, const void* X, int incX);
-RUV_API double cblas_ddot(int N, const double* X, int incX, const double* Y, int incY);
-RUV_API void cblas_zdotc_sub(int N, const void* X, int incX, const void* Y, int incY, void* dotc);
-RUV_API void cblas_zdotu_sub(int N, const void* X, int incX, const void* Y, int incY, void* dotu);
-RUV_API void cblas_dcopy(int N, const double* X, int incX, double* Y, int incY);
-RUV_API void cblas_zcopy(int N, const void* X, int incX, void* Y, int incY);
-RUV_API void cblas_dswap(int N, double* X, int incX, double* Y, int incY);
-RUV_API void cblas_zswap(int N, void* X, int incX, void* Y, int incY);
-RUV_API void cblas_dscal(int N, double alpha, double* X, int incX);
-RUV_API void cblas_zscal(int N, const void* alpha, void* X, int incX);
-RUV_API void cblas_daxpy(int N, double alpha, const double* X, int incX, double* Y, int incY);
-RUV_API void cblas_zaxpy(int N, const void* alpha, const void* X, int incX, void* Y, int incY);
+RUV_API double RUV_CALL cblas_dasum(int N, const double* X, int incX);
+RUV_API double RUV_CALL cblas_dzasum(int N, const void* X, int incX);
+RUV_API double RUV_CALL cblas_dnrm2(int N, const double* X, int incX);
+RUV_API double RUV_CALL cblas_dznrm2(int N, const void* X, int incX);
+RUV_API double RUV_CALL cblas_ddot(int N, const double* X, int incX, const double* Y, int incY);
+RUV_API void RUV_CALL cblas_zdotc_sub(int N, const void* X, int incX, const void* Y, int incY, void* dotc);
+RUV_API void RUV_CALL cblas_zdotu_sub(int N, const void* X, int incX, const void* Y, int incY, void* dotu);
+RUV_API void RUV_CALL cblas_dcopy(int N, const double* X, int incX, double* Y, int incY);
+RUV_API void RUV_CALL cblas_zcopy(int N, const void* X, int incX, void* Y, int incY);
+RUV_API void RUV_CALL cblas_dswap(int N, double* X, int incX, double* Y, int incY);
+RUV_API void RUV_CALL cblas_zswap(int N, void* X, int incX, void* Y, int incY);
+RUV_API void RUV_CALL cblas_dscal(int N, double alpha, double* X, int incX);
+RUV_API void RUV_CALL cblas_zscal(int N, const void* alpha, void* X, int incX);
+RUV_API void RUV_CALL cblas_daxpy(int N, double alpha, const double* X, int incX, double* Y, int incY);
+RUV_API void RUV_CALL cblas_zaxpy(int N, const void* alpha, const void* X, int incX, void* Y, int incY);
 
 /* The position, from 0, of the first element of largest or smallest magnitude (complex: |Re| + |Im|); 0 when N or incX
  * is not positive. */
-RUV_API int cblas_idamax(int N, const double* X, int incX);
-RUV_API int cblas_idamin(int N, const double* X, int incX);
-RUV_API int cblas_izamax(int N, const void* X, int incX);
-RUV_API int cblas_izamin(int N, const void* X, int incX);
+RUV_API int RUV_CALL cblas_idamax(int N, const double* X, int incX);
+RUV_API int RUV_CALL cblas_idamin(int N, const double* X, int incX);
+RUV_API int RUV_CALL cblas_izamax(int N, const void* X, int incX);
+RUV_API int RUV_CALL cblas_izamin(int N, const void* X, int incX);
 
 /* Plane rotations: x := c x + s y, y := c y - s x, and their construction. */
-RUV_API void cblas_drot(int N, double* X, int incX, double* Y, int incY, double c, double s);
-RUV_API void cblas_drotg(double* a, double* b, double* c, double* s);
-RUV_API void cblas_drotm(int N, double* X, int incX, double* Y, int incY, const double* P);
-RUV_API void cblas_drotmg(double* d1, double* d2, double* b1, double b2, double* P);
-RUV_API void zdrot(const int* N, void* ZX, const int* incX, void* ZY, const int* incY, const double* c,
-                   const double* s);
-RUV_API void zrotg_(void* ca, const void* cb, double* c, void* s);
+RUV_API void RUV_CALL cblas_drot(int N, double* X, int incX, double* Y, int incY, double c, double s);
+RUV_API void RUV_CALL cblas_drotg(double* a, double* b, double* c, double* s);
+RUV_API void RUV_CALL cblas_drotm(int N, double* X, int incX, double* Y, int incY, const double* P);
+RUV_API void RUV_CALL cblas_drotmg(double* d1, double* d2, double* b1, double b2, double* P);
+RUV_API void RUV_CALL zdrot(const int* N, void* ZX, const int* incX, void* ZY, const int* incY, const double* c,
+                            const double* s);
+RUV_API void RUV_CALL zrotg_(void* ca, const void* cb, double* c, void* s);
 
 /* Levels 2 and 3. The first argument tells whether a matrix is stored by rows or by columns; the leading dimension
  * (lda, ldb, ldc) is the distance between them. op(A) is A, its transpose or its conjugate transpose, as TransA says.
@@ -81,95 +81,105 @@ RUV_API void zrotg_(void* ca, const void* cb, double* c, void* s);
  * A wrong argument is reported on the standard output by its position, and nothing is computed. */
 
 /* y := alpha op(A) x + beta y, A of M by N */
-RUV_API void cblas_dgemv(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE TransA, int M, int N, double alpha, const double* A,
-                         int lda, const double* X, int incX, double beta, double* Y, int incY);
-RUV_API void cblas_zgemv(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE TransA, int M, int N, const void* alpha, const void* A,
-                         int lda, const void* X, int incX, const void* beta, void* Y, int incY);
+RUV_API void RUV_CALL cblas_dgemv(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE TransA, int M, int N, double alpha,
+                                  const double* A, int lda, const double* X, int incX, double beta, double* Y,
+                                  int incY);
+RUV_API void RUV_CALL cblas_zgemv(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE TransA, int M, int N, const void* alpha,
+                                  const void* A, int lda, const void* X, int incX, const void* beta, void* Y, int incY);
 
 /* y := alpha A x + beta y, A symmetric or Hermitian */
-RUV_API void cblas_dsymv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, double alpha, const double* A, int lda,
-                         const double* X, int incX, double beta, double* Y, int incY);
-RUV_API void cblas_zhemv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, const void* alpha, const void* A, int lda,
-                         const void* X, int incX, const void* beta, void* Y, int incY);
+RUV_API void RUV_CALL cblas_dsymv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, double alpha, const double* A, int lda,
+                                  const double* X, int incX, double beta, double* Y, int incY);
+RUV_API void RUV_CALL cblas_zhemv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, const void* alpha, const void* A,
+                                  int lda, const void* X, int incX, const void* beta, void* Y, int incY);
 
 /* A := alpha x y' + A, A of M by N */
-RUV_API void cblas_dger(CBLAS_LAYOUT layout, int M, int N, double alpha, const double* X, int incX, const double* Y,
-                        int incY, double* A, int lda);
-RUV_API void cblas_zgeru(CBLAS_LAYOUT layout, int M, int N, const void* alpha, const void* X, int incX, const void* Y,
-                         int incY, void* A, int lda);
-RUV_API void cblas_zgerc(CBLAS_LAYOUT layout, int M, int N, const void* alpha, const void* X, int incX, const void* Y,
-                         int incY, void* A, int lda);
+RUV_API void RUV_CALL cblas_dger(CBLAS_LAYOUT layout, int M, int N, double alpha, const double* X, int incX,
+                                 const double* Y, int incY, double* A, int lda);
+RUV_API void RUV_CALL cblas_zgeru(CBLAS_LAYOUT layout, int M, int N, const void* alpha, const void* X, int incX,
+                                  const void* Y, int incY, void* A, int lda);
+RUV_API void RUV_CALL cblas_zgerc(CBLAS_LAYOUT layout, int M, int N, const void* alpha, const void* X, int incX,
+                                  const void* Y, int incY, void* A, int lda);
 
 /* A := alpha x x' + A, A symmetric or Hermitian */
-RUV_API void cblas_dsyr(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, double alpha, const double* X, int incX, double* A,
-                        int lda);
-RUV_API void cblas_zher(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, double alpha, const void* X, int incX, void* A,
-                        int lda);
+RUV_API void RUV_CALL cblas_dsyr(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, double alpha, const double* X, int incX,
+                                 double* A, int lda);
+RUV_API void RUV_CALL cblas_zher(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, double alpha, const void* X, int incX,
+                                 void* A, int lda);
 
 /* A := alpha x y' + alpha y x' + A, A symmetric or, with the conjugate of the second alpha, Hermitian */
-RUV_API void cblas_dsyr2(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, double alpha, const double* X, int incX,
-                         const double* Y, int incY, double* A, int lda);
-RUV_API void cblas_zher2(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, const void* alpha, const void* X, int incX,
-                         const void* Y, int incY, void* A, int lda);
+RUV_API void RUV_CALL cblas_dsyr2(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, double alpha, const double* X, int incX,
+                                  const double* Y, int incY, double* A, int lda);
+RUV_API void RUV_CALL cblas_zher2(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, int N, const void* alpha, const void* X,
+                                  int incX, const void* Y, int incY, void* A, int lda);
 
 /* x := op(A) x, A triangular */
-RUV_API void cblas_dtrmv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag, int N,
-                         const double* A, int lda, double* X, int incX);
-RUV_API void cblas_ztrmv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag, int N,
-                         const void* A, int lda, void* X, int incX);
+RUV_API void RUV_CALL cblas_dtrmv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag, int N,
+                                  const double* A, int lda, double* X, int incX);
+RUV_API void RUV_CALL cblas_ztrmv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag, int N,
+                                  const void* A, int lda, void* X, int incX);
 
 /* Solves op(A) z = x, A triangular, and puts z in the place of x. A zero on the diagonal is not looked for. */
-RUV_API void cblas_dtrsv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag, int N,
-                         const double* A, int lda, double* X, int incX);
-RUV_API void cblas_ztrsv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag, int N,
-                         const void* A, int lda, void* X, int incX);
+RUV_API void RUV_CALL cblas_dtrsv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag, int N,
+                                  const double* A, int lda, double* X, int incX);
+RUV_API void RUV_CALL cblas_ztrsv(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag, int N,
+                                  const void* A, int lda, void* X, int incX);
 
 /* C := alpha op(A) op(B) + beta C, C of M by N; K is the length of the sums */
-RUV_API void cblas_dgemm(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE TransA, CBLAS_TRANSPOSE TransB, int M, int N, int K,
-                         double alpha, const double* A, int lda, const double* B, int ldb, double beta, double* C,
-                         int ldc);
-RUV_API void cblas_zgemm(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE TransA, CBLAS_TRANSPOSE TransB, int M, int N, int K,
-                         const void* alpha, const void* A, int lda, const void* B, int ldb, const void* beta, void* C,
-                         int ldc);
+RUV_API void RUV_CALL cblas_dgemm(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE TransA, CBLAS_TRANSPOSE TransB, int M, int N,
+                                  int K, double alpha, const double* A, int lda, const double* B, int ldb, double beta,
+                                  double* C, int ldc);
+RUV_API void RUV_CALL cblas_zgemm(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE TransA, CBLAS_TRANSPOSE TransB, int M, int N,
+                                  int K, const void* alpha, const void* A, int lda, const void* B, int ldb,
+                                  const void* beta, void* C, int ldc);
 
 /* C := alpha A B + beta C or, with A on the right, alpha B A + beta C; A symmetric or Hermitian, C of M by N */
-RUV_API void cblas_dsymm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, int M, int N, double alpha,
-                         const double* A, int lda, const double* B, int ldb, double beta, double* C, int ldc);
-RUV_API void cblas_zsymm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, int M, int N, const void* alpha,
-                         const void* A, int lda, const void* B, int ldb, const void* beta, void* C, int ldc);
-RUV_API void cblas_zhemm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, int M, int N, const void* alpha,
-                         const void* A, int lda, const void* B, int ldb, const void* beta, void* C, int ldc);
+RUV_API void RUV_CALL cblas_dsymm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, int M, int N, double alpha,
+                                  const double* A, int lda, const double* B, int ldb, double beta, double* C, int ldc);
+RUV_API void RUV_CALL cblas_zsymm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, int M, int N,
+                                  const void* alpha, const void* A, int lda, const void* B, int ldb, const void* beta,
+                                  void* C, int ldc);
+RUV_API void RUV_CALL cblas_zhemm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, int M, int N,
+                                  const void* alpha, const void* A, int lda, const void* B, int ldb, const void* beta,
+                                  void* C, int ldc);
 
 /* C := alpha A A' + beta C or, with Trans, alpha A' A + beta C; C symmetric or Hermitian, of order N; K is the length
  * of the sums. zsyrk and zsyr2k refuse CblasConjTrans, zherk and zher2k refuse CblasTrans. */
-RUV_API void cblas_dsyrk(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, double alpha,
-                         const double* A, int lda, double beta, double* C, int ldc);
-RUV_API void cblas_zsyrk(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, const void* alpha,
-                         const void* A, int lda, const void* beta, void* C, int ldc);
-RUV_API void cblas_zherk(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, double alpha,
-                         const void* A, int lda, double beta, void* C, int ldc);
+RUV_API void RUV_CALL cblas_dsyrk(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K,
+                                  double alpha, const double* A, int lda, double beta, double* C, int ldc);
+RUV_API void RUV_CALL cblas_zsyrk(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K,
+                                  const void* alpha, const void* A, int lda, const void* beta, void* C, int ldc);
+RUV_API void RUV_CALL cblas_zherk(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K,
+                                  double alpha, const void* A, int lda, double beta, void* C, int ldc);
 
 /* C := alpha A B' + alpha B A' + beta C or, with Trans, alpha A' B + alpha B' A + beta C; in the Hermitian case the
  * second alpha is conjugated */
-RUV_API void cblas_dsyr2k(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, double alpha,
-                          const double* A, int lda, const double* B, int ldb, double beta, double* C, int ldc);
-RUV_API void cblas_zsyr2k(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, const void* alpha,
-                          const void* A, int lda, const void* B, int ldb, const void* beta, void* C, int ldc);
-RUV_API void cblas_zher2k(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K, const void* alpha,
-                          const void* A, int lda, const void* B, int ldb, double beta, void* C, int ldc);
+RUV_API void RUV_CALL cblas_dsyr2k(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K,
+                                   double alpha, const double* A, int lda, const double* B, int ldb, double beta,
+                                   double* C, int ldc);
+RUV_API void RUV_CALL cblas_zsyr2k(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K,
+                                   const void* alpha, const void* A, int lda, const void* B, int ldb, const void* beta,
+                                   void* C, int ldc);
+RUV_API void RUV_CALL cblas_zher2k(CBLAS_LAYOUT layout, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE Trans, int N, int K,
+                                   const void* alpha, const void* A, int lda, const void* B, int ldb, double beta,
+                                   void* C, int ldc);
 
 /* B := alpha op(A) B or, with A on the right, alpha B op(A); A triangular, B of M by N */
-RUV_API void cblas_dtrmm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag,
-                         int M, int N, double alpha, const double* A, int lda, double* B, int ldb);
-RUV_API void cblas_ztrmm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag,
-                         int M, int N, const void* alpha, const void* A, int lda, void* B, int ldb);
+RUV_API void RUV_CALL cblas_dtrmm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA,
+                                  CBLAS_DIAG Diag, int M, int N, double alpha, const double* A, int lda, double* B,
+                                  int ldb);
+RUV_API void RUV_CALL cblas_ztrmm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA,
+                                  CBLAS_DIAG Diag, int M, int N, const void* alpha, const void* A, int lda, void* B,
+                                  int ldb);
 
 /* Solves op(A) X = alpha B or, with A on the right, X op(A) = alpha B, A triangular, and puts X in the place of B. A
  * zero on the diagonal is not looked for. */
-RUV_API void cblas_dtrsm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag,
-                         int M, int N, double alpha, const double* A, int lda, double* B, int ldb);
-RUV_API void cblas_ztrsm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA, CBLAS_DIAG Diag,
-                         int M, int N, const void* alpha, const void* A, int lda, void* B, int ldb);
+RUV_API void RUV_CALL cblas_dtrsm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA,
+                                  CBLAS_DIAG Diag, int M, int N, double alpha, const double* A, int lda, double* B,
+                                  int ldb);
+RUV_API void RUV_CALL cblas_ztrsm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, CBLAS_TRANSPOSE TransA,
+                                  CBLAS_DIAG Diag, int M, int N, const void* alpha, const void* A, int lda, void* B,
+                                  int ldb);
 
 /* Linear systems. These take the standard Fortran argument lists: everything by reference, matrices by columns, options
  * as letters. *INFO is 0, or minus the position of a wrong argument, or the first column without a usable pivot (or
@@ -177,209 +187,218 @@ RUV_API void cblas_ztrsm(CBLAS_LAYOUT layout, CBLAS_SIDE Side, CBLAS_UPLO Uplo, 
 
 /* General matrices: solve, factor with partial pivoting, invert from the factors. LWORK = -1 asks for the best size of
  * WORK and gets it in its first element. */
-RUV_API void dgesv(const int* N, const int* NRHS, double* A, const int* LDA, int* IPIV, double* B, const int* LDB,
-                   int* INFO);
-RUV_API void zgesv(const int* N, const int* NRHS, void* A, const int* LDA, int* IPIV, void* B, const int* LDB,
-                   int* INFO);
-RUV_API void dgetrf(const int* M, const int* N, double* A, const int* LDA, int* IPIV, int* INFO);
-RUV_API void zgetrf(const int* M, const int* N, void* A, const int* LDA, int* IPIV, int* INFO);
-RUV_API void dgetri(const int* N, double* A, const int* LDA, const int* IPIV, double* WORK, const int* LWORK,
-                    int* INFO);
-RUV_API void zgetri(const int* N, void* A, const int* LDA, const int* IPIV, void* WORK, const int* LWORK, int* INFO);
+RUV_API void RUV_CALL dgesv(const int* N, const int* NRHS, double* A, const int* LDA, int* IPIV, double* B,
+                            const int* LDB, int* INFO);
+RUV_API void RUV_CALL zgesv(const int* N, const int* NRHS, void* A, const int* LDA, int* IPIV, void* B, const int* LDB,
+                            int* INFO);
+RUV_API void RUV_CALL dgetrf(const int* M, const int* N, double* A, const int* LDA, int* IPIV, int* INFO);
+RUV_API void RUV_CALL zgetrf(const int* M, const int* N, void* A, const int* LDA, int* IPIV, int* INFO);
+RUV_API void RUV_CALL dgetri(const int* N, double* A, const int* LDA, const int* IPIV, double* WORK, const int* LWORK,
+                             int* INFO);
+RUV_API void RUV_CALL zgetri(const int* N, void* A, const int* LDA, const int* IPIV, void* WORK, const int* LWORK,
+                             int* INFO);
 
 /* Positive definite matrices, of which one triangle is read. */
-RUV_API void dposv(const char* UPLO, const int* N, const int* NRHS, double* A, const int* LDA, double* B,
-                   const int* LDB, int* INFO);
-RUV_API void zposv(const char* UPLO, const int* N, const int* NRHS, void* A, const int* LDA, void* B, const int* LDB,
-                   int* INFO);
-RUV_API void dpotrf(const char* UPLO, const int* N, double* A, const int* LDA, int* INFO);
-RUV_API void zpotrf(const char* UPLO, const int* N, void* A, const int* LDA, int* INFO);
-RUV_API void dpotri(const char* UPLO, const int* N, double* A, const int* LDA, int* INFO);
-RUV_API void zpotri(const char* UPLO, const int* N, void* A, const int* LDA, int* INFO);
+RUV_API void RUV_CALL dposv(const char* UPLO, const int* N, const int* NRHS, double* A, const int* LDA, double* B,
+                            const int* LDB, int* INFO);
+RUV_API void RUV_CALL zposv(const char* UPLO, const int* N, const int* NRHS, void* A, const int* LDA, void* B,
+                            const int* LDB, int* INFO);
+RUV_API void RUV_CALL dpotrf(const char* UPLO, const int* N, double* A, const int* LDA, int* INFO);
+RUV_API void RUV_CALL zpotrf(const char* UPLO, const int* N, void* A, const int* LDA, int* INFO);
+RUV_API void RUV_CALL dpotri(const char* UPLO, const int* N, double* A, const int* LDA, int* INFO);
+RUV_API void RUV_CALL zpotri(const char* UPLO, const int* N, void* A, const int* LDA, int* INFO);
 
 /* The same with a packed triangle, its columns one behind the other. */
-RUV_API void dpptrf(const char* UPLO, const int* N, double* AP, int* INFO);
-RUV_API void zpptrf(const char* UPLO, const int* N, void* AP, int* INFO);
-RUV_API void dpptri(const char* UPLO, const int* N, double* AP, int* INFO);
-RUV_API void zpptri(const char* UPLO, const int* N, void* AP, int* INFO);
-RUV_API void dpptrs(const char* UPLO, const int* N, const int* NRHS, const double* AP, double* B, const int* LDB,
-                    int* INFO);
-RUV_API void zpptrs(const char* UPLO, const int* N, const int* NRHS, const void* AP, void* B, const int* LDB,
-                    int* INFO);
+RUV_API void RUV_CALL dpptrf(const char* UPLO, const int* N, double* AP, int* INFO);
+RUV_API void RUV_CALL zpptrf(const char* UPLO, const int* N, void* AP, int* INFO);
+RUV_API void RUV_CALL dpptri(const char* UPLO, const int* N, double* AP, int* INFO);
+RUV_API void RUV_CALL zpptri(const char* UPLO, const int* N, void* AP, int* INFO);
+RUV_API void RUV_CALL dpptrs(const char* UPLO, const int* N, const int* NRHS, const double* AP, double* B,
+                             const int* LDB, int* INFO);
+RUV_API void RUV_CALL zpptrs(const char* UPLO, const int* N, const int* NRHS, const void* AP, void* B, const int* LDB,
+                             int* INFO);
 
 /* Triangles: the inverse, and the solve with a packed one. */
-RUV_API void dtrtri(const char* UPLO, const char* DIAG, const int* N, double* A, const int* LDA, int* INFO);
-RUV_API void ztrtri(const char* UPLO, const char* DIAG, const int* N, void* A, const int* LDA, int* INFO);
-RUV_API void dtptri(const char* UPLO, const char* DIAG, const int* N, double* AP, int* INFO);
-RUV_API void ztptri(const char* UPLO, const char* DIAG, const int* N, void* AP, int* INFO);
-RUV_API void dtptrs(const char* UPLO, const char* TRANS, const char* DIAG, const int* N, const int* NRHS,
-                    const double* AP, double* B, const int* LDB, int* INFO);
-RUV_API void ztptrs(const char* UPLO, const char* TRANS, const char* DIAG, const int* N, const int* NRHS,
-                    const void* AP, void* B, const int* LDB, int* INFO);
+RUV_API void RUV_CALL dtrtri(const char* UPLO, const char* DIAG, const int* N, double* A, const int* LDA, int* INFO);
+RUV_API void RUV_CALL ztrtri(const char* UPLO, const char* DIAG, const int* N, void* A, const int* LDA, int* INFO);
+RUV_API void RUV_CALL dtptri(const char* UPLO, const char* DIAG, const int* N, double* AP, int* INFO);
+RUV_API void RUV_CALL ztptri(const char* UPLO, const char* DIAG, const int* N, void* AP, int* INFO);
+RUV_API void RUV_CALL dtptrs(const char* UPLO, const char* TRANS, const char* DIAG, const int* N, const int* NRHS,
+                             const double* AP, double* B, const int* LDB, int* INFO);
+RUV_API void RUV_CALL ztptrs(const char* UPLO, const char* TRANS, const char* DIAG, const int* N, const int* NRHS,
+                             const void* AP, void* B, const int* LDB, int* INFO);
 
 /* Band and tridiagonal matrices. */
-RUV_API void dgbsv(const int* N, const int* KL, const int* KU, const int* NRHS, double* AB, const int* LDAB, int* IPIV,
-                   double* B, const int* LDB, int* INFO);
-RUV_API void zgbsv(const int* N, const int* KL, const int* KU, const int* NRHS, void* AB, const int* LDAB, int* IPIV,
-                   void* B, const int* LDB, int* INFO);
-RUV_API void dgttrf(const int* N, double* DL, double* D, double* DU, double* DU2, int* IPIV, int* INFO);
-RUV_API void dgttrs(const char* TRANS, const int* N, const int* NRHS, const double* DL, const double* D,
-                    const double* DU, const double* DU2, const int* IPIV, double* B, const int* LDB, int* INFO);
+RUV_API void RUV_CALL dgbsv(const int* N, const int* KL, const int* KU, const int* NRHS, double* AB, const int* LDAB,
+                            int* IPIV, double* B, const int* LDB, int* INFO);
+RUV_API void RUV_CALL zgbsv(const int* N, const int* KL, const int* KU, const int* NRHS, void* AB, const int* LDAB,
+                            int* IPIV, void* B, const int* LDB, int* INFO);
+RUV_API void RUV_CALL dgttrf(const int* N, double* DL, double* D, double* DU, double* DU2, int* IPIV, int* INFO);
+RUV_API void RUV_CALL dgttrs(const char* TRANS, const int* N, const int* NRHS, const double* DL, const double* D,
+                             const double* DU, const double* DU2, const int* IPIV, double* B, const int* LDB,
+                             int* INFO);
 
 /* Orthogonal factorizations. Q is left as reflectors: their vectors where the factorization made zeros, their factors
  * in TAU. LWORK = -1 asks for the best size of WORK, here and in all that follows. */
 
 /* A = L Q, and A P = Q R with pivoting: columns J with JPVT(J) other than 0 come first; then JPVT(J) tells which column
  * of A stands in place J. */
-RUV_API void dgelqf(const int* M, const int* N, double* A, const int* LDA, double* TAU, double* WORK, const int* LWORK,
-                    int* INFO);
-RUV_API void zgelqf(const int* M, const int* N, void* A, const int* LDA, void* TAU, void* WORK, const int* LWORK,
-                    int* INFO);
-RUV_API void dgeqp3(const int* M, const int* N, double* A, const int* LDA, int* JPVT, double* TAU, double* WORK,
-                    const int* LWORK, int* INFO);
-RUV_API void zgeqp3(const int* M, const int* N, void* A, const int* LDA, int* JPVT, void* TAU, void* WORK,
-                    const int* LWORK, double* RWORK, int* INFO);
+RUV_API void RUV_CALL dgelqf(const int* M, const int* N, double* A, const int* LDA, double* TAU, double* WORK,
+                             const int* LWORK, int* INFO);
+RUV_API void RUV_CALL zgelqf(const int* M, const int* N, void* A, const int* LDA, void* TAU, void* WORK,
+                             const int* LWORK, int* INFO);
+RUV_API void RUV_CALL dgeqp3(const int* M, const int* N, double* A, const int* LDA, int* JPVT, double* TAU,
+                             double* WORK, const int* LWORK, int* INFO);
+RUV_API void RUV_CALL zgeqp3(const int* M, const int* N, void* A, const int* LDA, int* JPVT, void* TAU, void* WORK,
+                             const int* LWORK, double* RWORK, int* INFO);
 
 /* The first N columns of Q from the reflectors of a QR factorization, or its first M rows from those of an LQ one. */
-RUV_API void dorgqr(const int* M, const int* N, const int* K, double* A, const int* LDA, const double* TAU,
-                    double* WORK, const int* LWORK, int* INFO);
-RUV_API void zungqr(const int* M, const int* N, const int* K, void* A, const int* LDA, const void* TAU, void* WORK,
-                    const int* LWORK, int* INFO);
-RUV_API void dorglq(const int* M, const int* N, const int* K, double* A, const int* LDA, const double* TAU,
-                    double* WORK, const int* LWORK, int* INFO);
-RUV_API void zunglq(const int* M, const int* N, const int* K, void* A, const int* LDA, const void* TAU, void* WORK,
-                    const int* LWORK, int* INFO);
+RUV_API void RUV_CALL dorgqr(const int* M, const int* N, const int* K, double* A, const int* LDA, const double* TAU,
+                             double* WORK, const int* LWORK, int* INFO);
+RUV_API void RUV_CALL zungqr(const int* M, const int* N, const int* K, void* A, const int* LDA, const void* TAU,
+                             void* WORK, const int* LWORK, int* INFO);
+RUV_API void RUV_CALL dorglq(const int* M, const int* N, const int* K, double* A, const int* LDA, const double* TAU,
+                             double* WORK, const int* LWORK, int* INFO);
+RUV_API void RUV_CALL zunglq(const int* M, const int* N, const int* K, void* A, const int* LDA, const void* TAU,
+                             void* WORK, const int* LWORK, int* INFO);
 
 /* Eigenvalues of symmetric and Hermitian matrices, ascending in W, from the triangle UPLO. JOBZ = V leaves the vectors
    in A, N only destroys the triangle. -1 as the length of any work array asks for all of them. */
-RUV_API void dsyevd(const char* JOBZ, const char* UPLO, const int* N, double* A, const int* LDA, double* W,
-                    double* WORK, const int* LWORK, int* IWORK, const int* LIWORK, int* INFO);
-RUV_API void zheevd(const char* JOBZ, const char* UPLO, const int* N, void* A, const int* LDA, double* W, void* WORK,
-                    const int* LWORK, double* RWORK, const int* LRWORK, int* IWORK, const int* LIWORK, int* INFO);
+RUV_API void RUV_CALL dsyevd(const char* JOBZ, const char* UPLO, const int* N, double* A, const int* LDA, double* W,
+                             double* WORK, const int* LWORK, int* IWORK, const int* LIWORK, int* INFO);
+RUV_API void RUV_CALL zheevd(const char* JOBZ, const char* UPLO, const int* N, void* A, const int* LDA, double* W,
+                             void* WORK, const int* LWORK, double* RWORK, const int* LRWORK, int* IWORK,
+                             const int* LIWORK, int* INFO);
 
 /* A = U S V^H. JOBZ tells which singular vectors are wanted: A all, S those that belong to a value, N none, and O those
    of S with the vectors of the longer side left in A. IWORK has 8 min(M, N) elements. With k = min(M, N) and l = max(M,
    N), RWORK has 5 k for N, else the larger of 5 k (k + 1) and k (2 l + 2 k + 1). */
-RUV_API void dgesdd(const char* JOBZ, const int* M, const int* N, double* A, const int* LDA, double* S, double* U,
-                    const int* LDU, double* VT, const int* LDVT, double* WORK, const int* LWORK, int* IWORK, int* INFO);
-RUV_API void zgesdd(const char* JOBZ, const int* M, const int* N, void* A, const int* LDA, double* S, void* U,
-                    const int* LDU, void* VT, const int* LDVT, void* WORK, const int* LWORK, double* RWORK, int* IWORK,
-                    int* INFO);
+RUV_API void RUV_CALL dgesdd(const char* JOBZ, const int* M, const int* N, double* A, const int* LDA, double* S,
+                             double* U, const int* LDU, double* VT, const int* LDVT, double* WORK, const int* LWORK,
+                             int* IWORK, int* INFO);
+RUV_API void RUV_CALL zgesdd(const char* JOBZ, const int* M, const int* N, void* A, const int* LDA, double* S, void* U,
+                             const int* LDU, void* VT, const int* LDVT, void* WORK, const int* LWORK, double* RWORK,
+                             int* IWORK, int* INFO);
 
 /* The shortest X with the least |A X - B|, for A of any rank. Singular values up to RCOND times the largest count as 0.
    IWORK[0] tells how many elements it needs. */
-RUV_API void dgelsd(const int* M, const int* N, const int* NRHS, double* A, const int* LDA, double* B, const int* LDB,
-                    double* S, const double* RCOND, int* RANK, double* WORK, const int* LWORK, int* IWORK, int* INFO);
+RUV_API void RUV_CALL dgelsd(const int* M, const int* N, const int* NRHS, double* A, const int* LDA, double* B,
+                             const int* LDB, double* S, const double* RCOND, int* RANK, double* WORK, const int* LWORK,
+                             int* IWORK, int* INFO);
 
 /* The generalized singular value decomposition of A, M by N, and B, P by N: U^H A Q = D1 (0 R) and V^H B Q = D2 (0 R).
  * R is upper triangular of order K + L and replaces the last columns of A; rows that A lacks are the last of the L rows
  * of B. ALPHA and BETA are the diagonals, 1 and 0 for the first K; the squares of each pair sum up to 1. JOBU, JOBV and
  * JOBQ: 'U', 'V' and 'Q' form that factor, 'N' does not. Exchanging ALPHA(I) with ALPHA(IWORK(I)), I = K + 1 ..
  * min(M, K + L), sorts them. WORK has max(3 N, M, P) + N elements, RWORK 2 N and IWORK N. INFO = 1: no convergence. */
-RUV_API void dggsvd(const char* JOBU, const char* JOBV, const char* JOBQ, const int* M, const int* N, const int* P,
-                    int* K, int* L, double* A, const int* LDA, double* B, const int* LDB, double* ALPHA, double* BETA,
-                    double* U, const int* LDU, double* V, const int* LDV, double* Q, const int* LDQ, double* WORK,
-                    int* IWORK, int* INFO);
-RUV_API void zggsvd(const char* JOBU, const char* JOBV, const char* JOBQ, const int* M, const int* N, const int* P,
-                    int* K, int* L, void* A, const int* LDA, void* B, const int* LDB, double* ALPHA, double* BETA,
-                    void* U, const int* LDU, void* V, const int* LDV, void* Q, const int* LDQ, void* WORK,
-                    double* RWORK, int* IWORK, int* INFO);
+RUV_API void RUV_CALL dggsvd(const char* JOBU, const char* JOBV, const char* JOBQ, const int* M, const int* N,
+                             const int* P, int* K, int* L, double* A, const int* LDA, double* B, const int* LDB,
+                             double* ALPHA, double* BETA, double* U, const int* LDU, double* V, const int* LDV,
+                             double* Q, const int* LDQ, double* WORK, int* IWORK, int* INFO);
+RUV_API void RUV_CALL zggsvd(const char* JOBU, const char* JOBV, const char* JOBQ, const int* M, const int* N,
+                             const int* P, int* K, int* L, void* A, const int* LDA, void* B, const int* LDB,
+                             double* ALPHA, double* BETA, void* U, const int* LDU, void* V, const int* LDV, void* Q,
+                             const int* LDQ, void* WORK, double* RWORK, int* IWORK, int* INFO);
 
 /* The eigenvalues ALPHA / BETA of a pair, which solve A v = lambda B v, u^H A = lambda u^H B; BETA may be 0. JOBVL and
  * JOBVR: 'V' the left and right eigenvectors, too, in the columns of VL and VR. Real data have (ALPHAR + i ALPHAI) /
  * BETA; of a complex pair the first has ALPHAI > 0, and its vector fills two columns, the real and the imaginary part.
  * LWORK: at least 2 N, for real data 8 N; -1 asks for the best. INFO from 1 to N: so many eigenvalues at the front were
  * not found, and no vectors; N + 2: no vectors. */
-RUV_API void dggev(const char* JOBVL, const char* JOBVR, const int* N, double* A, const int* LDA, double* B,
-                   const int* LDB, double* ALPHAR, double* ALPHAI, double* BETA, double* VL, const int* LDVL,
-                   double* VR, const int* LDVR, double* WORK, const int* LWORK, int* INFO);
-RUV_API void zggev(const char* JOBVL, const char* JOBVR, const int* N, void* A, const int* LDA, void* B, const int* LDB,
-                   void* ALPHA, void* BETA, void* VL, const int* LDVL, void* VR, const int* LDVR, void* WORK,
-                   const int* LWORK, double* RWORK, int* INFO);
+RUV_API void RUV_CALL dggev(const char* JOBVL, const char* JOBVR, const int* N, double* A, const int* LDA, double* B,
+                            const int* LDB, double* ALPHAR, double* ALPHAI, double* BETA, double* VL, const int* LDVL,
+                            double* VR, const int* LDVR, double* WORK, const int* LWORK, int* INFO);
+RUV_API void RUV_CALL zggev(const char* JOBVL, const char* JOBVR, const int* N, void* A, const int* LDA, void* B,
+                            const int* LDB, void* ALPHA, void* BETA, void* VL, const int* LDVL, void* VR,
+                            const int* LDVR, void* WORK, const int* LWORK, double* RWORK, int* INFO);
 
 /* The Schur form of a pair, A = VSL S VSR^T and B = VSL T VSR^T, with S and T in place of A and B. JOBVSL, JOBVSR: 'V'
  * the factors, too. SORT = 'S': the SDIM eigenvalues for which SELCTG does not return 0 come first; of a pair one will
  * do. LWORK: at least 8 N and 6 N + 16, -1 asks for the best. BWORK: N elements. INFO from 1 to N: so many eigenvalues
  * at the front were not found; N + 2: in its new place SELCTG judges an eigenvalue differently; N + 3: two eigenvalues
  * were too close to change places. */
-RUV_API void dgges(const char* JOBVSL, const char* JOBVSR, const char* SORT,
-                   int (*SELCTG)(const double* ALPHAR, const double* ALPHAI, const double* BETA), const int* N,
-                   double* A, const int* LDA, double* B, const int* LDB, int* SDIM, double* ALPHAR, double* ALPHAI,
-                   double* BETA, double* VSL, const int* LDVSL, double* VSR, const int* LDVSR, double* WORK,
-                   const int* LWORK, int* BWORK, int* INFO);
+RUV_API void RUV_CALL dgges(const char* JOBVSL, const char* JOBVSR, const char* SORT,
+                            int(RUV_CALL* SELCTG)(const double* ALPHAR, const double* ALPHAI, const double* BETA),
+                            const int* N, double* A, const int* LDA, double* B, const int* LDB, int* SDIM,
+                            double* ALPHAR, double* ALPHAI, double* BETA, double* VSL, const int* LDVSL, double* VSR,
+                            const int* LDVSR, double* WORK, const int* LWORK, int* BWORK, int* INFO);
 
 /* Matrix pairs: Q^H A Z = H, upper Hessenberg, and Q^H B Z = T, upper triangular, for an upper triangular B. COMPQ and
  * COMPZ: 'N' no such factor, 'I' the factor, 'V' the factor multiplied onto the matrix given. */
-RUV_API void dgghrd(const char* COMPQ, const char* COMPZ, const int* N, const int* ILO, const int* IHI, double* A,
-                    const int* LDA, double* B, const int* LDB, double* Q, const int* LDQ, double* Z, const int* LDZ,
-                    int* INFO);
-RUV_API void zgghrd(const char* COMPQ, const char* COMPZ, const int* N, const int* ILO, const int* IHI, void* A,
-                    const int* LDA, void* B, const int* LDB, void* Q, const int* LDQ, void* Z, const int* LDZ,
-                    int* INFO);
+RUV_API void RUV_CALL dgghrd(const char* COMPQ, const char* COMPZ, const int* N, const int* ILO, const int* IHI,
+                             double* A, const int* LDA, double* B, const int* LDB, double* Q, const int* LDQ, double* Z,
+                             const int* LDZ, int* INFO);
+RUV_API void RUV_CALL zgghrd(const char* COMPQ, const char* COMPZ, const int* N, const int* ILO, const int* IHI,
+                             void* A, const int* LDA, void* B, const int* LDB, void* Q, const int* LDQ, void* Z,
+                             const int* LDZ, int* INFO);
 
 /* The eigenvalues ALPHA / BETA of a pair (H, T) as the function above leaves it. JOB = 'S' brings it to triangular
  * form, too: H = Q S Z^H, T = Q P Z^H, where P has a real diagonal; a real S keeps blocks of order 2 for the complex
  * eigenvalues (ALPHAR + i ALPHAI) / BETA. INFO > 0: so many eigenvalues at the front were not found. */
-RUV_API void dhgeqz(const char* JOB, const char* COMPQ, const char* COMPZ, const int* N, const int* ILO, const int* IHI,
-                    double* H, const int* LDH, double* T, const int* LDT, double* ALPHAR, double* ALPHAI, double* BETA,
-                    double* Q, const int* LDQ, double* Z, const int* LDZ, double* WORK, const int* LWORK, int* INFO);
-RUV_API void zhgeqz(const char* JOB, const char* COMPQ, const char* COMPZ, const int* N, const int* ILO, const int* IHI,
-                    void* H, const int* LDH, void* T, const int* LDT, void* ALPHA, void* BETA, void* Q, const int* LDQ,
-                    void* Z, const int* LDZ, void* WORK, const int* LWORK, double* RWORK, int* INFO);
+RUV_API void RUV_CALL dhgeqz(const char* JOB, const char* COMPQ, const char* COMPZ, const int* N, const int* ILO,
+                             const int* IHI, double* H, const int* LDH, double* T, const int* LDT, double* ALPHAR,
+                             double* ALPHAI, double* BETA, double* Q, const int* LDQ, double* Z, const int* LDZ,
+                             double* WORK, const int* LWORK, int* INFO);
+RUV_API void RUV_CALL zhgeqz(const char* JOB, const char* COMPQ, const char* COMPZ, const int* N, const int* ILO,
+                             const int* IHI, void* H, const int* LDH, void* T, const int* LDT, void* ALPHA, void* BETA,
+                             void* Q, const int* LDQ, void* Z, const int* LDZ, void* WORK, const int* LWORK,
+                             double* RWORK, int* INFO);
 
 /* Eigenvectors of the triangular form (S, P): SIDE 'R', 'L' or 'B', both; HOWMNY 'A' all, 'B' all, multiplied onto the
  * Q and Z in VL and VR, 'S' those with SELECT(J) other than 0, side by side. M: how many columns. INFO > 0: the block
  * of order 2 in that row has real eigenvalues. WORK: 2 N elements, for real data 6 N; RWORK: 2 N. */
-RUV_API void dtgevc(const char* SIDE, const char* HOWMNY, const int* SELECT, const int* N, const double* S,
-                    const int* LDS, const double* P, const int* LDP, double* VL, const int* LDVL, double* VR,
-                    const int* LDVR, const int* MM, int* M, double* WORK, int* INFO);
-RUV_API void ztgevc(const char* SIDE, const char* HOWMNY, const int* SELECT, const int* N, const void* S,
-                    const int* LDS, const void* P, const int* LDP, void* VL, const int* LDVL, void* VR, const int* LDVR,
-                    const int* MM, int* M, void* WORK, double* RWORK, int* INFO);
+RUV_API void RUV_CALL dtgevc(const char* SIDE, const char* HOWMNY, const int* SELECT, const int* N, const double* S,
+                             const int* LDS, const double* P, const int* LDP, double* VL, const int* LDVL, double* VR,
+                             const int* LDVR, const int* MM, int* M, double* WORK, int* INFO);
+RUV_API void RUV_CALL ztgevc(const char* SIDE, const char* HOWMNY, const int* SELECT, const int* N, const void* S,
+                             const int* LDS, const void* P, const int* LDP, void* VL, const int* LDVL, void* VR,
+                             const int* LDVR, const int* MM, int* M, void* WORK, double* RWORK, int* INFO);
 
 /* Moves the eigenvalue in row IFST of a Schur form (A, B) to row ILST. Q and Z follow where WANTQ and WANTZ are not 0.
  * INFO = 1: an exchange was refused as too inaccurate, and the form is left as far as it came. A pair of rows with
  * complex eigenvalues moves as one; IFST and ILST become its first row, before and after. ILST of a complex form
  * becomes the upper row of the last exchange. LWORK: at least 4 N + 16, -1 asks. */
-RUV_API void dtgexc(const int* WANTQ, const int* WANTZ, const int* N, double* A, const int* LDA, double* B,
-                    const int* LDB, double* Q, const int* LDQ, double* Z, const int* LDZ, int* IFST, int* ILST,
-                    double* WORK, const int* LWORK, int* INFO);
-RUV_API void ztgexc(const int* WANTQ, const int* WANTZ, const int* N, void* A, const int* LDA, void* B, const int* LDB,
-                    void* Q, const int* LDQ, void* Z, const int* LDZ, const int* IFST, int* ILST, int* INFO);
+RUV_API void RUV_CALL dtgexc(const int* WANTQ, const int* WANTZ, const int* N, double* A, const int* LDA, double* B,
+                             const int* LDB, double* Q, const int* LDQ, double* Z, const int* LDZ, int* IFST, int* ILST,
+                             double* WORK, const int* LWORK, int* INFO);
+RUV_API void RUV_CALL ztgexc(const int* WANTQ, const int* WANTZ, const int* N, void* A, const int* LDA, void* B,
+                             const int* LDB, void* Q, const int* LDQ, void* Z, const int* LDZ, const int* IFST,
+                             int* ILST, int* INFO);
 
 /* Balancing of a general matrix before its eigenvalues are computed, and the way back for its eigenvectors. JOB: 'N'
  * nothing, 'P' rows and columns change places, 'S' they are scaled by powers of 2, 'B' both. Rows ILO to IHI are left
  * to work on. SIDE: 'R' right vectors, 'L' left ones. INFO = -3: the matrix has a NaN. */
-RUV_API void dgebal(const char* JOB, const int* N, double* A, const int* LDA, int* ILO, int* IHI, double* SCALE,
-                    int* INFO);
-RUV_API void zgebal(const char* JOB, const int* N, void* A, const int* LDA, int* ILO, int* IHI, double* SCALE,
-                    int* INFO);
-RUV_API void dgebak(const char* JOB, const char* SIDE, const int* N, const int* ILO, const int* IHI,
-                    const double* SCALE, const int* M, double* V, const int* LDV, int* INFO);
-RUV_API void zgebak(const char* JOB, const char* SIDE, const int* N, const int* ILO, const int* IHI,
-                    const double* SCALE, const int* M, void* V, const int* LDV, int* INFO);
+RUV_API void RUV_CALL dgebal(const char* JOB, const int* N, double* A, const int* LDA, int* ILO, int* IHI,
+                             double* SCALE, int* INFO);
+RUV_API void RUV_CALL zgebal(const char* JOB, const int* N, void* A, const int* LDA, int* ILO, int* IHI, double* SCALE,
+                             int* INFO);
+RUV_API void RUV_CALL dgebak(const char* JOB, const char* SIDE, const int* N, const int* ILO, const int* IHI,
+                             const double* SCALE, const int* M, double* V, const int* LDV, int* INFO);
+RUV_API void RUV_CALL zgebak(const char* JOB, const char* SIDE, const int* N, const int* ILO, const int* IHI,
+                             const double* SCALE, const int* M, void* V, const int* LDV, int* INFO);
 
 /* Q^H A Q = H, upper Hessenberg, for a matrix that is triangular outside rows ILO to IHI, and Q from the reflectors
  * that this leaves in A and TAU. LWORK: at least N, and IHI - ILO for Q; -1 asks for the best. */
-RUV_API void dgehrd(const int* N, const int* ILO, const int* IHI, double* A, const int* LDA, double* TAU, double* WORK,
-                    const int* LWORK, int* INFO);
-RUV_API void zgehrd(const int* N, const int* ILO, const int* IHI, void* A, const int* LDA, void* TAU, void* WORK,
-                    const int* LWORK, int* INFO);
-RUV_API void dorghr(const int* N, const int* ILO, const int* IHI, double* A, const int* LDA, const double* TAU,
-                    double* WORK, const int* LWORK, int* INFO);
-RUV_API void zunghr(const int* N, const int* ILO, const int* IHI, void* A, const int* LDA, const void* TAU, void* WORK,
-                    const int* LWORK, int* INFO);
+RUV_API void RUV_CALL dgehrd(const int* N, const int* ILO, const int* IHI, double* A, const int* LDA, double* TAU,
+                             double* WORK, const int* LWORK, int* INFO);
+RUV_API void RUV_CALL zgehrd(const int* N, const int* ILO, const int* IHI, void* A, const int* LDA, void* TAU,
+                             void* WORK, const int* LWORK, int* INFO);
+RUV_API void RUV_CALL dorghr(const int* N, const int* ILO, const int* IHI, double* A, const int* LDA, const double* TAU,
+                             double* WORK, const int* LWORK, int* INFO);
+RUV_API void RUV_CALL zunghr(const int* N, const int* ILO, const int* IHI, void* A, const int* LDA, const void* TAU,
+                             void* WORK, const int* LWORK, int* INFO);
 
 /* Eigenvalues of a general matrix, and with JOBVR = 'V' its vectors A v = w v, with JOBVL = 'V' those with u^H A = w
  * u^H. Each has length 1 and a real largest element. Real: WR + i WI; a pair takes two columns, for the real and the
  * imaginary part of the vector of its first member, which has WI > 0. INFO > 0: eigenvalues up to that one were not
  * found, but for some in front, and there are no vectors. LWORK: at least 3 N, with vectors 4 N, complex 2 N; -1 asks
  * for the best. RWORK: 2 N. */
-RUV_API void dgeev(const char* JOBVL, const char* JOBVR, const int* N, double* A, const int* LDA, double* WR,
-                   double* WI, double* VL, const int* LDVL, double* VR, const int* LDVR, double* WORK, const int* LWORK,
-                   int* INFO);
-RUV_API void zgeev(const char* JOBVL, const char* JOBVR, const int* N, void* A, const int* LDA, void* W, void* VL,
-                   const int* LDVL, void* VR, const int* LDVR, void* WORK, const int* LWORK, double* RWORK, int* INFO);
+RUV_API void RUV_CALL dgeev(const char* JOBVL, const char* JOBVR, const int* N, double* A, const int* LDA, double* WR,
+                            double* WI, double* VL, const int* LDVL, double* VR, const int* LDVR, double* WORK,
+                            const int* LWORK, int* INFO);
+RUV_API void RUV_CALL zgeev(const char* JOBVL, const char* JOBVR, const int* N, void* A, const int* LDA, void* W,
+                            void* VL, const int* LDVL, void* VR, const int* LDVR, void* WORK, const int* LWORK,
+                            double* RWORK, int* INFO);
 
 /* The Schur form of a general matrix, A = Q T Q^H, in place of it, and with JOBVS = 'V' Q in VS. A real T has blocks
  * (a b; c a) with b c < 0 for the pairs WR + i WI. With SORT = 'S' the SDIM eigenvalues for which SELECT does not answer
@@ -396,22 +415,23 @@ RUV_API void zgees(const char* JOBVS, const char* SORT, int (*SELECT)(const void
 /* Moves the eigenvalue, or the block of order 2, in row IFST of a Schur form T to row ILST; Q follows with COMPQ = 'V'.
  * Real: IFST and ILST become the first rows of the block, before and after. INFO = 1: two blocks were too close to
  * change places, and the form is left as far as it came. */
-RUV_API void dtrexc(const char* COMPQ, const int* N, double* T, const int* LDT, double* Q, const int* LDQ, int* IFST,
-                    int* ILST, double* WORK, int* INFO);
-RUV_API void ztrexc(const char* COMPQ, const int* N, void* T, const int* LDT, void* Q, const int* LDQ, const int* IFST,
-                    const int* ILST, int* INFO);
+RUV_API void RUV_CALL dtrexc(const char* COMPQ, const int* N, double* T, const int* LDT, double* Q, const int* LDQ,
+                             int* IFST, int* ILST, double* WORK, int* INFO);
+RUV_API void RUV_CALL ztrexc(const char* COMPQ, const int* N, void* T, const int* LDT, void* Q, const int* LDQ,
+                             const int* IFST, const int* ILST, int* INFO);
 
 /* op(A) X + ISGN X op(B) = SCALE C for matrices A (M by M) and B (N by N) of Schur form, with X in place of C. ISGN is
  * 1 or -1, SCALE at most 1. INFO = 1: A and -ISGN B have common or very close eigenvalues, and others took their place.
  */
-RUV_API void dtrsyl(const char* TRANA, const char* TRANB, const int* ISGN, const int* M, const int* N, const double* A,
-                    const int* LDA, const double* B, const int* LDB, double* C, const int* LDC, double* SCALE,
-                    int* INFO);
-RUV_API void ztrsyl(const char* TRANA, const char* TRANB, const int* ISGN, const int* M, const int* N, const void* A,
-                    const int* LDA, const void* B, const int* LDB, void* C, const int* LDC, double* SCALE, int* INFO);
+RUV_API void RUV_CALL dtrsyl(const char* TRANA, const char* TRANB, const int* ISGN, const int* M, const int* N,
+                             const double* A, const int* LDA, const double* B, const int* LDB, double* C,
+                             const int* LDC, double* SCALE, int* INFO);
+RUV_API void RUV_CALL ztrsyl(const char* TRANA, const char* TRANB, const int* ISGN, const int* M, const int* N,
+                             const void* A, const int* LDA, const void* B, const int* LDB, void* C, const int* LDC,
+                             double* SCALE, int* INFO);
 
 /* The length of (X, Y), without overflow on the way. */
-RUV_API double dlapy2(const double* X, const double* Y);
+RUV_API double RUV_CALL dlapy2(const double* X, const double* Y);
 
 #ifdef __cplusplus
 }

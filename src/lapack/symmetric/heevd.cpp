@@ -37,7 +37,7 @@ heevd_work heevd_sizes(bool vectors, uplo half, index order) {
     return {2 * n + square, best, std::max(best, n + reduction(half)), 1 + 5 * n + 2 * square, integers};
   } else {
     const long long least = vectors ? 1 + 6 * n + 2 * square : 2 * n + 1,
-                best = 2 * n + std::max(vectors ? 2 * square + 4 * n + 1 : 1, reduction(uplo::upper));
+                    best = 2 * n + std::max(vectors ? 2 * square + 4 * n + 1 : 1, reduction(uplo::upper));
     return {least, best, best, 1, integers};
   }
 }
