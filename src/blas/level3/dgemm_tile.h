@@ -95,11 +95,10 @@ struct packed_blocks {
     const index depth = panel_depth(slice.count);
     for (index j = 0; j < columns.count; j += tile_columns) {
       const matrix<double> to = c.block(rows.first, columns.first + j);
-      const op_matrix<const double> y = packs_b
-                                            ? op_matrix<const double>({packed_b + j * depth, tile_columns}, op::trans)
-                                            : b.block(slice.first, columns.first + j);
+      const op_matrix<const double> y = packs_b ? op_matrix<const double>(packed_b + j * depth, tile_columns, 1)
+                                                : b.block(slice.first, columns.first + j);
       const auto tile_at = [&]<int V, int Crossed>(std::integer_sequence<int, V, Crossed>, index i) {
-        const op_matrix<const double> x = packs_a ? op_matrix<const double>({packed_a + i * depth, V * lanes}, op::none)
+        const op_matrix<const double> x = packs_a ? op_matrix<const double>(packed_a + i * depth, 1, V * lanes)
                                                   : a.block(rows.first + i, slice.first);
         tile<V, Crossed, Sums>(slice.count, x, y, beta, to.block(i, 0), at_most(V * lanes, rows.count - i),
                                at_most(tile_columns, columns.count - j));
