@@ -15,15 +15,20 @@ struct operands {
   double bytes() const { return sizeof(T) * 0.5 * n * (n + 1); }
 };
 
+// Percent of the rate at which the triangle itself can be read where it lies.
+template <class T>
+void as_share_of_triangle(benchmark::State& state, uplo half) {
+  const double rate = triangle_reading_rate(half == uplo::upper, state.range(0), sizeof(T));
+  state.counters["%triangle"] = 1e11 * state.counters["GB/s"] / rate;
+}
+
 template <class T, uplo half>
 void hemv(benchmark::State& state) {
   operands<T> o(state.range(0));
   share_of_reading(state, o.bytes(), [&] {
     ruv::hemv(half, o.n, T(0.5), matrix<const T>(o.full()), o.x.data(), 1, T(0.0), o.y.data(), 1);
   });
-  if (std::is_same_v<T, double>)
-    state.counters["%triangle"] =
-        1e11 * state.counters["GB/s"] / triangle_reading_rate(half == uplo::upper, state.range(0));
+  as_share_of_triangle<T>(state, half);
 }
 BENCHMARK(hemv<double, uplo::upper>)->Arg(100)->Arg(2000);
 BENCHMARK(hemv<double, uplo::lower>)->Arg(100)->Arg(2000);
@@ -53,9 +58,7 @@ void hemv_lapack(benchmark::State& state) {
   share_of_reading(state, o.bytes(), [&] {
     ruv::hemv_lapack(half, o.n, T(0.5), matrix<const T>(o.full()), o.x.data(), T(0.0), o.y.data());
   });
-  if (std::is_same_v<T, double>)
-    state.counters["%triangle"] =
-        1e11 * state.counters["GB/s"] / triangle_reading_rate(half == uplo::upper, state.range(0));
+  as_share_of_triangle<T>(state, half);
 }
 BENCHMARK(hemv_lapack<double, uplo::upper>)->Arg(100)->Arg(1000)->Arg(2000);
 BENCHMARK(hemv_lapack<double, uplo::lower>)->Arg(100)->Arg(1000)->Arg(2000);
@@ -66,6 +69,7 @@ template <class T, uplo half>
 void her2_lapack(benchmark::State& state) {
   operands<T> o(state.range(0));
   share_of_reading(state, o.bytes(), [&] { ruv::her2_lapack(half, o.n, T(-1.0), o.x.data(), o.y.data(), o.full()); });
+  as_share_of_triangle<T>(state, half);
 }
 BENCHMARK(her2_lapack<double, uplo::upper>)->Arg(30)->Arg(100)->Arg(200);
 BENCHMARK(her2_lapack<double, uplo::lower>)->Arg(30)->Arg(100)->Arg(200);

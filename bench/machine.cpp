@@ -77,12 +77,14 @@ double peak_flops() {
 
 static auto reader() { return svc_hw_cpu_type() >= processor_type::avx ? read_with_avx : read_with_sse; }
 
-double triangle_reading_rate(bool upper, std::size_t n) {
-  const std::vector<double> matrix(n * n, 1.0);
+double triangle_reading_rate(bool upper, std::size_t n, std::size_t element) {
+  const std::size_t length = element / sizeof(double);  // in numbers
+  const std::vector<double> matrix(length * n * n, 1.0);
   const auto read = reader();
-  return 4.0 * n * (n + 1) / shortest(n < 500 ? 2000 : 20, [&] {
+  return element * 0.5 * n * (n + 1) / shortest(n < 500 ? 2000 : 20, [&] {
            for (std::size_t j = 0; j < n; ++j)
-             benchmark::DoNotOptimize(read(&matrix[j * n + (upper ? 0 : j)], upper ? j + 1 : n - j));
+             benchmark::DoNotOptimize(
+                 read(&matrix[length * (j * n + (upper ? 0 : j))], length * (upper ? j + 1 : n - j)));
          });
 }
 

@@ -11,8 +11,8 @@ namespace ruv::bench {
 double peak_flops();                     // fused multiply-adds in full vectors, two operations each
 double two_lane_flops();                 // separate multiplies and adds of two doubles
 double reading_rate(std::size_t bytes);  // bytes per second, reading that many again and again
-// The same for the columns of a triangle where they lie, in a matrix of order n.
-double triangle_reading_rate(bool upper, std::size_t n);
+// The same for the columns of a triangle where they lie, in a matrix of order n whose elements have so many bytes.
+double triangle_reading_rate(bool upper, std::size_t n, std::size_t element);
 
 // The shortest of many runs, in seconds; work that is short is repeated within a run.
 template <class Work>

@@ -2,6 +2,7 @@
 #include "lapack/svd/svd.h"
 
 #include "in_multiplies.h"
+#include "lapack/generalized/ggsvd.h"
 
 namespace ruv::bench {
 namespace {
@@ -31,11 +32,31 @@ void gelsd(benchmark::State& state) {
   });
 }
 
+// A pair with all three factors.
+template <class T>
+void ggsvd(benchmark::State& state) {
+  const index n = state.range(0);
+  const std::vector<T> other = random_matrix<T>(n * n + n);
+  std::vector<T> b(n * n), u(n * n), v(n * n), q(n * n), w(4 * n);
+  std::vector<double> alpha(n), beta(n), real_work(4 * n);
+  std::vector<int> places(n);
+  constexpr factor_wanted wanted = factor_wanted::onto_given;
+  const pair_factors<T> factors{{wanted, {u.data(), n}}, {wanted, {v.data(), n}}, {wanted, {q.data(), n}}};
+  in_multiplies<T>(state, [&](index, matrix<T> a) {
+    std::copy_n(other.begin() + n, n * n, b.begin());
+    pair_ranks ranks;
+    ruv::ggsvd<T>(n, n, n, ranks, a, {b.data(), n}, alpha.data(), beta.data(), factors, w.data(), real_work.data(),
+                  places.data());
+  });
+}
+
 BENCHMARK(gesdd<double, svd_job::none>)->Name("dgesdd/values")->Apply(orders);
 BENCHMARK(gesdd<double, svd_job::some>)->Name("dgesdd/S")->Apply(orders);
 BENCHMARK(gesdd<cplx, svd_job::none>)->Name("zgesdd/values")->Apply(orders);
 BENCHMARK(gesdd<cplx, svd_job::some>)->Name("zgesdd/S")->Apply(orders);
 BENCHMARK(gelsd)->Name("dgelsd/1")->Apply(orders);
+BENCHMARK(ggsvd<double>)->Name("dggsvd")->Arg(10)->Arg(100);
+BENCHMARK(ggsvd<cplx>)->Name("zggsvd")->Arg(10)->Arg(100);
 
 }  // namespace
 }  // namespace ruv::bench

@@ -1,5 +1,4 @@
 // Eigenvalues of matrix pairs in another order.
-#include "lapack/generalized/sylvester.h"
 #include "support/pairs.h"
 
 namespace ruv::test {
@@ -124,83 +123,97 @@ TEST_F(generalized_real, blocks_moved) {
   EXPECT_TRUE(t.kept_except(none));
 }
 
-// The equation of two pairs, with blocks of order 2 and without, and how far apart they are.
-TEST_F(generalized_real, sylvester_equations) {
-  const auto form = [&](index n, double shift, index pairs) {
-    const dense<double> some = upper(random(n, n));
-    return dense(n, n, [&](index i, index j) {
-      return i == j ? shift + some(i, i) / 4 : i == j + 1 && j % 3 == pairs ? -some(j, i) : some(i, j);
-    });
-  };
-  struct equation {
-    argument<double> a, b, c, d, e, f;
-    operator sylvester() const {
-      const auto in = [](const argument<double>& x) { return matrix<double>{x, x.ld}; };
-      return {c.now().rows, c.now().columns, in(a), in(b), in(c), in(d), in(e), in(f)};
-    }
-  };
-  const auto column_major = [](double size, const dense<double>& x) {
-    return argument<double>(scaled(size, x), CblasColMajor);
-  };
-  for (const auto& [m, n] : {std::pair{1, 1}, {1, 2}, {2, 1}, {2, 2}, {3, 2}, {2, 3}, {5, 9}, {12, 7}})
-    for (const index pairs : {0, 1, 5}) {
-      SCOPED_TRACE(testing::Message() << m << ' ' << n << ' ' << pairs);
-      const dense<double> a = form(m, 3, pairs), b = form(n, -3, pairs), d = form(m, 1, 5), e = form(n, 1, 5),
-                          c = random(m, n), f = random(m, n);
-      const guarded<int> starts(m + n + 6);
-      const auto posed = [&](double size, double sides) {
-        return equation{column_major(size, a), column_major(size, b), column_major(sides, c),
-                        column_major(size, d), column_major(size, e), column_major(sides, f)};
-      };
-      for (const bool overflowing : {false, true})
-        for (const op trans : {op::none, op::trans}) {
-          const double size = overflowing ? 0x1p-500 : 1, sides = overflowing ? 0x1p600 : 1;
-          const equation s = posed(size, sides);
-          const sylvester_solution found = tgsyl(trans, s, starts);
-          EXPECT_FALSE(found.perturbed);
-          EXPECT_TRUE(overflowing ? found.scale > 0 && found.scale < 1 : found.scale == 1);
-          // As if the sizes had been 1.
-          const wide by = size / (wide(sides) * found.scale);
-          const auto r = dense(m, n, [&, x = s.c.now()](index i, index j) { return x(i, j) * by; });
-          const auto l = dense(m, n, [&, x = s.f.now()](index i, index j) { return x(i, j) * by; });
-          const auto sum = [&](wide factor, const auto& x, const auto& y) {
-            return dense(m, n, [&](index i, index j) { return x(i, j) + factor * y(i, j); });
+// The Schur form of a pair, as it is and with the eigenvalues of the left half plane in front.
+struct schur_form {
+  int info = 99, selected = 99;
+  dense<double> s, t, left, right;
+  std::vector<double> re, im, beta;
+};
+schur_form gges(const dense<double>& a, const dense<double>& b, const char* sort,
+                int (*select)(const double*, const double*, const double*)) {
+  const int n = static_cast<int>(a.rows), lwork = n ? std::max(8 * n, 6 * n + 16) : 1;
+  const argument<double> s(a, CblasColMajor), t(b, CblasColMajor), vsl(a, CblasColMajor), vsr(a, CblasColMajor);
+  const guarded<double> re(n), im(n), beta(n), work(lwork);
+  const guarded<int> chosen(n);
+  schur_form f{99, 99, a, a, a, a, {}, {}, {}};
+  dgges("V", "V", sort, select, &n, s, &s.ld, t, &t.ld, &f.selected, re, im, beta, vsl, &vsl.ld, vsr, &vsr.ld, work,
+        &lwork, chosen, &f.info);
+  f.s = s.now(), f.t = t.now(), f.left = vsl.now(), f.right = vsr.now();
+  f.re.assign(re.begin(), re.end()), f.im.assign(im.begin(), im.end()), f.beta.assign(beta.begin(), beta.end());
+  return f;
+}
+int is_left(const double* re, const double*, const double* beta) { return *re < 0 && *beta != 0; }
+int asked;
+int is_asked_late(const double*, const double*, const double*) { return ++asked == 10; }
+
+TEST_F(generalized_real, schur_forms) {
+  for (const int n : {0, 1, 2, 3, 10, 11, 60, 300})
+    for (const std::string kind : {"random", "B singular", "turning", "A tiny", "A huge", "both tiny"})
+      for (const bool sorted : {false, true}) {
+        if (n == 300 && kind != "random") continue;
+        SCOPED_TRACE(testing::Message() << kind << ' ' << n << (sorted ? ", sorted" : ""));
+        const double a_size = kind == "A tiny" || kind == "both tiny" ? 0x1p-700
+                              : kind == "A huge"                      ? 0x1p900
+                                                                      : 1,
+                     b_size = kind == "both tiny" ? 0x1p-900 : 1;
+        const dense<double> some = random(n, n), other = random(n, n);
+        const dense<double> a = dense(n, n, [&](index i, index j) {
+          return a_size * (kind != "turning" ? some(i, j) : i == j + 1 ? 1 : i + 1 == j ? -1 : 0);
+        });
+        const dense<double> b = dense(n, n, [&](index i, index j) {
+          return kind == "turning" ? i == j : kind == "B singular" && i == 0 ? 0 : b_size * other(i, j);
+        });
+        const schur_form f = gges(a, b, sorted ? "s" : "N", sorted ? is_left : nullptr);
+        ASSERT_EQ(f.info, 0);
+        EXPECT_TRUE(orthonormal(f.left));
+        EXPECT_TRUE(orthonormal(f.right));
+        EXPECT_TRUE(equivalent(f.left, f.s, f.right, a));
+        EXPECT_TRUE(equivalent(f.left, f.t, f.right, b));
+        int selected = 0;
+        bool last = true;
+        for (index j = 0, order; j < n; j += order) {
+          order = j + 1 < n && f.s(j + 1, j) != 0 ? 2 : 1;
+          for (index k = j; k < j + order; ++k)
+            for (index i = k + 1; i < n; ++i) ASSERT_TRUE(f.t(i, k) == 0 && (f.s(i, k) == 0 || i < j + order));
+          // alpha T - beta S is singular, and neither is lost.
+          const wide s_size = std::max<wide>(a_size, 1e-300L), t_size = std::max<wide>(b_size, 1e-300L);
+          const wide_complex alpha = wide_complex(f.re[j], f.im[j]) / s_size;
+          const wide beta = f.beta[j] / t_size;
+          const auto at = [&](index i, index k) {
+            return alpha * wide(f.t(i, k)) / t_size - beta * wide(f.s(i, k)) / s_size;
           };
-          const auto t = [](const dense<double>& x) { return applied(CblasTrans, x); };
-          const wide scale = 8 * (m + n) * (1 + largest(r) + largest(l));
-          if (trans == op::none) {
-            EXPECT_TRUE(near(sum(-1, multiplied(a, r), multiplied(l, b)), c, scale, 100));
-            EXPECT_TRUE(near(sum(-1, multiplied(d, r), multiplied(l, e)), f, scale, 100));
-          } else {
-            EXPECT_TRUE(near(sum(1, multiplied(t(a), r), multiplied(t(d), l)), c, scale, 100));
-            EXPECT_TRUE(near(sum(1, multiplied(r, t(b)), multiplied(l, t(e))), scaled(-1.0, f), scale, 100));
-          }
+          const wide_complex product = order == 2 ? at(j, j + 1) * at(j + 1, j) : 0,
+                             value = order == 2 ? at(j, j) * at(j + 1, j + 1) : at(j, j);
+          const wide scale = (std::abs(alpha) + beta) * (1 + largest_row(f.s) / s_size + largest_row(f.t) / t_size);
+          EXPECT_GT(std::abs(alpha) + beta, 0) << j;
+          EXPECT_LT(std::abs(value - product), 1e-13L * (order == 2 ? scale * scale : scale)) << j;
+          EXPECT_EQ(f.im[j] > 0, order == 2) << j;
+          const bool now = sorted && is_left(&f.re[j], &f.im[j], &f.beta[j]);
+          EXPECT_TRUE(last || !now) << j;
+          if (now) selected += static_cast<int>(order);
+          last = now;
         }
-
-      // The least singular value of the equation, seen as one matrix.
-      const int order = 2 * m * n, lwork = 20 * order, one = 1;
-      const dense<double> whole = dense(order, order, [&](index row, index column) -> double {
-        const index i = row % (m * n) % m, j = row % (m * n) / m, k = column % (m * n) % m, l = column % (m * n) / m;
-        const bool lower = row >= m * n;
-        if (column < m * n) return j == l ? (lower ? d : a)(i, k) : 0;
-        return i == k ? -(lower ? e : b)(l, j) : 0;
-      });
-      const argument<double> z(whole, CblasColMajor);
-      const guarded<double> values(order), work(lwork);
-      std::vector<int> integers(8 * order);
-      int info = 99;
-      dgesdd("N", &order, &order, z, &z.ld, values, nullptr, &one, nullptr, &one, work, &lwork, integers.data(), &info);
-      ASSERT_EQ(info, 0);
-      for (const hard_side chosen : {hard_side::look_ahead, hard_side::null_vector}) {
-        const double apart = separation(chosen, posed(1, 1), starts) / values[order - 1];
-        EXPECT_TRUE(apart > 1 - 1e-10 && apart < 8) << apart;
+        EXPECT_EQ(f.selected, selected);
       }
-    }
 
-  const dense<double> same = upper(random(3, 3));
-  const equation s{column_major(1, same), column_major(1, same), column_major(1, same),
-                   column_major(1, same), column_major(1, same), column_major(1, same)};
-  EXPECT_TRUE(tgsyl(op::none, s, guarded<int>(12)).perturbed);
+  // Eigenvalues that nearly leave the range: i and -i times the size of A.
+  for (const auto& [size, corner] : {std::pair{0x1p-700, 0.}, {0x1p-1000, 0x1p-30}, {0x1p1000, 0.}}) {
+    const dense<double> a = dense(2, 2, [&](index i, index j) {
+      return size * (i == j ? i * corner : i < j ? 1 : -1);
+    });
+    const schur_form f = gges(a, dense(2, 2, [](index i, index j) { return double(i == j); }), "N", nullptr);
+    EXPECT_EQ(f.info, 0);
+    for (const int j : {0, 1}) {
+      const wide_complex value = wide_complex(f.re[j], f.im[j]) / wide(f.beta[j]) / wide(size);
+      EXPECT_LT(std::abs(value - wide_complex(0, 1 - 2 * j)), 1e-8L) << size << ' ' << j;
+    }
+  }
+
+  // Who is asked twice may answer twice.
+  asked = 0;
+  const schur_form f = gges(random(5, 5), random(5, 5), "S", is_asked_late);
+  EXPECT_EQ(f.info, 5 + 2);
+  EXPECT_EQ(asked, 10);
 }
 
 }  // namespace ruv::test

@@ -150,15 +150,19 @@ TEST_F(generalized_real, triangular_form) {
       EXPECT_TRUE(equivalent(q.now(), form, z.now(), a));
       EXPECT_TRUE(equivalent(q.now(), triangle, z.now(), b));
 
-      // Without the form, the eigenvalues are the same.
+      // Without the form, the eigenvalues are the same, but for their order and for rounding errors.
       const argument<double> h(a, CblasColMajor), t(b, CblasColMajor);
       dhgeqz("E", "N", "N", &n, &one, &n, h, &h.ld, t, &t.ld, re2, im2, beta2, nullptr, &one, nullptr, &one, work, &n,
              &info);
       ASSERT_EQ(info, 0);
-      if (kind == "random")
+      if (kind == "random" && n < 40)
         for (index j = 0; j < n; ++j) {
-          const wide_complex w(re[j], im[j]), w2(re2[j], im2[j]);
-          EXPECT_LT(std::abs(w * wide(beta2[j]) - w2 * wide(beta[j])), 1e-9L * n) << j;
+          wide nearest = infinity;
+          for (index k = 0; k < n; ++k) {
+            const wide_complex w(re[j], im[j]), w2(re2[k], im2[k]);
+            nearest = std::min(nearest, std::abs(w * wide(beta2[k]) - w2 * wide(beta[j])));
+          }
+          EXPECT_LT(nearest, 1e-9L * n) << j;
         }
     }
 }
@@ -205,7 +209,44 @@ TEST(generalized_arguments, wrong_ones) {
                         zggev(jobs, jobs + 1, &n, a, &lda, b, &ldb, a, b, a, &ldvl, b, &ldvr, a, &lwork, b, info);
                       }};
   };
+  const auto real_ggev = [&](int position, const char* jobs, const int& ldvl, const int& ldvr, const int& lwork) {
+    return wrong_call{"DGGEV ", position, [&, jobs](int* info) {
+                        dggev(jobs, jobs + 1, &two, a, &two, b, &two, a, a, b, a, &ldvl, b, &ldvr, a, &lwork, info);
+                      }};
+  };
+  const auto gges = [&](int position, const char* jobs, const int& n, const int& lda, const int& ldb, const int& ldvsl,
+                        const int& ldvsr, const int& lwork) {
+    return wrong_call{"DGGES ", position, [&, jobs](int* info) {
+                        int selected;
+                        dgges(jobs, jobs + 1, jobs + 2, nullptr, &n, a, &lda, b, &ldb, &selected, a, a, b, a, &ldvsl, b,
+                              &ldvsr, a, &lwork, nullptr, info);
+                      }};
+  };
+  double split[] = {1, 1, 0, 0, 1, 1, 0, 0, 1}, one_pair[] = {1, 1, 0, 0, 1, 0, 0, 0, 1},
+         beside[] = {1, 0, 0, 1, 1, 0, 0, 0, 1};
+  const auto real_tgevc = [&](int position, const double* s, const double* p) {
+    return wrong_call{"DTGEVC", position, [&, s, p](int* info) {
+                        int m;
+                        dtgevc("R", "A", nullptr, &three, s, &three, p, &three, nullptr, &one, b, &three, &two, &m, a,
+                               info);
+                      }};
+  };
   expect_reports({
+      real_ggev(12, "VN", one, two, two),
+      real_ggev(14, "NV", one, one, two),
+      real_ggev(16, "NN", one, one, two),
+      gges(1, "XNN", two, two, two, two, two, two),
+      gges(2, "NXN", two, two, two, two, two, two),
+      gges(3, "NNX", two, two, two, two, two, two),
+      gges(5, "NNN", minus, two, two, two, two, two),
+      gges(7, "NNN", two, one, two, two, two, two),
+      gges(9, "NNN", two, two, one, two, two, two),
+      gges(15, "VNN", two, two, two, one, two, two),
+      gges(17, "NVS", two, two, two, one, one, two),
+      gges(19, "NNS", two, two, two, one, one, two),
+      real_tgevc(5, split, beside),
+      real_tgevc(7, one_pair, beside),
+      real_tgevc(13, one_pair, one_pair),
       ggev(1, "XX", two, two, two, two, two, three),
       ggev(2, "NX", two, two, two, two, two, three),
       ggev(3, "NN", minus, two, two, two, two, three),

@@ -79,4 +79,41 @@ TYPED_TEST(schur, of_a_hessenberg_matrix) {
   }
 }
 
+// Sizes that leave the range of a double on the way. Where the iteration gives up, it says so, and what it has done
+// fits.
+TYPED_TEST(schur, of_elements_from_all_over_the_range) {
+  using T = TypeParam;
+  const struct {
+    T a[3][3];
+    bool solved;
+  } cases[] = {
+      {{{T(0x1p-720), T(0), T(0x1p440)}, {T(0x1p-520), T(0), T(-0x1p-40)}, {T(0), T(0x1p-800), T(0x1p-760)}}, true},
+      {{{T(-2e-82), T(-209), T(0)}, {number<T>(0, -2e-234), T(0), T(-8e-165)}, {T(0), T(-3e-43), T(4e-139)}}, true},
+      {{{T(0), T(1e-170), T(1)}, {T(1e-170), T(0), T(1e-170)}, {T(0), T(1e-170), T(0)}}, true},
+      {{{T(0), T(1e150), T(0)}, {T(1), T(0), T(1)}, {T(0), T(1e16), T(0)}}, is_complex<T>}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const index n = 3;
+    const auto a = dense(n, n, [&](index i, index j) { return c.a[i][j]; });
+    dense<T> t = a, q = a;
+    values_of<T> w(n);
+    T work[3];
+    const index missing =
+        hseqr<T>(true, factor_wanted::alone, n, 0, n, {&t(0, 0), n}, w.room(), {&q(0, 0), n}, {work, n});
+    EXPECT_EQ(missing == 0, c.solved) << missing;
+    EXPECT_TRUE(this->fits(a, q, t));
+  }
+}
+
+// It would spread, and be looked at until all patience is spent.
+TYPED_TEST(schur, of_a_nan_soon_fails) {
+  using T = TypeParam;
+  const index n = 300;
+  dense<T> h = this->random(n, n), q = h;
+  h(n / 2, n / 2) = nan_of<T>;
+  values_of<T> w(n);
+  std::vector<T> work(n);
+  EXPECT_GT(hseqr<T>(true, factor_wanted::alone, n, 0, n, {&h(0, 0), n}, w.room(), {&q(0, 0), n}, {work.data(), n}), 0);
+}
+
 }  // namespace ruv::test

@@ -13,15 +13,15 @@ void solve_tridiagonal(named_prints<T>& keep) {
   random_numbers random;
   for (const index n : {2, 5, 16, 17, 25, 26, 60, 130, 230})
     for (const bool clustered : {false, true}) {
-      numbers d(n), e(n - 1), work(stedc_work(n) + n * n);
+      numbers d(n), e(n - 1), work(stedc_work<T>(basis::set, n));
       std::vector<T> z(n * n);
-      std::vector<int> integers(5 * n + 3);
+      std::vector<int> integers(5 * n);
       random.fill(d), random.fill(e);
       if (clustered)
         for (index i = 0; i < n; ++i) d[i] = static_cast<double>(i % 4), e[at_most(i, n - 2)] *= i % 5 ? 1e-9 : 1;
       numbers values = d, beside = e;
       if (!is_complex<T>) sterf(n, values.data(), beside.data()), keep("sterf", values);
-      stedc(n, d.data(), e.data(), matrix<T>{z.data(), n}, work.data(), integers.data());
+      stedc<T>(basis::set, n, d.data(), e.data(), {z.data(), n}, {}, work.data(), integers.data());
       keep("stedc", d), keep("stedc", z);
     }
 }

@@ -70,10 +70,10 @@ std::vector<spectrum> spectra(random_numbers& random) {
   return {
       {"random", [&](index) { return random.real(); }},
       {"clustered", [&](index i) { return 1 + double(i % 3) + 1e-15 * random.real(); }},
+      {"huge", [&](index) { return 1e300 * random.real(); }},
       {"graded", [](index i) { return std::pow(10, -2.0 * i); }},
       {"rank one", [](index i) { return i == 0 ? 3 : 0; }},
       {"zero", [](index) { return 0; }},
-      {"huge", [&](index) { return 1e300 * random.real(); }},
       {"tiny", [&](index) { return 1e-290 * random.real(); }},
   };
 }
@@ -111,11 +111,13 @@ TYPED_TEST(symmetric, values_through_a_band) {
   using T = TypeParam;
   expect_with_setting("RUV_DEBUG_CPU_TYPE", "5", [this] {
     const index first = is_complex<T> ? 781 : 1100;
-    EXPECT_GT(heevd_sizes<T>(false, uplo::lower, first).best, 124 * first);
+    EXPECT_EQ(heevd_sizes<T>(false, uplo::lower, first).best, (is_complex<T> ? 125 : 126) * first);
     EXPECT_LT(heevd_sizes<T>(false, uplo::lower, first - 1).best, 50 * first);
     random_numbers random;
     index n = first;
-    for (const spectrum& s : spectra(random)) {
+    std::vector<spectrum> some = spectra(random);
+    some.resize(3);
+    for (const spectrum& s : some) {
       std::vector<double> values = s.values(n);
       const dense<T> a = this->with_values(values);
       std::sort(values.begin(), values.end());

@@ -9,15 +9,19 @@ namespace ruv::test {
 template <class T>
 class tridiagonal_form : public matrices<T> {
  protected:
-  // Q, from the reflectors that the triangle holds.
-  static dense<T> q_of(CBLAS_UPLO half, const matrix<T>& a, index n, const std::vector<T>& tau) {
-    dense<T> q(n, n, [](index i, index j) { return T(i == j); });
-    const bool upper = half == CblasUpper;
-    std::vector<T> room(64 * n + 64);
-    const work<T> w{room.data(), static_cast<index>(room.size())};
-    const matrix<T> c{&q(0, 0), n};
-    if (n > 1 && upper) ormql<T>(side::left, op::none, n - 1, n, n - 1, a.block(0, 1), tau.data(), c, w);
-    if (n > 1 && !upper) ormqr<T>(side::left, op::none, n - 1, n, n - 1, a.block(1, 0), tau.data(), c.block(1, 0), w);
+  // Q, from the reflectors that the triangle holds; it is applied from both sides.
+  dense<T> q_of(uplo half, matrix<const T> a, index n, const std::vector<T>& tau) {
+    std::vector<T> room(200 * n);
+    const auto apply = [&](side at, op trans, dense<T> c) {
+      ormtr<T>(at, half, trans, c.rows, c.columns, a, tau.data(), {&c(0, 0), c.rows},
+               {room.data(), static_cast<index>(room.size())});
+      return c;
+    };
+    const dense<T> q = apply(side::left, op::none, dense(n, n, [](index i, index j) { return T(i == j); }));
+    const dense<T> tall = this->random(n, 3), wide = this->random(3, n), inverse = adjoint_of(q);
+    EXPECT_TRUE(near(apply(side::left, adjoint<T>, tall), multiplied(inverse, tall), n, 10));
+    EXPECT_TRUE(near(apply(side::right, op::none, wide), multiplied(wide, q), n, 10));
+    EXPECT_TRUE(near(apply(side::right, adjoint<T>, wide), multiplied(wide, inverse), n, 10));
     return q;
   }
   static void expect_similar(const dense<T>& whole, const dense<T>& q, const std::vector<double>& d,
@@ -38,7 +42,7 @@ class tridiagonal_form : public matrices<T> {
     std::vector<T> tau(n);
     const guarded<T> room(work_size);
     sytrd<T>(u, n, {&a(0, 0), n}, d.data(), e.data(), tau.data(), {room, work_size});
-    expect_similar(whole, q_of(half, {&a(0, 0), n}, n, tau), d, e);
+    expect_similar(whole, q_of(u, {&a(0, 0), n}, n, tau), d, e);
     for (index i = 0; i < n; ++i) EXPECT_TRUE(same_bits(a(i, i), T(d[i])));
   }
 };

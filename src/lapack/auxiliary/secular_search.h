@@ -38,22 +38,29 @@ class secular_search {
   // take(j, x_j / den(j)) for so many poles in turn, from the first one on or from the last. x is made of z.
   template <class Make, class Take>
   RUV_INLINE void quotients(index count, bool from_last, Make make, Take take) const {
-    sweep<double, 1>({0, count}, [&]<class V>(V, index k) {
+    index k = 0;
+    const auto next = [&]<class V>(V) {
       constexpr int W = lanes_of<V>;
       const index first = from_last ? n - k - W : k;
       double t[W];
       store(t + 0, 0, make(load<V>(z, first)) / self().template den<V>(first));
-      for (int l = 0; l < W; ++l) {
+      for (int l = 0; l < W; ++l, ++k) {
         const int lane = from_last ? W - 1 - l : l;
         take(first + lane, t[lane]);
       }
-    });
+    };
+    if (count >= 4 * lanes) {
+      // The vectors that have just been stored: a processor waits for one that is put together from two.
+      while (from_last && (n - k) % lanes != 0) next(0.0);
+      while (count - k >= lanes) next(real_vector());
+    }
+    while (k < count) next(0.0);
   }
-  void add_terms(index count, bool from_last, terms& to) const {
-    terms sums = to;
+  RUV_INLINE terms sum_terms(index count, bool from_last, double partial) const {
+    terms all{0, 0, partial};
     quotients(
-        count, from_last, [](auto x) { return x; }, [&](index j, double t) { sums.add(z[j], t); });
-    to = sums;
+        count, from_last, [](auto x) { return x; }, [&](index j, double t) { all.add(z[j], t); });
+    return all;
   }
   double start_sum(index count, bool from_last) const {
     double sum = 0;
@@ -111,9 +118,7 @@ class secular_search {
 
 template <class Search>
 void secular_search<Search>::evaluate_last() {
-  below = above = {};
-  add_terms(n - 1, false, below);
-  add_terms(1, true, above);
+  below = sum_terms(n - 1, false, 0), above = sum_terms(1, true, 0);
   const double phi = above.sum, psi = below.sum;
   slope = below.slope + above.slope;
   error = 8 * (-phi - psi) + magnitude(below.partial) - phi + inverse_rho + self().slack();
@@ -150,10 +155,8 @@ bool secular_search<Search>::last_root() {
 // Returns the sum without the term of the origin.
 template <class Search>
 double secular_search<Search>::evaluate_inner() {
-  below = above = {};
-  add_terms(pole, false, below);
-  above.partial = magnitude(below.partial);
-  add_terms(n - 1 - pole, true, above);
+  below = sum_terms(pole, false, 0);
+  above = sum_terms(n - 1 - pole, true, magnitude(below.partial));
   const double others = inverse_rho + above.sum + below.sum, t = z[pole] / den(pole), own = z[pole] * t;
   slope = below.slope + above.slope + t * t;
   w = others + own;

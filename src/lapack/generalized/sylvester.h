@@ -4,6 +4,7 @@
 
 #include "core/view.h"
 #include "lapack/linear/linear.h"
+#include "lapack/nonsymmetric/nonsymmetric.h"
 
 namespace ruv {
 
@@ -15,12 +16,8 @@ struct sylvester {
   matrix<double> f;
 };
 
-struct sylvester_solution {
-  double scale = 1;        // at most 1; keeps R and L finite
-  bool perturbed = false;  // the pairs have eigenvalues in common, or as good as that
-};
 // R and L, in place of C and F. starts: m + n + 6 numbers, for the places where blocks begin.
-sylvester_solution tgsyl(op trans, const sylvester& s, int* starts);
+sylvester_solved tgsyl(op trans, const sylvester& s, int* starts);
 
 // How far apart the pairs are: an estimate of the least change of both that gives them a common eigenvalue, from
 // solutions for right sides that are chosen to make them large. These replace C and F.

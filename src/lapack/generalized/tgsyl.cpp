@@ -138,7 +138,7 @@ double solver::solve(const sylvester& s, index size, int* starts) {
 
 }  // namespace
 
-sylvester_solution tgsyl(op trans, const sylvester& s, int* starts) {
+sylvester_solved tgsyl(op trans, const sylvester& s, int* starts) {
   solver of(trans, nullptr);
   const double scale = of.solve(s, width, starts);
   return {scale, of.perturbed};

@@ -26,22 +26,6 @@ index retry(const hessenberg<T>& a, index first, index end, work<T> space) {
 
 }  // namespace
 
-template <>
-void diagonal_values(index first, index end, matrix<const double> t, eigenvalues<double> w) {
-  for (index k = first; k < end; ++k)
-    if (k + 1 < end && t(k + 1, k) != 0) {
-      const double imaginary = std::sqrt(std::fabs(t(k, k + 1))) * std::sqrt(std::fabs(t(k + 1, k)));
-      w.set(k, {t(k, k), imaginary}), w.set(k + 1, {t(k + 1, k + 1), -imaginary});
-      ++k;
-    } else {
-      w.set(k, cplx(t(k, k)));
-    }
-}
-template <>
-void diagonal_values(index first, index end, matrix<const cplx> t, eigenvalues<cplx> w) {
-  for (index k = first; k < end; ++k) w.set(k, t(k, k));
-}
-
 template <class T>
 index hseqr(bool schur, factor_wanted want_z, index n, index first, index end, matrix<T> h, eigenvalues<T> w,
             matrix<T> z, work<T> space) {

@@ -66,6 +66,7 @@ void sweep(const hessenberg<double>& a, index top, index last, index number) {
     const double size = laqr1<double>(2, h.block(start, start), s.first, s.second, v);
     v[2] = h(start + 1, start) / size * h(start + 2, start + 1);
     const double sum = std::fabs(v[0]) + std::fabs(v[1]) + std::fabs(v[2]);
+    if (start == top && sum == 0) break;  // all has underflowed; other shifts will come
     for (double& e : v) e /= sum;
     if (start == top) break;
     const double around =
@@ -115,8 +116,9 @@ void finish(const hessenberg<double>& a, index top, index last) {
   a.w.set(top, pair.first), a.w.set(last, pair.second);
 }
 
-// x / |x|, also for a subnormal x.
+// x / |x|, also for a subnormal x; 1 for 0.
 cplx phase(cplx x) {
+  if (x == cplx(0.0)) return cplx(1.0);
   const auto over = [](cplx x, double d) { return cplx(x.re / d, x.im / d); };
   const cplx scaled = over(x, magnitude(x));
   return over(scaled, modulus(scaled));

@@ -67,7 +67,8 @@ class bulge_chase {
 
   reflector<T> found(index k, index row, index size) const;
   void apply_left(index row, range bulges, index size, index columns) const;
-  void apply_right(const reflector<T>& r, index row, index size, index window) const;
+  void apply_right(index k, index row, index size, index window) const;
+  range touched(index k, index column, index window) const;
   void drop_negligible(index k) const;
   void step(index window, index row);
   void turn(side at, bool by_blocks, range used, index lines, matrix<T> c) const;
@@ -138,22 +139,33 @@ void bulge_chase<T>::apply_left(index row, range bulges, index size, index colum
     }
 }
 
+// The rows of U in which columns from this one on are not all zero when bulge k gets there. Each bulge that has passed
+// has spread a row by two columns to the left. Whole groups of four keep their place in the vectors of refl3.
 template <class T>
-void bulge_chase<T>::apply_right(const reflector<T>& r, index row, index size, index window) const {
+range bulge_chase<T>::touched(index k, index column, index window) const {
+  const index first = at_least(0, top - window), rows = order - first;
+  const index from = at_least(0, 3 * k - first) / 4 * 4, end = ceiling(column + 3 + 2 * (count - 1 - k) - first, 4) * 4;
+  return {first + from, (end > rows / 4 * 4 ? rows : end) - from};
+}
+
+template <class T>
+void bulge_chase<T>::apply_right(index k, index row, index size, index window) const {
+  const reflector<T>& r = bulge[k];
   if (r.tau == T(0)) return;
-  const auto apply = [&](matrix<T> x, index from, index to, index column) {
-    T* const c = &x(from, column);
+  const auto apply = [&](matrix<T> x, range rows, index column) {
+    T* const c = &x(rows.first, column);
     if (size == 3)
-      refl3(to - from, c, c + x.ld, c + 2 * x.ld, r.tau, r.v[1], r.v[2]);
+      refl3(rows.count, c, c + x.ld, c + 2 * x.ld, r.tau, r.v[1], r.v[2]);
     else
-      refl2(to - from, c, c + x.ld, r.tau, r.v[1]);
+      refl2(rows.count, c, c + x.ld, r.tau, r.v[1]);
   };
   const bool far = mode == gathered::no;
-  apply(h, far ? (a.schur ? 0 : top) : at_least(top, window - 1), at_most(end, row + 3), row);
+  const index first = far ? (a.schur ? 0 : top) : at_least(top, window - 1);
+  apply(h, {first, at_most(end, row + 3) - first}, row);
   if (!far)
-    apply(u, at_least(0, top - window), order, row - window);
+    apply(u, touched(k, row - window, window), row - window);
   else if (a.z.data)
-    apply(a.z, a.rows.first, a.rows.end(), row);
+    apply(a.z, a.rows, row);
 }
 
 // Elements that have become next to nothing are taken for it at once.
@@ -184,8 +196,8 @@ void bulge_chase<T>::step(index window, index row) {
   const index columns = mode != gathered::no ? at_most(window + order, end) : a.schur ? a.n : end;
   apply_left(row, whole, 3, columns);
   if (half) apply_left(row, {next, 1}, 2, columns);
-  for (index k = whole.first; k < next; ++k) apply_right(bulge[k], row + 3 * k, 3, window);
-  if (half) apply_right(bulge[next], end - 2, 2, window);
+  for (index k = whole.first; k < next; ++k) apply_right(k, row + 3 * k, 3, window);
+  if (half) apply_right(next, end - 2, 2, window);
 
   for (index k = whole.first + (row + 3 * whole.first <= top); k < next + half + (row == end - 2); ++k)
     drop_negligible(at_most(end - 1, row + 3 * k));

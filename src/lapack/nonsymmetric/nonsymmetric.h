@@ -74,9 +74,19 @@ struct eigenvalues<cplx> {
   eigenvalues after(index i) const { return {values + i}; }
 };
 
-// The eigenvalues that stand in rows first .. end - 1 of a Schur form.
+// The rows of the diagonal block that row k belongs to, and the eigenvalue that stands there.
+inline range block_at(index n, matrix<const double> t, index k) {
+  if (k > 0 && t(k, k - 1) != 0) return {k - 1, 2};
+  return {k, k + 1 < n && t(k + 1, k) != 0 ? 2 : 1};
+}
+inline range block_at(index, matrix<const cplx>, index k) { return {k, 1}; }
+cplx eigenvalue(index n, matrix<const double> t, index k);
+inline cplx eigenvalue(index, matrix<const cplx> t, index k) { return t(k, k); }
+
 template <class T>
-void diagonal_values(index first, index end, matrix<const T> t, eigenvalues<T> w);
+void diagonal_values(index first, index end, matrix<const T> t, eigenvalues<T> w) {
+  for (index k = first; k < end; ++k) w.set(k, eigenvalue(end, t, k));
+}
 
 // The eigenvalues of H, upper Hessenberg in rows first .. end - 1 and triangular outside of them, and with `schur` its
 // Schur form in place of it. Z, which is 1 outside of these rows and columns, turns along. Returns 0, or k > 0 where
@@ -86,18 +96,30 @@ template <class T>
 index hseqr(bool schur, factor_wanted want_z, index n, index first, index end, matrix<T> h, eigenvalues<T> w,
             matrix<T> z, work<T> space);
 
+// A general matrix: balanced, reduced and brought to Schur form A = Q T Q^H, as far as that is wanted. Q goes to q
+// unless that is empty. `missing` is the answer of hseqr. scale: n elements, of the balancing; work: at least 2 n, or,
+// better, schur_work.
+struct schur_found {
+  balanced active;
+  index missing;
+};
+template <class T>
+schur_found schur_form(balancing job, bool schur, index n, matrix<T> a, eigenvalues<T> w, matrix<T> q, double* scale,
+                       work<T> space);
+template <class T>
+index schur_work(bool with_q, index n);
+
+// Eigenvalues of a general matrix, and its eigenvectors where room is given for them, as trevc leaves them but for
+// their length, which is 1; the largest element is real. Returns 0, or k > 0: eigenvalues first .. k - 1 are missing
+// then, with first the number of those in front that the balancing found, and there are no vectors. scale: n elements,
+// and n more for complex matrices; work: at least 2 n elements, 3 n for real vectors.
+template <class T>
+index geev(index n, matrix<T> a, eigenvalues<T> w, const matrix<T>* vl, const matrix<T>* vr, double* scale,
+           work<T> space);
+
 // Moves the diagonal block of T at row `from` to row `to`, and turns the n rows of q along unless q is empty.
 template <class T>
 moved trexc(index n, matrix<T> t, matrix<T> q, index from, index to);
-
-// The rows of the diagonal block that row k belongs to, and the eigenvalue that stands there.
-inline range block_at(index n, matrix<const double> t, index k) {
-  if (k > 0 && t(k, k - 1) != 0) return {k - 1, 2};
-  return {k, k + 1 < n && t(k + 1, k) != 0 ? 2 : 1};
-}
-inline range block_at(index, matrix<const cplx>, index k) { return {k, 1}; }
-cplx eigenvalue(index n, matrix<const double> t, index k);
-inline cplx eigenvalue(index, matrix<const cplx> t, index k) { return t(k, k); }
 
 // Brings the selected eigenvalues to the front of T, as trexc does. A pair is selected by either member.
 struct cluster {

@@ -4,7 +4,7 @@
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/norm_estimate.h"
 #include "lapack/auxiliary/norms.h"
-#include "lapack/nonsymmetric/nonsymmetric.h"
+#include "lapack/nonsymmetric/cluster.h"
 
 namespace ruv {
 
@@ -18,26 +18,7 @@ cplx eigenvalue(index n, matrix<const double> t, index k) {
 
 template <class T>
 cluster trsen(index n, matrix<T> t, matrix<T> q, const int* selected) {
-  const auto wanted = [&](range rows) { return selected[rows.first] || selected[rows.end() - 1]; };
-  cluster found{0, false};
-  range rows{0, 0};
-  for (index k = 0; k < n; k = rows.end()) {
-    rows = block_at(n, t, k);
-    if (wanted(rows)) found.size += rows.count;
-  }
-  if (found.size == 0 || found.size == n) return found;
-  index place = 0;
-  for (index k = 0; k < n; k = rows.end()) {
-    rows = block_at(n, t, k);
-    if (!wanted(rows)) continue;
-    if (k != place) {
-      const moved block = trexc<T>(n, t, q, k, place);
-      if (block.refused) return {found.size, true};
-      place = block.to;
-    }
-    place += rows.count;
-  }
-  return found;
+  return bring_to_front<T>(n, t, selected, [&](index from, index to) { return trexc<T>(n, t, q, from, to); });
 }
 
 template <class T>
@@ -46,9 +27,8 @@ double mean_condition(index n, index size, matrix<const T> t, T* work) {
   if (size == 0 || others == 0) return 1;
   const matrix<T> r{work, size};
   lacpy<T, T>(part::full, size, others, t.block(0, size), r);
-  const double scale = trsyl<T>(op::none, op::none, -1, size, others, t, t.block(size, size), r).scale,
-               norm = lange<T>(norm::frobenius, size, others, r);
-  return norm == 0 ? 1 : scale / (std::sqrt(scale * scale / norm + norm) * std::sqrt(norm));
+  const double scale = trsyl<T>(op::none, op::none, -1, size, others, t, t.block(size, size), r).scale;
+  return reciprocal_norm(scale, lange<T>(norm::frobenius, size, others, r));
 }
 
 template <class T>

@@ -42,9 +42,6 @@ template <class T>
 index gelqf_work(index m, index n);
 template <class T>
 index gelqf_used(index m, index n);  // the length that it had use for: small matrices need just a column
-// A = R Q, row by row; work: m elements.
-template <class T>
-void gerq2(index m, index n, matrix<T> a, T* tau, T* work);
 
 // A P = Q R, the longest column first. Columns j whose column[j] is not 0 come before all others; then column[j] tells
 // which of A, from 1, stands in place j. Returns the length of work that it had use for. work: at least 3n + 1 elements
@@ -80,6 +77,20 @@ void ormql(side at, op trans, index m, index n, index k, matrix<const T> a, cons
 // The length that each of the three wants.
 template <class T>
 index ormqr_work(side at, index m, index n, index k);
+
+// One reflector at a time: A = Q R and A = R Q, Q of QR formed, and Q applied; work as above. The four kinds of
+// factorization differ in where v lies: in columns (QR, QL) or rows (LQ, RQ), with its 1 at the near end (QR, LQ) or
+// the far one.
+template <class T>
+void geqr2(index m, index n, matrix<T> a, T* tau, T* work);
+template <class T>
+void gerq2(index m, index n, matrix<T> a, T* tau, T* work);
+template <class T>
+void org2r(index m, index n, index k, matrix<T> a, const T* tau, T* work);
+void orgr2(index m, index n, index k, matrix<double> a, const double* tau, double* work);  // of an RQ factorization
+template <class T>
+void orm2(direction d, along v_lies, side at, op trans, index m, index n, index k, matrix<const T> a, const T* tau,
+          matrix<T> c, T* work);
 
 // Puts column column[j] (from 1) of an m by n matrix into place j.
 template <class T>

@@ -21,10 +21,7 @@ T larfg_from_sum(index n, T& alpha, T* x, index incx, T& sum, bool safe);
 template <class T>
 void larf_implicit_unit(side at, index m, index n, index unit, const T* v, index incv, T tau, matrix<T> c, T* work);
 
-// A = Q R column by column; work: n elements.
-template <class T>
-void geqr2(index m, index n, matrix<T> a, T* tau, T* work);
-// The same for a panel with more rows than columns, in one pass. T of its reflectors comes along; below the diagonal t
+// A = Q R for a panel with more rows than columns, in one pass. T of its reflectors comes along; below the diagonal t
 // is work space.
 template <class T>
 void qr_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t);
@@ -38,14 +35,5 @@ void each_block(index k, index width, bool ascending, Work work) {
     work(i, at_most(width, k - i));
   }
 }
-
-// Q applied and formed one reflector at a time. The four kinds of factorization differ in where v lies: in columns (QR,
-// QL) or rows (LQ, RQ), with its 1 at the near end (QR, LQ) or the far one.
-template <class T>
-void orm2(direction d, along v_lies, side at, op trans, index m, index n, index k, matrix<const T> a, const T* tau,
-          matrix<T> c, T* work);
-template <class T>
-void org2r(index m, index n, index k, matrix<T> a, const T* tau, T* work);
-void orgr2(index m, index n, index k, matrix<double> a, const double* tau, double* work);
 
 }  // namespace ruv

@@ -39,7 +39,8 @@ void ql_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
     const T beta = corner, factor = products[j];
     corner = T(1);
     if (safe) {
-      for (index c = 0; c < n; ++c) products[c] = mul(factor, products[c]) + conj(a(unit, c));
+      scal(n, factor, products, 1);
+      for (index c = 0; c < n; ++c) products[c] = products[c] + conj(a(unit, c));
       scal(unit, factor, v, 1);
     } else {
       gemv(adjoint<T>, unit + 1, n, T(1), a, v, 1, T(0), products, 1);
@@ -59,7 +60,8 @@ void factor_at_once(bool upper, index m, index n, matrix<T> a, T* tau, const pan
   trmm(side::right, upper ? uplo::lower : uplo::upper, op::none, diag::non_unit, m, n, T(1), t, f.vt);
 }
 
-// The same column by column, for panels that are wide or without a buffer for T. Products wait where V and V T are 0.
+// The same column by column, for panels that are wide or without a buffer for T. Products wait where V and V T get
+// zeros.
 template <class T>
 void factor_by_columns(bool upper, index m, index n, matrix<T> a, T* tau, const panel_factors<T>& f) {
   for (index done = 0; done < n; ++done) {
@@ -83,6 +85,44 @@ void factor_by_columns(bool upper, index m, index n, matrix<T> a, T* tau, const 
     gemv(adjoint<T>, rows, done, T(1), v.block(first, 0), own_t + first, 1, T(0), own + spare, 1);
     gemv(op::none, m, done, T(-1), vt, own + spare, 1, T(1), own_t, 1);
     std::fill_n(own + spare, done, T(0));
+  }
+}
+
+// S := S - V Y^H - Y V^H
+template <class T>
+void update_rest(uplo half, index m, index n, const panel_factors<T>& f, matrix<T> rest) {
+  const matrix<T> y = f.y(n);
+  hemm(side::left, half, m, n, T(1), rest, f.vt, T(0), y);
+  gemm(adjoint<T>, op::none, n, n, m, T(1), f.vt, y, T(0), f.room);
+  gemm(op::none, op::none, m, n, n, T(-0.5), f.v, f.room, T(1), y);
+  her2k(half, op::none, m, n, T(-1), f.v, y, 1.0, rest);
+}
+
+// Clears what lies outside the band. A narrow panel leaves some columns between itself and the rest.
+template <class T>
+void reduce_to_band(bool multiplied, uplo half, index n, index width, matrix<T> a, T* tau, matrix<T> z, work<T> w) {
+  const bool upper = half == uplo::upper;
+  const index nb = w.size >= (3 * width + 3) * n ? width : at_least(1, w.size / n / 3 - 1), between = width - nb;
+  const panel_factors<T> f{{w.data, n}, {w.data + n * nb, n}, {w.data + 2 * n * nb, n}};
+  const workspace<T> t(nb * nb);
+  tau[upper ? width : n - width - 1] = T(0);
+  for (index step = 0; step * nb < n - width - 1; ++step) {
+    const index i = upper ? n - (step + 1) * nb : step * nb, first = upper ? 0 : i + width;
+    const index m = upper ? i + nb - width : n - first;
+    if (t && m > nb)
+      factor_at_once(upper, m, nb, a.block(first, i), tau + i, f, {t, nb});
+    else
+      factor_by_columns(upper, m, nb, a.block(first, i), tau + i, f);
+    if (between > 0) {
+      const matrix<T> columns = a.block(first, upper ? i - between : i + nb), y = f.y(nb);
+      gemm(adjoint<T>, op::none, between, nb, m, T(1), columns, f.vt, T(0), y);
+      gemm(op::none, adjoint<T>, m, between, nb, T(-1), f.v, y, T(1), columns);
+    }
+    update_rest(half, m, nb, f, a.block(first, first));
+    if (multiplied) {
+      gemm(op::none, op::none, n, nb, m, T(1), z.block(0, first), f.vt, T(0), f.room);
+      gemm(op::none, adjoint<T>, n, m, nb, T(-1), f.room, f.v, T(1), z.block(0, first));
+    }
   }
 }
 
@@ -116,34 +156,7 @@ template <class T>
 void sytob(basis q, uplo half, index n, index width, matrix<T> a, double* d, double* e, T* tau, matrix<T> z,
            work<T> w) {
   const bool upper = half == uplo::upper;
-  const index nb = w.size >= (3 * width + 3) * n ? width : at_least(1, w.size / n / 3 - 1);
-  const panel_factors<T> f{{w.data, n}, {w.data + n * nb, n}, {w.data + 2 * n * nb, n}};
-  {
-    const workspace<T> triangle(nb * nb);
-    tau[upper ? width : n - width - 1] = T(0);
-    for (index step = 0; step * nb < n - width - 1; ++step) {
-      const index i = upper ? n - (step + 1) * nb : step * nb, first = upper ? 0 : i + width;
-      const index m = upper ? i + nb - width : n - first;
-      const matrix<T> panel = a.block(first, i), rest = a.block(first, first), y = f.y(nb);
-      if (triangle && m > nb)
-        factor_at_once(upper, m, nb, panel, tau + i, f, {triangle, nb});
-      else
-        factor_by_columns(upper, m, nb, panel, tau + i, f);
-      if (const index between = width - nb; between > 0) {
-        const matrix<T> columns = a.block(first, upper ? i - between : i + nb);
-        gemm(adjoint<T>, op::none, between, nb, m, T(1), columns, f.vt, T(0), y);
-        gemm(op::none, adjoint<T>, m, between, nb, T(-1), f.v, y, T(1), columns);
-      }
-      hemm(side::left, half, m, nb, T(1), rest, f.vt, T(0), y);
-      gemm(adjoint<T>, op::none, nb, nb, m, T(1), f.vt, y, T(0), f.room);
-      gemm(op::none, op::none, m, nb, nb, T(-0.5), f.v, f.room, T(1), y);
-      her2k(half, op::none, m, nb, T(-1), f.v, y, 1.0, rest);
-      if (q != basis::multiplied) continue;
-      const matrix<T> turned = z.block(0, first);
-      gemm(op::none, op::none, n, nb, m, T(1), turned, f.vt, T(0), f.room);
-      gemm(op::none, adjoint<T>, n, m, nb, T(-1), f.room, f.v, T(1), turned);
-    }
-  }
+  reduce_to_band(q == basis::multiplied, half, n, width, a, tau, z, w);
   const matrix<T> band{w.take((2 * width + 1) * n), 2 * width + 1};
   for (index j = 0; j < n; ++j)
     for (index i = j; i < at_most(n, j + width + 1); ++i) band(i - j, j) = upper ? conj(a(j, i)) : a(i, j);

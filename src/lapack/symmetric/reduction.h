@@ -14,6 +14,9 @@ template <class T>
 void sytrd(uplo half, index n, matrix<T> a, double* d, double* e, T* tau, work<T> w);
 template <class T>
 index sytrd_work(uplo half, index n);
+// c := op(Q) c or c op(Q) for an m by n matrix and what sytrd has left in that triangle. work: as for ormqr.
+template <class T>
+void ormtr(side at, uplo half, op trans, index m, index n, matrix<const T> a, const T* tau, matrix<T> c, work<T> w);
 
 // The same through a band with `width` elements on either side of the diagonal, 0 < width < n - 1. A is lost, unless Q
 // is wanted by itself: then it takes the place of A. work: at least (2 width + 1) n elements, and n, or without Q the

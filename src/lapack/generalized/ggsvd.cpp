@@ -1,0 +1,117 @@
+// U^H A Q = D1 (0 R), V^H B Q = D2 (0 R): pivoted factorizations find the ranks and leave two triangles, rotations make
+// these parallel.
+#include "lapack/generalized/ggsvd.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/auxiliary/norms.h"
+#include "lapack/orthogonal/orthogonal.h"
+
+namespace ruv {
+namespace {
+
+template <class T>
+void clear_below_diagonal(index m, index n, matrix<T> a) {
+  if (m > 1) laset(part::lower, m - 1, n, T(0), T(0), a.block(1, 0));
+}
+
+template <class T>
+struct preprocessing {
+  int* columns;
+  T *tau, *work;
+  double* real_work;
+
+  // Some rows whose columns go wherever those of a matrix go.
+  struct companion {
+    index rows;
+    matrix<T> x;
+  };
+
+  // W^H x P Z^H = (0 R) above rows of 0, where R is triangular; returns the rank. W^H is also applied to the columns
+  // that stand right of x, and is formed where it is wanted.
+  index compress(index m, index n, matrix<T> x, double least, index beside, const typename pair_factors<T>::factor& w,
+                 std::initializer_list<companion> companions) const {
+    const index k = at_most(m, n);
+    std::fill_n(columns, n, 0);
+    geqpf(m, n, x, columns, tau, work, real_work);
+    index rank = 0;
+    for (index i = 0; i < k; ++i) rank += magnitude(x(i, i)) > least;
+    orm2<T>(direction::forward, along::columns, side::left, adjoint<T>, m, beside, k, x, tau, x.block(0, n), work);
+    if (w) {
+      laset(part::full, m, m, T(0), T(0), w.x);
+      if (m > 1) lacpy<T, T>(part::lower, m - 1, n, x.block(1, 0), w.x.block(1, 0));
+      org2r(m, m, k, w.x, tau, work);
+    }
+    clear_below_diagonal(rank, rank, x);
+    laset(part::full, m - rank, n, T(0), T(0), x.block(rank, 0));
+    for (const companion& c : companions) lapmt(c.rows, n, c.x, columns);
+    if (n == rank) return rank;
+
+    gerq2(rank, n, x, tau, work);
+    for (const companion& c : companions)
+      orm2<T>(direction::backward, along::rows, side::right, adjoint<T>, c.rows, n, rank, x, tau, c.x, work);
+    laset(part::full, rank, n - rank, T(0), T(0), x);
+    clear_below_diagonal(rank, rank, x.block(0, n - rank));
+    return rank;
+  }
+};
+
+}  // namespace
+
+template <class T>
+pair_ranks ggsvp(index m, index n, index p, matrix<T> a, matrix<T> b, double least_a, double least_b,
+                 const pair_factors<T>& factors, int* columns, T* tau, T* work, double* real_work) {
+  const auto& [u, v, q] = factors;
+  const preprocessing<T> step{columns, tau, work, real_work};
+  const index rows_of_q = q ? n : 0;
+  if (q) laset(part::full, n, n, T(0), T(1), q.x);
+  const index l = step.compress(p, n, b, least_b, 0, v, {{m, a}, {rows_of_q, q.x}}), first = n - l;
+  const index k = step.compress(m, first, a, least_a, l, u, {{rows_of_q, q.x}});
+  if (m > k) {
+    const matrix<T> a23 = a.block(k, first);
+    geqr2(m - k, l, a23, tau, work);
+    if (u)
+      orm2<T>(direction::forward, along::columns, side::right, op::none, m, m - k, at_most(m - k, l), a23, tau,
+              u.x.block(0, k), work);
+    clear_below_diagonal(m - k, l, a23);
+  }
+  return {k, l};
+}
+
+template <class T>
+int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b, double* alpha, double* beta,
+          const pair_factors<T>& factors, T* work, double* real_work, int* places) {
+  // What counts as 0. The norm comes first where it is large, lest the product overflow.
+  const auto rounding_of = [n](index rows, matrix<T> x) {
+    const double size = lange<T>(norm::one, rows, n, x), longer = static_cast<double>(at_least(rows, n));
+    return size > 1 ? longer * (size * precision) : longer * (size > safe_minimum ? size : safe_minimum) * precision;
+  };
+  const double least_a = rounding_of(m, a), least_b = rounding_of(p, b);
+  ranks =
+      ggsvp(m, n, p, a, b, least_a, least_b, factors, places, work, work + n, real_work + (is_complex<T> ? 0 : 2 * n));
+  const double tolerance = least_b > least_a ? least_a : least_b;
+  const int sweeps = tgsja(m, n, p, ranks, a, b, tolerance, alpha, beta, factors, work);
+
+  std::copy_n(alpha, n, real_work);
+  double* const sorted = real_work + ranks.k;
+  const index count = at_most(ranks.l, m - ranks.k);
+  for (index i = 0; i < count; ++i) {
+    double* const largest = std::max_element(sorted + i, sorted + count);
+    std::swap(sorted[i], *largest);
+    places[ranks.k + i] = static_cast<int>(largest - real_work + 1);
+  }
+  return sweeps > most_sweeps;
+}
+
+#define RUV_FOR(T)                                                                                                     \
+  template pair_ranks ggsvp(index, index, index, matrix<T>, matrix<T>, double, double, const pair_factors<T>&, int*,   \
+                            T*, T*, double*);                                                                          \
+  template int ggsvd(index, index, index, pair_ranks&, matrix<T>, matrix<T>, double*, double*, const pair_factors<T>&, \
+                     T*, double*, int*);
+RUV_FOR(double)
+RUV_FOR(cplx)
+#undef RUV_FOR
+
+}  // namespace ruv

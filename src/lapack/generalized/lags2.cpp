@@ -1,0 +1,78 @@
+// Two triangles of order 2 become diagonal at once: the rotations of U and V make rows parallel, that of Q then takes
+// the same element away from both.
+#include <algorithm>
+
+#include "lapack/auxiliary/rotations.h"
+#include "lapack/auxiliary/scalar.h"
+#include "lapack/generalized/ggsvd.h"
+
+namespace ruv {
+namespace {
+
+double larger_part(double x) { return std::fabs(x); }
+double larger_part(cplx x) { return std::max(std::fabs(x.re), std::fabs(x.im)); }
+double times_power(double x, int e) { return std::scalbn(x, e); }
+cplx times_power(cplx x, int e) { return {std::scalbn(x.re, e), std::scalbn(x.im, e)}; }
+
+// Brings the largest element next to 1, so that products of two triangles stay in range. Returns what the elements may
+// be wrong by, in units of their last place: where they were scaled up, they had lost digits.
+template <class T>
+double bring_next_to_one(small_triangle<T>& m) {
+  const double largest = std::max({std::fabs(m.first), larger_part(m.beside), std::fabs(m.last)});
+  if (!(largest > 0 && std::isfinite(largest))) return safe_minimum;
+  const int e = -std::ilogb(largest);
+  m = {std::scalbn(m.first, e), times_power(m.beside, e), std::scalbn(m.last, e)};
+  return std::scalbn(safe_minimum, std::max(e, 0));
+}
+
+// x = size direction. A real size has the sign.
+double direction_of(double) { return 1; }
+cplx direction_of(cplx x) {
+  if (x == cplx(0)) return cplx(1);
+  if (larger_part(x) < 0x1p-900) x = times_power(x, 200);  // where it has lost digits its size has lost others
+  const double size = modulus(x);
+  return {x.re / size, x.im / size};
+}
+double size_along(double x) { return x; }
+double size_along(cplx x) { return modulus(x); }
+
+}  // namespace
+
+template <class T>
+pair_turns<T> lags2(bool upper, small_triangle<T> a, small_triangle<T> b) {
+  const double unsure_a = bring_next_to_one(a), unsure_b = bring_next_to_one(b);
+  const T beside =
+      upper ? mul(b.first, a.beside) - mul(a.first, b.beside) : mul(b.last, a.beside) - mul(a.last, b.beside);
+  const triangle_svd svd = lasv2(a.first * b.last, size_along(beside), a.last * b.first);
+  const T direction = upper ? direction_of(beside) : conj(direction_of(beside));
+  const auto of_a = upper ? svd.left : svd.right, of_b = upper ? svd.right : svd.left;
+  const auto keeps_rows = [](const auto& r) { return std::fabs(r.c) >= std::fabs(r.s); };
+  const bool kept = keeps_rows(of_a) || keeps_rows(of_b);
+
+  // What a rotation leaves of a row: the element on the diagonal, that beside it, and how far rounding may have moved
+  // them for their size.
+  struct row {
+    turn<T> by;
+    double on;
+    T beside;
+    double size, error;
+  };
+  const auto turned = [&](const auto& r, const small_triangle<T>& m, double unsure) {
+    const double c = kept ? r.c : r.s, sine = kept ? -r.s : r.c;
+    const T s = mul(sine, direction);
+    const double on = upper ? m.first : m.last, other = upper ? m.last : m.first;
+    const T beside = mul(c, m.beside) + mul(other, upper ? -s : conj(s));
+    const double size = std::fabs(c * on) + magnitude(beside);
+    const double terms = std::fabs(c) * magnitude(m.beside) + std::fabs(sine) * std::fabs(other) + unsure;
+    return row{{c, s}, c * on, beside, size, terms / size};
+  };
+  const row of_u = turned(of_a, a, unsure_a), of_v = turned(of_b, b, unsure_b);
+  const row& r = of_u.size != 0 && of_u.error <= of_v.error ? of_u : of_v;
+  const T on = T(r.on);
+  const rotation<T> q = !upper ? lartg(on, r.beside) : kept ? lartg(-on, conj(r.beside)) : lartg(on, -conj(r.beside));
+  return {of_u.by, of_v.by, {q.c, q.s}};
+}
+template pair_turns<double> lags2(bool, small_triangle<double>, small_triangle<double>);
+template pair_turns<cplx> lags2(bool, small_triangle<cplx>, small_triangle<cplx>);
+
+}  // namespace ruv

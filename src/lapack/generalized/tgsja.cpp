@@ -1,0 +1,123 @@
+// A23 and B13, triangular of order l, are made parallel: U^H A23 Q = C R and V^H B13 Q = S R. Each rotation takes an
+// element out of both; sweeps over all of them turn upper triangles into lower ones and back.
+#include "core/blas.h"
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/auxiliary/rotations.h"
+#include "lapack/generalized/ggsvd.h"
+#include "lapack/orthogonal/orthogonal.h"
+#include "lapack/svd/svd.h"
+
+namespace ruv {
+namespace {
+
+// How far two vectors are from being parallel: the smaller singular value of (x y). Both are destroyed.
+template <class T>
+double lapll(index n, T* x, T* y) {
+  if (n <= 1) return 0;
+  const T tau = larfg(n, x[0], x + 1, 1), length = x[0];
+  x[0] = T(1);
+  axpy(n, -mul(conj(tau), dotc(n, x, 1, y, 1)), x, 1, y, 1);
+  larfg(n - 1, y[1], y + 2, 1);
+  return las2(modulus(length), modulus(y[0]), modulus(y[1])).smallest;
+}
+
+template <class T>
+struct triangular_pair {
+  index rows_a, l;         // A23 may have fewer rows than l
+  matrix<T> a, b;          // A23 and B13
+  matrix<T> columns_of_a;  // with the rows above A23, which Q reaches, too
+  index reached;
+
+  // Takes an element out of rows i and j of both.
+  pair_turns<T> turn_rows(bool upper, index i, index j) const {
+    const index row = upper ? i : j, column = upper ? j : i;
+    const auto of_a = [&](index r, index c) { return r < rows_a ? a(r, c) : T(0); };
+    const pair_turns<T> t = lags2<T>(upper, {real_part_of(of_a(i, i)), of_a(row, column), real_part_of(of_a(j, j))},
+                                     {real_part_of(b(i, i)), b(row, column), real_part_of(b(j, j))});
+    if (j < rows_a) rot(l, &a(j, 0), a.ld, &a(i, 0), a.ld, t.u.c, conj(t.u.s));
+    rot(l, &b(j, 0), b.ld, &b(i, 0), b.ld, t.v.c, conj(t.v.s));
+    rot(reached, columns_of_a.column(j), 1, columns_of_a.column(i), 1, t.q.c, t.q.s);
+    rot(l, b.column(j), 1, b.column(i), 1, t.q.c, t.q.s);
+    if (row < rows_a) a(row, column) = T(0);
+    b(row, column) = T(0);
+    for (const index d : {i, j}) {
+      if (d < rows_a) a(d, d) = T(real_part_of(a(d, d)));
+      b(d, d) = T(real_part_of(b(d, d)));
+    }
+    return t;
+  }
+
+  // How far the rows are from being parallel, or NaN.
+  double error(T* work) const {
+    double most = 0;
+    for (index i = 0; i < at_most(l, rows_a); ++i) {
+      copy(l - i, &a(i, i), a.ld, work, 1);
+      copy(l - i, &b(i, i), b.ld, work + l, 1);
+      const double here = lapll(l - i, work, work + l);
+      if (!(most > here)) most = here;
+    }
+    return most;
+  }
+};
+
+}  // namespace
+
+template <class T>
+int tgsja(index m, index n, index p, pair_ranks ranks, matrix<T> a, matrix<T> b, double tolerance, double* alpha,
+          double* beta, const pair_factors<T>& factors, T* work) {
+  const auto& [u, v, q] = factors;
+  const auto start = [](const auto& factor, index order) {
+    if (factor.wanted == factor_wanted::alone) laset(part::full, order, order, T(0), T(1), factor.x);
+  };
+  start(u, m), start(v, p), start(q, n);
+
+  const auto [k, l] = ranks;
+  const index first = n - l, rank = k + l;
+  const triangular_pair<T> pair{m - k, l, a.block(k, first), b.block(0, first), a.block(0, first), at_most(rank, m)};
+  int sweep = 0;
+  do {
+    if (sweep == most_sweeps) return most_sweeps + 1;
+    const bool upper = ++sweep % 2 == 1;
+    for (index i = 0; i < l; ++i)
+      for (index j = i + 1; j < l; ++j) {
+        const pair_turns<T> t = pair.turn_rows(upper, i, j);
+        if (u && k + j < m) rot(m, u.x.column(k + j), 1, u.x.column(k + i), 1, t.u.c, t.u.s);
+        if (v) rot(p, v.x.column(j), 1, v.x.column(i), 1, t.v.c, t.v.s);
+        if (q) rot(n, q.x.column(first + j), 1, q.x.column(first + i), 1, t.q.c, t.q.s);
+      }
+  } while (sweep % 2 == 1 || !(std::fabs(pair.error(work)) <= tolerance));
+
+  const auto put = [&](index from, index end, double a, double b) {
+    for (index i = from; i < end; ++i) alpha[i] = a, beta[i] = b;
+  };
+  put(0, k, 1, 0), put(k, rank, 0, 1), put(rank, n, 0, 0);
+  for (index i = 0; i < at_most(l, m - k); ++i) {
+    T *const in_a = &pair.a(i, i), *const in_b = &pair.b(i, i);
+    const double ratio = real_part_of(*in_b) / real_part_of(*in_a);
+    double &cosine = alpha[k + i], &sine = beta[k + i];
+    if (real_part_of(*in_a) != 0 && !std::isinf(ratio)) {
+      if (ratio < 0) {
+        scal(l - i, -1.0, in_b, b.ld);
+        if (v) scal(p, -1.0, v.x.column(i), 1);
+      }
+      const rotation<double> r = lartg(std::fabs(ratio), 1);
+      cosine = r.s, sine = r.c;
+      if (cosine >= sine) {
+        scal(l - i, 1 / cosine, in_a, a.ld);
+        continue;
+      }
+      scal(l - i, 1 / sine, in_b, b.ld);
+    }
+    copy(l - i, in_b, b.ld, in_a, a.ld);
+  }
+  return sweep;
+}
+
+#define RUV_FOR(T)                                                                                    \
+  template int tgsja(index, index, index, pair_ranks, matrix<T>, matrix<T>, double, double*, double*, \
+                     const pair_factors<T>&, T*);
+RUV_FOR(double)
+RUV_FOR(cplx)
+#undef RUV_FOR
+
+}  // namespace ruv

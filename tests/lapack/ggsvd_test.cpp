@@ -1,0 +1,261 @@
+// The generalized singular value decomposition: both matrices are multiplied back from what they have in common.
+#include "lapack/generalized/ggsvd.h"
+
+#include "support/lapack.h"
+
+namespace ruv::test {
+
+// A call with everything at its smallest legal size, against inaccessible pages.
+template <class T>
+struct decomposition {
+  int m, n, p, k = -1, l = -1, info = 99;
+  argument<T> a, b, u, v, q;
+  guarded<double> alpha, beta;
+  std::vector<int> places;
+
+  decomposition(const dense<T>& a, const dense<T>& b)
+      : m(a.rows),
+        n(a.columns),
+        p(b.rows),
+        a(a, CblasColMajor),
+        b(b, CblasColMajor),
+        u(garbage(m), CblasColMajor),
+        v(garbage(p), CblasColMajor),
+        q(garbage(n), CblasColMajor),
+        alpha(n),
+        beta(n),
+        places(n) {}
+  static dense<T> garbage(index n) {
+    return dense(n, n, [](index, index) { return nan_of<T>; });
+  }
+
+  int compute(char jobu = 'U', char jobv = 'V', char jobq = 'Q') {
+    const guarded<T> work(std::max({3 * n, m, p}) + n);
+    const guarded<double> real_work(2 * n);
+    if constexpr (is_complex<T>)
+      zggsvd(&jobu, &jobv, &jobq, &m, &n, &p, &k, &l, a, &a.ld, b, &b.ld, alpha, beta, u, &u.ld, v, &v.ld, q, &q.ld,
+             work, real_work, places.data(), &info);
+    else
+      dggsvd(&jobu, &jobv, &jobq, &m, &n, &p, &k, &l, a, &a.ld, b, &b.ld, alpha, beta, u, &u.ld, v, &v.ld, q, &q.ld,
+             work, places.data(), &info);
+    return info;
+  }
+
+  // (0 R), whose last rows may stand in B.
+  dense<T> common() const {
+    const dense<T> in_a = a.now(), in_b = b.now();
+    const int rank = k + l;
+    return dense(rank, n, [&](index i, index j) {
+      return j < n - rank + i ? T(0) : i < m ? in_a(i, j) : in_b(i - k, j);
+    });
+  }
+  void check(const dense<T>& a0, const dense<T>& b0) const {
+    ASSERT_EQ(info, 0);
+    EXPECT_TRUE(orthonormal(u.now()) && orthonormal(v.now()) && orthonormal(q.now()));
+    const int rank = k + l;
+    for (int i = 0; i < n; ++i) {
+      const wide c = alpha[i], s = beta[i];
+      ASSERT_TRUE(c >= 0 && s >= 0);
+      ASSERT_LT(std::abs(c * c + s * s - (i < rank)), 1e-15L) << i;
+      ASSERT_TRUE(i >= k || c == 1) << i;
+      ASSERT_TRUE(i < m || c == 0) << i;
+    }
+    const dense<T> r = common();
+    const auto spread = [&](index rows, index first, const guarded<double>& d) {
+      return dense(rows, n, [&](index i, index j) {
+        return first + i < rank ? wide_of<T>(wide(d[first + i]) * widen(r(first + i, j))) : wide_of<T>();
+      });
+    };
+    const index roundings = 40 + 8 * std::max({m, n, p});
+    EXPECT_TRUE(near(multiplied(multiplied(u.now(), spread(m, 0, alpha)), adjoint_of(q.now())), a0,
+                     std::max(largest_row(a0), largest_row(applied(CblasTrans, a0))), roundings));
+    EXPECT_TRUE(near(multiplied(multiplied(v.now(), spread(p, k, beta)), adjoint_of(q.now())), b0,
+                     std::max(largest_row(b0), largest_row(applied(CblasTrans, b0))), roundings));
+  }
+  bool sorts() const {
+    std::vector<double> sorted(alpha.begin(), alpha.end());
+    const int end = std::min(m, k + l);
+    for (int i = k; i < end; ++i) std::swap(sorted[i], sorted[places[i] - 1]);
+    return std::is_sorted(sorted.begin() + k, sorted.begin() + end, std::greater());
+  }
+};
+
+template <class T>
+class generalized_svd : public matrices<T> {
+ protected:
+  // A matrix of this rank.
+  dense<T> random_of_rank(index m, index n, index rank) {
+    if (rank >= std::min(m, n)) return this->random(m, n);
+    const auto product = multiplied(this->random(m, rank), this->random(rank, n));
+    return dense(m, n, [&](index i, index j) { return narrow(product(i, j)); });
+  }
+  void check(const dense<T>& a, const dense<T>& b, int k, int l) {
+    decomposition<T> d(a, b);
+    d.compute();
+    EXPECT_EQ(d.k, k);
+    EXPECT_EQ(d.l, l);
+    d.check(a, b);
+    EXPECT_TRUE(d.sorts());
+  }
+};
+TYPED_TEST_SUITE(generalized_svd, scalar_types);
+
+// Every shape, with ranks that leave each of the blocks empty in turn, at sizes near both ends of the range.
+TYPED_TEST(generalized_svd, of_any_ranks) {
+  struct {
+    int m, n, p, rank_a, rank_b, k, l;
+  } const cases[] = {
+      {0, 0, 0, 0, 0, 0, 0}, {0, 3, 2, 0, 2, 0, 2},      {3, 0, 3, 0, 0, 0, 0},       {2, 3, 0, 2, 0, 2, 0},
+      {1, 1, 1, 1, 1, 0, 1}, {3, 3, 3, 3, 0, 3, 0},      {3, 3, 3, 0, 3, 0, 3},       {5, 5, 5, 5, 5, 0, 5},
+      {9, 4, 7, 4, 4, 0, 4}, {4, 9, 3, 4, 3, 4, 3},      {2, 9, 6, 2, 6, 2, 6},       {3, 6, 5, 3, 5, 1, 5},
+      {8, 6, 5, 2, 3, 2, 3}, {30, 40, 20, 30, 9, 30, 9}, {50, 30, 35, 30, 30, 0, 30}, {7, 40, 36, 7, 36, 4, 36},
+  };
+  for (const auto& c : cases)
+    for (const auto& [a_size, b_size] :
+         {std::pair{1., 1.}, {0x1p520, 0x1p520}, {0x1p-540, 0x1p-540}, {0x1p450, 0x1p-450}}) {
+      SCOPED_TRACE(testing::Message() << c.m << ' ' << c.n << ' ' << c.p << ", ranks " << c.rank_a << ' ' << c.rank_b
+                                      << ", sizes " << a_size << ' ' << b_size);
+      this->check(scaled(TypeParam(a_size), this->random_of_rank(c.m, c.n, c.rank_a)),
+                  scaled(TypeParam(b_size), this->random_of_rank(c.p, c.n, c.rank_b)), c.k, c.l);
+    }
+}
+
+// What has once given wrong factors, NaN, or no answer at all: mostly a matrix of low rank beside another, whose rows
+// shrink to numbers of a few bits.
+TYPED_TEST(generalized_svd, of_hard_pairs) {
+  using T = TypeParam;
+  const auto one = [](index i, index j) { return i == j ? 1. : 0.; };
+  const auto ones = [](index, index) { return 1.; };
+  const auto least = [](index i, index j) { return std::min(i, j) + 1.; };
+  const auto turning = [](index i, index j) { return std::sin((i + 1.) * (j + 1.)); };
+  const auto rising = [](double size) { return [=](index, index j) { return size * (j + 1); }; };
+  const auto small = [](double a, double b, double c, double d) {
+    return [=](index i, index j) { return i == 0 ? (j == 0 ? a : b) : j == 0 ? c : d; };
+  };
+  using element = std::function<double(index, index)>;
+  struct {
+    const char* name;
+    int n;
+    element a, b;
+    int k, l;
+  } const cases[] = {
+      {"ones", 25, ones, least, 0, 25},
+      {"ones and 1", 40, ones, one, 0, 40},
+      {"rising", 50, rising(0x1p800), turning, 0, 50},
+      {"huge", 2, small(0x1p521, 0x1p522, 3 * 0x1p520, 0x1p522), small(0x1p521, 0x1p520, 0x1p520, 3 * 0x1p520), 0, 2},
+      {"tiny", 2, small(0x1p-540, 0x1p-539, 3 * 0x1p-540, 0x1p-538), small(0x1p-539, 0x1p-540, 0x1p-540, 3 * 0x1p-540),
+       0, 2},
+      {"next to nothing", 1, [](index, index) { return 1e-310; }, one, 0, 1},
+      {"close to the end", 6, [&](index i, index j) { return 0x1p1018 * turning(i, j); }, one, 0, 6},
+      {"the same", 9, turning, turning, 0, 9},
+      {"apart", 4, [](index i, index j) { return i == j && j < 2; }, [](index i, index j) { return i == j && j >= 2; },
+       2, 2},
+      {"graded", 12, [&](index i, index j) { return std::ldexp(turning(i, j), -4 * i); },
+       [&](index i, index j) { return std::ldexp(turning(i, j + 3), -4 * j); }, 0, 12},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const auto filled = [&](const element& e) { return dense(c.n, c.n, [&](index i, index j) { return T(e(i, j)); }); };
+    this->check(filled(c.a), filled(c.b), c.k, c.l);
+  }
+}
+
+// Factors that are not wanted are left alone, and change nothing else; numbers that are none come to an end.
+TYPED_TEST(generalized_svd, without_factors) {
+  using T = TypeParam;
+  const dense<T> a = this->random(6, 5), b = this->random(4, 5);
+  decomposition<T> with(a, b), without(a, b);
+  with.compute();
+  EXPECT_EQ(without.compute('n', 'n', 'n'), 0);
+  EXPECT_TRUE(without.u.kept_except(none) && without.v.kept_except(none) && without.q.kept_except(none));
+  EXPECT_TRUE(same_bits<double>(with.alpha, without.alpha, 5) && same_bits<double>(with.beta, without.beta, 5));
+  const dense<T> r = with.common(), r2 = without.common();
+  EXPECT_TRUE(same_bits(&r(0, 0), &r2(0, 0), 25));
+
+  for (const double bad : {nan_value, std::numeric_limits<double>::infinity()})
+    for (const bool in_b : {false, true}) {
+      dense<T> wrong = in_b ? b : a;
+      wrong(1, 2) = T(bad);
+      decomposition<T> d(in_b ? a : wrong, in_b ? wrong : b);
+      EXPECT_GE(d.compute(), 0);
+    }
+}
+
+// The second step by itself: factors that start from 1, and a pair that stays what it is.
+TYPED_TEST(generalized_svd, of_triangles) {
+  using T = TypeParam;
+  const int n = 7;
+  const dense<T> some = this->random(n, n), other = this->random(n, n);
+  const auto triangle = [](const dense<T>& x, bool diagonal) {
+    return dense(x.rows, x.columns, [&](index i, index j) {
+      return i == j ? T(real(x(i, i)) + 2) : i < j && !diagonal ? x(i, j) : T(0);
+    });
+  };
+  for (const bool diagonal : {false, true}) {
+    const dense<T> a = triangle(some, diagonal), b = triangle(other, diagonal);
+    decomposition<T> d(a, b);
+    const auto alone = [](const argument<T>& x) {
+      return typename pair_factors<T>::factor{factor_wanted::alone, {x, x.ld}};
+    };
+    const guarded<T> work(2 * n);
+    const int sweeps = tgsja<T>(n, n, n, {0, n}, {d.a, d.a.ld}, {d.b, d.b.ld}, n * 0x1p-50, d.alpha, d.beta,
+                                {alone(d.u), alone(d.v), alone(d.q)}, work);
+    d.k = 0, d.l = n, d.info = 0;
+    EXPECT_TRUE(diagonal ? sweeps == 2 : sweeps > 2 && sweeps <= most_sweeps && sweeps % 2 == 0) << sweeps;
+    d.check(a, b);
+  }
+}
+
+// Three rotations that make two small triangles diagonal, whatever the sizes of their elements.
+TYPED_TEST(generalized_svd, of_small_triangles) {
+  using T = TypeParam;
+  const double sizes[] = {0, 0x1p-1074, 0x1p-1000, 0x1p-30, 1, 0x1p1000};
+  const auto unitary = [](const turn<T>& t) {
+    return dense(2, 2, [&](index i, index j) { return i == j ? T(t.c) : i < j ? t.s : -conj(t.s); });
+  };
+  for (const bool upper : {true, false})
+    for (const double a1 : sizes)
+      for (const double a2 : sizes)
+        for (const double a3 : sizes)
+          for (const double b1 : sizes)
+            for (const double b2 : sizes) {
+              const small_triangle<T> a{a1, mul(a2, number<T>(0.6, -0.8)), -a3}, b{b1, mul(b2, number<T>(1, 0.5)), 3};
+              const pair_turns<T> t = lags2(upper, a, b);
+              SCOPED_TRACE(testing::Message()
+                           << upper << ", " << a1 << ' ' << a2 << ' ' << a3 << ", " << b1 << ' ' << b2);
+              for (const turn<T>& one : {t.u, t.v, t.q}) ASSERT_TRUE(orthonormal(unitary(one)));
+            }
+}
+
+TEST(generalized_svd_arguments, wrong_ones) {
+  double x[16] = {};
+  const int zero = 0, one = 1, two = 2, minus = -1;
+  const auto call = [&](const char* name, int position, const char* jobs, const int& m, const int& n, const int& p,
+                        const int& lda, const int& ldb, const int& ldu, const int& ldv, const int& ldq) {
+    return wrong_call{name, position, [&, name, jobs](int* info) {
+                        int k, l, places[2];
+                        if (*name == 'D')
+                          dggsvd(jobs, jobs + 1, jobs + 2, &m, &n, &p, &k, &l, x, &lda, x, &ldb, x, x, x, &ldu, x, &ldv,
+                                 x, &ldq, x, places, info);
+                        else
+                          zggsvd(jobs, jobs + 1, jobs + 2, &m, &n, &p, &k, &l, x, &lda, x, &ldb, x, x, x, &ldu, x, &ldv,
+                                 x, &ldq, x, x, places, info);
+                      }};
+  };
+  expect_reports({
+      call("DGGSVD", 1, "INN", two, two, two, two, two, two, two, two),
+      call("ZGGSVD", 2, "UUN", two, two, two, two, two, two, two, two),
+      call("DGGSVD", 3, "UVV", minus, two, two, two, two, two, two, two),
+      call("ZGGSVD", 4, "UVQ", minus, minus, two, two, two, two, two, two),
+      call("DGGSVD", 5, "UVQ", two, minus, minus, two, two, two, two, two),
+      call("DGGSVD", 6, "UVQ", two, two, minus, one, two, two, two, two),
+      call("ZGGSVD", 10, "UVQ", two, two, two, one, one, two, two, two),
+      call("DGGSVD", 12, "UVQ", two, two, two, two, one, one, two, two),
+      call("DGGSVD", 16, "UVQ", two, two, two, two, two, one, one, two),
+      call("ZGGSVD", 16, "NNN", two, two, two, two, two, zero, one, one),
+      call("DGGSVD", 18, "NVQ", two, two, two, two, two, one, one, one),
+      call("DGGSVD", 20, "NNQ", two, two, two, two, two, one, one, one),
+  });
+}
+
+}  // namespace ruv::test
