@@ -52,10 +52,27 @@ void potri(benchmark::State& state) {  // with the factorization
   });
 }
 
-BENCHMARK(getrf<double>)->Name("dgetrf")->Arg(200)->Arg(2000);
+// Five bands; the factorization counts as well.
+void gbsv(benchmark::State& state) {
+  constexpr index n = 1000, ld = 7;
+  const index sides = state.range(0);
+  std::vector<double> ab(n * ld, 1), b(n * sides, 1);
+  for (index j = 0; j < n; ++j) ab[4 + j * ld] = 8;
+  const std::vector<double> source = ab, right = b;
+  std::vector<int> pivots(n);
+  const double best = best_time(state, 1, [&] {
+    ab = source, b = right;
+    gbtrf<double>(n, n, 2, 2, {ab.data(), ld}, pivots.data());
+    gbtrs<double>(op::none, n, 2, 2, sides, {ab.data(), ld}, pivots.data(), {b.data(), n});
+  });
+  state.counters["ns for a row and side"] = best * 1e9 / static_cast<double>(n * sides);
+}
+
+BENCHMARK(gbsv)->Name("dgbsv")->Arg(1)->Arg(8)->Arg(100);
+BENCHMARK(getrf<double>)->Name("dgetrf")->Arg(100)->Arg(200)->Arg(2000);
 BENCHMARK(getri<double>)->Name("dgetrf+dgetri")->Arg(2000);
-BENCHMARK(potrf<double, uplo::lower>)->Name("dpotrf/lower")->Arg(2000);
-BENCHMARK(potrf<double, uplo::upper>)->Name("dpotrf/upper")->Arg(2000);
+BENCHMARK(potrf<double, uplo::lower>)->Name("dpotrf/lower")->Arg(512)->Arg(1024)->Arg(2000);
+BENCHMARK(potrf<double, uplo::upper>)->Name("dpotrf/upper")->Arg(512)->Arg(1024)->Arg(2000);
 BENCHMARK(potri<double, uplo::lower>)->Name("dpotrf+dpotri/lower")->Arg(2000);
 BENCHMARK(potri<double, uplo::upper>)->Name("dpotrf+dpotri/upper")->Arg(2000);
 BENCHMARK(getrf<cplx>)->Name("zgetrf")->Arg(1000);

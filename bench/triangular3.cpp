@@ -27,6 +27,7 @@ const int registered = [] {
               ->Arg(n);
   };
   add("dtrmm", 2000, triangular<double, false>);
+  add("dtrsm", 100, triangular<double, true>);
   add("dtrsm", 2000, triangular<double, true>);
   add("ztrmm", 1000, triangular<cplx, false>);
   add("ztrsm", 1000, triangular<cplx, true>);

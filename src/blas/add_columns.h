@@ -91,21 +91,6 @@ RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index ahead,
   }
 }
 
-// y := y + A (alpha x), every row taking the columns one after the other.
-template <class T>
-void add_in_turn(index m, index n, T alpha, matrix<const T> a, strided<const T> x, T* y) {
-  index j = 0;
-  const auto blocks_of = [&]<int Columns>(std::integral_constant<int, Columns>) {
-    constexpr column_block block{Columns, row_order::in_turn, row_order::in_turn, row_order::in_turn};
-    for (; n - j >= Columns; j += Columns)
-      add_block<block>(m, alpha, a, x, j, y, 0, std::make_index_sequence<Columns>());
-  };
-  blocks_of(std::integral_constant<int, 8>());
-  blocks_of(std::integral_constant<int, 4>());
-  blocks_of(std::integral_constant<int, 2>());
-  blocks_of(std::integral_constant<int, 1>());
-}
-
 // y is a pointer or a view. Full blocks are for callers whose vectors both have increment 1 (`contiguous`), or who sum
 // like them. `ahead` rows lie before the boundary on which vector rows start; with `all` there are none.
 template <class T, class Y>

@@ -24,6 +24,7 @@ RUV_INLINE void transpose(vec<double, W> (&x)[W]) {
 // one. Returns the first step that is left.
 template <int Width, class Value>
 RUV_INLINE index pack_rows(index rows, index depth, const double* a, index ld, double* to, Value value) {
+  if (depth < lanes) return 0;
   const double* row[Width];
   for (int r = 0; r < Width; ++r) row[r] = a + at_most(rows - 1, r) * ld;
   const auto square = [&]<int W>(std::integral_constant<int, W>, int r, index l) {

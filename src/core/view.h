@@ -66,23 +66,15 @@ template <class T>
 struct op_matrix {
   T* data;
   index row_step, column_step;
-  bool conjugated = false;
+  bool conjugated;
+  RUV_INLINE op_matrix(T* data, index row_step, index column_step, bool conjugated = false)
+      : data(data), row_step(row_step), column_step(column_step), conjugated(conjugated) {}
   RUV_INLINE op_matrix(matrix<T> a, op o)
-      : data(a.data),
-        row_step(o == op::none ? 1 : a.ld),
-        column_step(o == op::none ? a.ld : 1),
-        conjugated(o == op::conj_trans) {}
+      : op_matrix(a.data, o == op::none ? 1 : a.ld, o == op::none ? a.ld : 1, o == op::conj_trans) {}
   RUV_INLINE T* at(index i, index j) const { return data + (i * row_step + j * column_step); }
-  RUV_INLINE op_matrix block(index i, index j) const {
-    op_matrix other = *this;
-    other.data = at(i, j);
-    return other;
-  }
-  RUV_INLINE op_matrix transposed() const {
-    op_matrix other = *this;
-    other.row_step = column_step, other.column_step = row_step;
-    return other;
-  }
+  // Built part by part: a copy in which some are then changed costs small problems much of their time.
+  RUV_INLINE op_matrix block(index i, index j) const { return {at(i, j), row_step, column_step, conjugated}; }
+  RUV_INLINE op_matrix transposed() const { return {data, column_step, row_step, conjugated}; }
   RUV_INLINE std::remove_const_t<T> operator()(index i, index j) const {
     const auto x = data[i * row_step + j * column_step];
     return conjugated ? conj(x) : x;

@@ -122,7 +122,7 @@ void multiply_last_rows(const Packed& packed, range rows, range columns, range s
       }
     const place p = rows.count == 1 ? place::alone : rows.count == 2 && i == rows.first ? place::first : place::second;
     for (index j = in_lanes; j < columns.count; ++j) {
-      const line column(b.transposed(), j, {0, slice.count}, depth, packed.for_b());
+      const line column(b.transposed(), j, {0, slice.count}, depth, [](double x) { return x; });
       const double* const y = column.x;
       merge(P.in_pairs ? sum_in_pairs(depth, x, y, j == columns.count / 2 * 2, in_place)
                        : edge_sum(p, depth, x, y, ahead(j)),
@@ -137,8 +137,7 @@ inline void choose_packing(packed_blocks<1>& blocks, index m, index n, index k) 
   const auto lies_well = [=](index uses, index step) { return uses <= 16 || (small && (step % 256 != 0 || k <= 16)); };
   const op_matrix<const double>&a = blocks.a, &b = blocks.b;
   blocks.packs_a = a.row_step != 1 || (blocks.alpha != 1 && blocks.alpha != -1) || !lies_well(n, a.column_step);
-  blocks.packs_b = !sixteen_registers || (!blocks.packs_a && blocks.alpha != 1) ||
-                   (b.row_step != 1 && m % lanes != 0) || !lies_well(m, b.row_step);
+  blocks.packs_b = !sixteen_registers || (b.row_step != 1 && m % lanes != 0) || !lies_well(m, b.row_step);
 }
 
 template <packing P>

@@ -3,6 +3,7 @@
 #include "blas/panels.h"
 #include "blas/scale.h"
 #include "blas/triangular_problem.h"
+#include "core/kernels.h"
 #include "core/workspace.h"
 
 namespace ruv::RUV_LEVEL {
@@ -105,8 +106,10 @@ void solve_all_columns(const triangular_problem<double>& p) {
   const workspace<double> more(wanted > few && p.width > lanes ? wanted : 0);
   double* const x = more ? static_cast<double*>(more) : own;
   range columns{0, p.width};
-  while (columns.count > lanes && (more || wanted <= few))
+  while (columns.count > 2 * lanes && (more || wanted <= few))
     solve_side_by_side<4>(p, columns.cut(at_most(columns.count, 4 * lanes), true), x);
+  while (columns.count > lanes && (more || wanted <= 2 * few))
+    solve_side_by_side<2>(p, columns.cut(at_most(columns.count, 2 * lanes), true), x);
   while (columns.count > 0) solve_side_by_side<1>(p, columns.cut(at_most(columns.count, lanes), true), x);
 }
 
@@ -123,18 +126,35 @@ void solve_on_left(const triangular_problem<double>& p) {
 }
 
 // Column by column. Rows do not depend on each other: as many are taken at a time as the first cache holds.
-void solve_on_right(const triangular_problem<double>& p) {
+void solve_in_place(const triangular_problem<double>& p) {
   const bool forward = p.depends_on_earlier();
-  for (const range rows : blocks(p.width, 32)) {
-    const triangular_problem<double> strip = p.block({0, p.order}, rows);
-    for (range open{0, p.order}; open.count > 0;) {
-      const index j = open.cut(1, forward).first;
-      add_columns_to(j, outside({j, 1}, forward, p.order), forward, strip, -1);
-      if (p.unit == diag::unit) continue;
-      const double reciprocal = 1 / p.a(j, j);
-      each_row<double>(strip.b.column(j), {0, rows.count}, [=]<class V>(V x, index) { return x * V(reciprocal); });
+  for (const range rows : blocks(p.width, 64))
+    for (index solved = 0; solved < p.order; ++solved) {
+      const index j = forward ? solved : p.order - 1 - solved;
+      const double reciprocal = p.unit == diag::unit ? 1 : 1 / p.a(j, j);
+      add_columns_to(j, {forward ? 0 : j + 1, solved}, forward, p, rows, -1,
+                     [=]<class V>(V x) { return x * V(reciprocal); });
     }
+}
+
+void copy_part(part which, index m, index n, matrix<const double> from, matrix<double> to) {
+  for (index j = 0; j < n; ++j) {
+    const range rows = stored(which, j, m, n);
+    copy(rows.count, from.column(j) + rows.first, 1, to.column(j) + rows.first, 1);
   }
+}
+
+// Columns that lie a large power of two apart share a few lines of the first cache: such a block is solved in a copy.
+void solve_on_right(const triangular_problem<double>& p) {
+  if (p.a.ld % 256 != 0 || p.order < 16 || p.width < 16) return solve_in_place(p);
+  const auto ld = [](index rows) { return ceiling(rows, 16) * 16 + 8; };
+  const workspace<double> room(p.order * (ld(p.order) + ld(p.width)));
+  if (!room) return solve_in_place(p);
+  const matrix<double> a{room, ld(p.order)}, b{room + p.order * a.ld, ld(p.width)};
+  copy_part(part_of(p.half), p.order, p.order, p.a, a);
+  copy_part(part::full, p.width, p.order, p.b, b);
+  solve_in_place({p.at, p.half, p.trans, p.unit, p.width, p.order, a, b});
+  copy_part(part::full, p.width, p.order, b, p.b);
 }
 
 // t minus n terms, never fused.

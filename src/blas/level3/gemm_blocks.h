@@ -121,7 +121,7 @@ bool multiply_packed(Packed& packed, index m, index n, slicing slices, const cha
   for (const range columns : blocks(n, block_columns<T>))
     for (index s = 0; s < slices.count(); ++s) {
       if (packed.packs_b)
-        pack_block<Packed::of_b>(packed.b.transposed(), columns, slices[s], packed.packed_b, packed.for_b());
+        pack_block<Packed::of_b>(packed.b.transposed(), columns, slices[s], packed.packed_b, [](auto x) { return x; });
       for (const range rows : blocks(m, block_rows<T>)) {
         if (packed.packs_a) pack_block<Packed::of_a>(packed.a, rows, slices[s], packed.packed_a, packed.for_a());
         multiply(packed, rows, columns, slices[s], s == 0);

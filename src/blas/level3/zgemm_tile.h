@@ -66,9 +66,6 @@ struct complex_blocks {
   RUV_INLINE auto for_a() const {
     return [factor = alpha](cplx x) { return cmul<real_part::subtract>(x, factor); };
   }
-  RUV_INLINE static auto for_b() {
-    return [](cplx x) { return x; };
-  }
 
   // c := s + beta c, and c := s without reading c if beta is 0.
   RUV_INLINE static void merge(complex_vector s, cplx beta, cplx* c) {

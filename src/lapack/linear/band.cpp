@@ -238,6 +238,9 @@ void gbtrs(op trans, index n, index kl, index ku, index nrhs, matrix<const T> ab
   const index kv = kl + ku, width = at_most(block_gbtrs(n, kv, nrhs), kv);
   const matrix<const T> a = as_matrix(ab, kl, ku);
   const workspace<T> work(width > 1 ? width * width : 0);
+  if constexpr (!is_complex<T>)  // the more sides there are, the wider a band has to be to fill vectors by itself
+    if (!work && trans == op::none && nrhs > 1 && kv < 4 * nrhs && gbtrs_side_by_side(n, kl, kv, nrhs, a, pivots, b))
+      return;
   for (const range columns : blocks(nrhs, work ? width : nrhs)) {
     const matrix<T> part = b.block(0, columns.first);
     if (trans == op::none) solve_lower(trans, n, kl, columns.count, a, pivots, part);
