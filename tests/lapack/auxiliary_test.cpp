@@ -133,27 +133,28 @@ TEST(auxiliary_real, singular_values_of_a_triangle) {
 TYPED_TEST(auxiliary, sequences_of_rotations) {
   using T = TypeParam;
   for (const side at : {side::left, side::right})
-    for (const bool forward : {true, false})
-      for (const auto& [m, n] : {std::pair{1, 5}, {2, 1}, {7, 23}, {20, 36}}) {
-        if (std::is_same_v<T, cplx> && at == side::left) continue;
-        const index steps = (at == side::left ? m : n) - 1;
-        std::vector<double> c(steps + 1), s(steps + 1);
-        for (index k = 0; k < steps; ++k) c[k] = std::cos(k + 1.0), s[k] = std::sin(k + 1.0);
-        const dense<T> a = this->random(m, n);
-        dense<wide_of<T>> want(m, n, [&](index i, index j) { return widen(a(i, j)); });
-        for (index step = 0; step < steps; ++step) {
-          const index k = forward ? step : steps - 1 - step;
-          for (index i = 0; i < (at == side::left ? n : m); ++i) {
-            auto& x = at == side::left ? want(k, i) : want(i, k);
-            auto& y = at == side::left ? want(k + 1, i) : want(i, k + 1);
-            const auto before = x;
-            x = wide(c[k]) * x + wide(s[k]) * y, y = wide(c[k]) * y - wide(s[k]) * before;
+    for (const partner with : {partner::next, partner::first, partner::last})
+      for (const bool forward : {true, false})
+        for (const auto& [m, n] : {std::pair{1, 5}, {2, 1}, {7, 23}, {20, 36}}) {
+          const index steps = (at == side::left ? m : n) - 1;
+          std::vector<double> c(steps + 1), s(steps + 1);
+          for (index k = 0; k < steps; ++k) c[k] = std::cos(k + 1.0), s[k] = std::sin(k + 1.0);
+          const dense<T> a = this->random(m, n);
+          dense<wide_of<T>> want(m, n, [&](index i, index j) { return widen(a(i, j)); });
+          for (index step = 0; step < steps; ++step) {
+            const index k = forward ? step : steps - 1 - step;
+            const index p = with == partner::first ? 0 : k, q = with == partner::last ? steps : k + 1;
+            for (index i = 0; i < (at == side::left ? n : m); ++i) {
+              auto& x = at == side::left ? want(p, i) : want(i, p);
+              auto& y = at == side::left ? want(q, i) : want(i, q);
+              const auto before = x;
+              x = wide(c[k]) * x + wide(s[k]) * y, y = wide(c[k]) * y - wide(s[k]) * before;
+            }
           }
+          const argument<T> as(a, CblasColMajor);
+          lasr<T>(at, forward, m, n, c.data(), s.data(), {as, as.ld}, with);
+          EXPECT_TRUE(near(as.now(), want, 4, 4 + steps)) << m << " by " << n << ", " << static_cast<int>(with);
         }
-        const argument<T> as(a, CblasColMajor);
-        lasr<T>(at, forward, m, n, c.data(), s.data(), {as, as.ld});
-        EXPECT_TRUE(near(as.now(), want, 4, 4 + steps)) << m << " by " << n;
-      }
 }
 
 TEST(auxiliary_real, sorting_and_merging) {
