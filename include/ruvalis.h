@@ -281,11 +281,27 @@ RUV_API void zggsvd(const char* JOBU, const char* JOBV, const char* JOBQ, const 
                     double* RWORK, int* IWORK, int* INFO);
 
 /* The eigenvalues ALPHA / BETA of a pair, which solve A v = lambda B v, u^H A = lambda u^H B; BETA may be 0. JOBVL and
- * JOBVR: 'V' the left and right eigenvectors, too, in the columns of VL and VR. LWORK: at least 2 N, -1 asks for the
- * best. INFO from 1 to N: so many eigenvalues at the front were not found, and no vectors. */
+ * JOBVR: 'V' the left and right eigenvectors, too, in the columns of VL and VR. Real data have (ALPHAR + i ALPHAI) /
+ * BETA; of a complex pair the first has ALPHAI > 0, and its vector fills two columns, the real and the imaginary part.
+ * LWORK: at least 2 N, for real data 8 N; -1 asks for the best. INFO from 1 to N: so many eigenvalues at the front were
+ * not found, and no vectors; N + 2: no vectors. */
+RUV_API void dggev(const char* JOBVL, const char* JOBVR, const int* N, double* A, const int* LDA, double* B,
+                   const int* LDB, double* ALPHAR, double* ALPHAI, double* BETA, double* VL, const int* LDVL,
+                   double* VR, const int* LDVR, double* WORK, const int* LWORK, int* INFO);
 RUV_API void zggev(const char* JOBVL, const char* JOBVR, const int* N, void* A, const int* LDA, void* B, const int* LDB,
                    void* ALPHA, void* BETA, void* VL, const int* LDVL, void* VR, const int* LDVR, void* WORK,
                    const int* LWORK, double* RWORK, int* INFO);
+
+/* The Schur form of a pair, A = VSL S VSR^T and B = VSL T VSR^T, with S and T in place of A and B. JOBVSL, JOBVSR: 'V'
+ * the factors, too. SORT = 'S': the SDIM eigenvalues for which SELCTG does not return 0 come first; of a pair one will
+ * do. LWORK: at least 8 N and 6 N + 16, -1 asks for the best. BWORK: N elements. INFO from 1 to N: so many eigenvalues
+ * at the front were not found; N + 2: in its new place SELCTG judges an eigenvalue differently; N + 3: two eigenvalues
+ * were too close to change places. */
+RUV_API void dgges(const char* JOBVSL, const char* JOBVSR, const char* SORT,
+                   int (*SELCTG)(const double* ALPHAR, const double* ALPHAI, const double* BETA), const int* N,
+                   double* A, const int* LDA, double* B, const int* LDB, int* SDIM, double* ALPHAR, double* ALPHAI,
+                   double* BETA, double* VSL, const int* LDVSL, double* VSR, const int* LDVSR, double* WORK,
+                   const int* LWORK, int* BWORK, int* INFO);
 
 /* Matrix pairs: Q^H A Z = H, upper Hessenberg, and Q^H B Z = T, upper triangular, for an upper triangular B. COMPQ and
  * COMPZ: 'N' no such factor, 'I' the factor, 'V' the factor multiplied onto the matrix given. */
@@ -307,14 +323,22 @@ RUV_API void zhgeqz(const char* JOB, const char* COMPQ, const char* COMPZ, const
                     void* Z, const int* LDZ, void* WORK, const int* LWORK, double* RWORK, int* INFO);
 
 /* Eigenvectors of the triangular form (S, P): SIDE 'R', 'L' or 'B', both; HOWMNY 'A' all, 'B' all, multiplied onto the
- * Q and Z in VL and VR, 'S' those with SELECT(J) other than 0, side by side. M: how many. */
+ * Q and Z in VL and VR, 'S' those with SELECT(J) other than 0, side by side. M: how many columns. INFO > 0: the block
+ * of order 2 in that row has real eigenvalues. WORK: 2 N elements, for real data 6 N; RWORK: 2 N. */
+RUV_API void dtgevc(const char* SIDE, const char* HOWMNY, const int* SELECT, const int* N, const double* S,
+                    const int* LDS, const double* P, const int* LDP, double* VL, const int* LDVL, double* VR,
+                    const int* LDVR, const int* MM, int* M, double* WORK, int* INFO);
 RUV_API void ztgevc(const char* SIDE, const char* HOWMNY, const int* SELECT, const int* N, const void* S,
                     const int* LDS, const void* P, const int* LDP, void* VL, const int* LDVL, void* VR, const int* LDVR,
                     const int* MM, int* M, void* WORK, double* RWORK, int* INFO);
 
-/* Moves the eigenvalue in row IFST of a complex Schur form (A, B) to row ILST. Q and Z follow where WANTQ and WANTZ are
- * not 0. INFO = 1: an exchange was refused as too inaccurate, and the form is left as far as it came. ILST becomes the
- * upper row of the last exchange. */
+/* Moves the eigenvalue in row IFST of a Schur form (A, B) to row ILST. Q and Z follow where WANTQ and WANTZ are not 0.
+ * INFO = 1: an exchange was refused as too inaccurate, and the form is left as far as it came. A pair of rows with
+ * complex eigenvalues moves as one; IFST and ILST become its first row, before and after. ILST of a complex form
+ * becomes the upper row of the last exchange. LWORK: at least 4 N + 16, -1 asks. */
+RUV_API void dtgexc(const int* WANTQ, const int* WANTZ, const int* N, double* A, const int* LDA, double* B,
+                    const int* LDB, double* Q, const int* LDQ, double* Z, const int* LDZ, int* IFST, int* ILST,
+                    double* WORK, const int* LWORK, int* INFO);
 RUV_API void ztgexc(const int* WANTQ, const int* WANTZ, const int* N, void* A, const int* LDA, void* B, const int* LDB,
                     void* Q, const int* LDQ, void* Z, const int* LDZ, const int* IFST, int* ILST, int* INFO);
 
@@ -341,6 +365,17 @@ RUV_API void dorghr(const int* N, const int* ILO, const int* IHI, double* A, con
 RUV_API void zunghr(const int* N, const int* ILO, const int* IHI, void* A, const int* LDA, const void* TAU, void* WORK,
                     const int* LWORK, int* INFO);
 
+/* Eigenvalues of a general matrix, and with JOBVR = 'V' its vectors A v = w v, with JOBVL = 'V' those with u^H A = w
+ * u^H. Each has length 1 and a real largest element. Real: WR + i WI; a pair takes two columns, for the real and the
+ * imaginary part of the vector of its first member, which has WI > 0. INFO > 0: eigenvalues up to that one were not
+ * found, but for some in front, and there are no vectors. LWORK: at least 3 N, with vectors 4 N, complex 2 N; -1 asks
+ * for the best. RWORK: 2 N. */
+RUV_API void dgeev(const char* JOBVL, const char* JOBVR, const int* N, double* A, const int* LDA, double* WR,
+                   double* WI, double* VL, const int* LDVL, double* VR, const int* LDVR, double* WORK, const int* LWORK,
+                   int* INFO);
+RUV_API void zgeev(const char* JOBVL, const char* JOBVR, const int* N, void* A, const int* LDA, void* W, void* VL,
+                   const int* LDVL, void* VR, const int* LDVR, void* WORK, const int* LWORK, double* RWORK, int* INFO);
+
 /* Moves the eigenvalue, or the block of order 2, in row IFST of a Schur form T to row ILST; Q follows with COMPQ = 'V'.
  * Real: IFST and ILST become the first rows of the block, before and after. INFO = 1: two blocks were too close to
  * change places, and the form is left as far as it came. */
@@ -348,6 +383,15 @@ RUV_API void dtrexc(const char* COMPQ, const int* N, double* T, const int* LDT, 
                     int* ILST, double* WORK, int* INFO);
 RUV_API void ztrexc(const char* COMPQ, const int* N, void* T, const int* LDT, void* Q, const int* LDQ, const int* IFST,
                     const int* ILST, int* INFO);
+
+/* op(A) X + ISGN X op(B) = SCALE C for matrices A (M by M) and B (N by N) of Schur form, with X in place of C. ISGN is
+ * 1 or -1, SCALE at most 1. INFO = 1: A and -ISGN B have common or very close eigenvalues, and others took their place.
+ */
+RUV_API void dtrsyl(const char* TRANA, const char* TRANB, const int* ISGN, const int* M, const int* N, const double* A,
+                    const int* LDA, const double* B, const int* LDB, double* C, const int* LDC, double* SCALE,
+                    int* INFO);
+RUV_API void ztrsyl(const char* TRANA, const char* TRANB, const int* ISGN, const int* M, const int* N, const void* A,
+                    const int* LDA, const void* B, const int* LDB, void* C, const int* LDC, double* SCALE, int* INFO);
 
 /* The length of (X, Y), without overflow on the way. */
 RUV_API double dlapy2(const double* X, const double* Y);

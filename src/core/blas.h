@@ -12,10 +12,13 @@ namespace ruv {
 #include "core/kernels.def"
 #undef RUV_KERNEL
 
-// Where complex data need the product that does not conjugate, real data have just one.
+// Where complex data need products that do not conjugate, real data have just one.
 RUV_INLINE void geru(index m, index n, double alpha, const double* x, index incx, const double* y, index incy,
                      matrix<double> a) {
   gerc(m, n, alpha, x, incx, y, incy, a);
+}
+RUV_INLINE double dotu(index n, const double* x, index incx, const double* y, index incy) {
+  return dotc(n, x, incx, y, incy);
 }
 
 }  // namespace ruv

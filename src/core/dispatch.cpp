@@ -1,4 +1,5 @@
 // Chooses the variant of every kernel, once, on the first call of any of them.
+#include <cstdlib>
 #include <initializer_list>
 
 #include "core/all_levels.h"
@@ -22,7 +23,7 @@ void choose_kernels() {
   const int level = svc_cpu_type();
   if (level < processor_type::sse2 || level > processor_type::avx2) {
     svc_print_message(message::unsupported_processor, level);
-    platform::terminate();
+    std::_Exit(1);
   }
   const bool mode = reproducible();
 #define RUV_KERNEL(k, result, name, common, parameters, arguments)                                               \

@@ -67,6 +67,10 @@ struct vec {
     static_assert(!is_complex<T>, "complex products are cmul");
     return a.v * b.v;
   }
+  RUV_INLINE friend vec operator/(vec a, vec b) {
+    static_assert(!is_complex<T>, "complex quotients are xdiv");
+    return a.v / b.v;
+  }
 };
 
 // How many numbers of this type a vector of the level holds, and such vectors.

@@ -104,7 +104,7 @@ inline checks arguments() { return checks(caller::lapack); }
 
 // A length as a routine reports it in the first element of a work array.
 template <class T>
-T length(index n) {
+T length(long long n) {
   return T(static_cast<double>(n));
 }
 

@@ -6,7 +6,7 @@
 
 #include "ruvalis.h"
 #include "service/once.h"
-#include "service/platform_thread.h"
+#include "service/platform.h"
 #include "service/service.h"
 
 namespace ruv {

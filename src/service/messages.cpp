@@ -40,7 +40,8 @@ void svc_print_message(int number, ...) {
   va_start(arguments, number);
   std::vsnprintf(text, sizeof text, text_of(number), arguments);
   va_end(arguments);
-  platform::print(text);
+  std::fputs(text, stdout);
+  std::fflush(stdout);
 }
 
 void xerbla(const char* name, int code, int name_length) {

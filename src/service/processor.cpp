@@ -62,7 +62,7 @@ int svc_hw_cpu_type() {
   if (level == 0) {
     svc_print_message(message::below_requirements);
     svc_print_message(message::needs_sse2);
-    platform::terminate();
+    std::_Exit(1);
   }
   return svc_built_level(level > processor_type::sse42 && !svc_cpu_vendor_check() ? int{processor_type::sse42} : level);
 }

@@ -4,8 +4,6 @@
 
 #include <cstddef>
 
-#include "service/platform.h"
-
 namespace ruv {
 
 // The processor levels, from the lowest. `compat` kernels are a variant, not a level.

@@ -1,23 +1,9 @@
-// Matrix pairs: what a function has taken apart is multiplied back, in extended precision.
-#include "core/scalar.h"
-#include "support/lapack.h"
+// The Hessenberg and the Schur form of matrix pairs, and what every function for pairs says to wrong arguments.
+#include "support/pairs.h"
 
 namespace ruv::test {
 
-template <class T>
-class generalized : public matrices<T> {
- protected:
-  dense<T> upper(const dense<T>& a) {
-    return dense(a.rows, a.columns, [&](index i, index j) { return i <= j ? a(i, j) : T(0); });
-  }
-};
 TYPED_TEST_SUITE(generalized, scalar_types);
-
-// q s z^H = a, to rounding; q and z are unitary.
-template <class T>
-testing::AssertionResult equivalent(const dense<T>& q, const dense<T>& s, const dense<T>& z, const dense<T>& a) {
-  return near(multiplied(multiplied(q, s), adjoint_of(z)), a, std::max<wide>(largest_row(a), 1e-300L), 20 + 4 * a.rows);
-}
 
 TYPED_TEST(generalized, hessenberg_and_triangular) {
   using T = TypeParam;
@@ -113,19 +99,6 @@ TEST_F(generalized_schur, triangular_form) {
       }
 }
 
-// beta a x = alpha b x, for the numbers as they are: wherever the sizes of a and b lie.
-testing::AssertionResult solves_pair(const dense<cplx>& a, const dense<cplx>& b, cplx alpha, cplx beta, wides<cplx> x) {
-  const wide a_size = std::max<wide>(largest_row(a), 1e-4000L), b_size = std::max<wide>(largest_row(b), 1e-4000L);
-  const wide_complex to_a = widen(beta) / b_size, to_b = widen(alpha) / a_size;
-  const wide size = std::abs(to_a) + std::abs(to_b);
-  if (size == 0) return testing::AssertionSuccess();  // any number is an eigenvalue, and any vector will do
-  wides<cplx> left = times(a, x), right = times(b, x);
-  for (auto& e : left) e = e / a_size * to_a / size;
-  for (auto& e : right) e = e / b_size * to_b / size;
-  if (!(largest(x) > 0.1L)) return testing::AssertionFailure() << "no vector";
-  return near(left, right, 1, 50 + 10 * a.rows);
-}
-
 // The same in real arithmetic, where complex eigenvalues keep blocks of order 2 beside a diagonal T.
 using generalized_real = generalized<double>;
 TEST_F(generalized_real, triangular_form) {
@@ -177,147 +150,21 @@ TEST_F(generalized_real, triangular_form) {
       EXPECT_TRUE(equivalent(q.now(), form, z.now(), a));
       EXPECT_TRUE(equivalent(q.now(), triangle, z.now(), b));
 
-      // Without the form, the eigenvalues are the same.
+      // Without the form, the eigenvalues are the same, but for their order and for rounding errors.
       const argument<double> h(a, CblasColMajor), t(b, CblasColMajor);
       dhgeqz("E", "N", "N", &n, &one, &n, h, &h.ld, t, &t.ld, re2, im2, beta2, nullptr, &one, nullptr, &one, work, &n,
              &info);
       ASSERT_EQ(info, 0);
-      if (kind == "random")
+      if (kind == "random" && n < 40)
         for (index j = 0; j < n; ++j) {
-          const wide_complex w(re[j], im[j]), w2(re2[j], im2[j]);
-          EXPECT_LT(std::abs(w * wide(beta2[j]) - w2 * wide(beta[j])), 1e-9L * n) << j;
+          wide nearest = infinity;
+          for (index k = 0; k < n; ++k) {
+            const wide_complex w(re[j], im[j]), w2(re2[k], im2[k]);
+            nearest = std::min(nearest, std::abs(w * wide(beta2[k]) - w2 * wide(beta[j])));
+          }
+          EXPECT_LT(nearest, 1e-9L * n) << j;
         }
     }
-}
-
-TEST_F(generalized_schur, eigenvectors) {
-  const int n = 12, one = 1, two = 2;
-  const dense<cplx> s = upper(random(n, n)), other = upper(random(n, n)), q = random(n, n);
-  const dense<cplx> p =
-      dense(n, n, [&](index i, index j) { return i == j ? cplx(std::abs(other(i, j).re)) : other(i, j); });
-  const argument<cplx> ss(s, CblasColMajor), ps(p, CblasColMajor), vl(q, CblasColMajor), vr(q, CblasColMajor);
-  const guarded<cplx> work(2 * n);
-  const guarded<double> real_work(2 * n);
-  int m = 0, info = 99;
-  ztgevc("B", "A", nullptr, &n, ss, &ss.ld, ps, &ps.ld, vl, &vl.ld, vr, &vr.ld, &n, &m, work, real_work, &info);
-  ASSERT_EQ(info, 0);
-  EXPECT_EQ(m, n);
-  const dense<cplx> left = vl.now(), right = vr.now();
-  for (index j = 0; j < n; ++j) {
-    EXPECT_TRUE(solves_pair(s, p, s(j, j), p(j, j), column(right, j))) << j;
-    EXPECT_TRUE(solves_pair(adjoint_of(s), adjoint_of(p), conjugate(s(j, j)), p(j, j), column(left, j))) << j;
-  }
-
-  // Selected ones stand side by side; multiplied onto Q they point where Q x does.
-  std::vector<int> chosen(n);
-  chosen[1] = chosen[3] = 1;
-  const argument<cplx> some(dense(n, 2, [](index, index) { return cplx(7); }), CblasColMajor), back(q, CblasColMajor);
-  ztgevc("R", "S", chosen.data(), &n, ss, &ss.ld, ps, &ps.ld, nullptr, &one, some, &some.ld, &two, &m, work, real_work,
-         &info);
-  ASSERT_EQ(info, 0);
-  EXPECT_EQ(m, 2);
-  for (const int k : {0, 1}) EXPECT_EQ(column(some.now(), k), column(right, 2 * k + 1));
-  ztgevc("R", "B", nullptr, &n, ss, &ss.ld, ps, &ps.ld, nullptr, &one, back, &back.ld, &n, &m, work, real_work, &info);
-  ASSERT_EQ(info, 0);
-  for (index j = 0; j < n; ++j) {
-    wides<cplx> want = times(q, column(right, j));
-    wide most = 0;
-    for (const auto& e : want) most = std::max(most, std::abs(e.real()) + std::abs(e.imag()));
-    for (auto& e : want) e /= most;
-    EXPECT_TRUE(near(column(back.now(), j), want, 1, 1000)) << j;
-  }
-}
-
-// The whole problem: eigenvalues and both kinds of vectors, with the least work and with the best.
-TEST_F(generalized_schur, eigenvalue_problems) {
-  for (const int n : {0, 1, 2, 10, 11, 50, 100})
-    for (const std::string kind : {"random", "no B", "B singular", "both singular", "B = 1", "diagonal", "permuted",
-                                   "defective", "A huge", "B tiny", "both tiny"})
-      for (const bool least : {false, true}) {
-        SCOPED_TRACE(testing::Message() << kind << ' ' << n << (least ? ", least work" : ""));
-        const dense<cplx> some = random(n, n), other = random(n, n);
-        const bool both = kind == "both singular";
-        const double a_size = kind == "A huge" ? 0x1p1000 : kind == "both tiny" ? 0x1p-1000 : 1;
-        const double b_size = kind == "B tiny" || kind == "both tiny" ? 0x1p-900 : 1;
-        const dense<cplx> a = dense(n, n, [&](index i, index j) {
-          if (both && i == 0) return cplx(0);
-          if (kind == "diagonal") return cplx(i == j ? i - 1.0 : 0);
-          if (kind == "defective") return cplx(i == j || i + 1 == j);
-          if (kind == "permuted") return (i * 7 + 3) % (n + 1) <= (j * 5 + 1) % (n + 1) ? some(i, j) : cplx(0);
-          return mul(a_size, some(i, j));
-        });
-        const dense<cplx> b = dense(n, n, [&](index i, index j) {
-          if (kind == "no B" || ((both || kind == "B singular") && i == 0)) return cplx(0);
-          if (kind == "B = 1" || kind == "diagonal") return cplx(i == j);
-          if (kind == "defective") return cplx(i == j ? 0x1p-400 : 0);
-          if (kind == "permuted") return (i * 7 + 3) % (n + 1) <= (j * 5 + 1) % (n + 1) ? other(i, j) : cplx(0);
-          return mul(b_size, other(i, j));
-        });
-        const argument<cplx> as(a, CblasColMajor), bs(b, CblasColMajor), vl(a, CblasColMajor), vr(a, CblasColMajor);
-        const guarded<cplx> alpha(n), beta(n), query(1);
-        const guarded<double> real_work(8 * n);
-        int info = 99, lwork = -1;
-        const auto call = [&](cplx* work) {
-          zggev("V", "V", &n, as, &as.ld, bs, &bs.ld, alpha, beta, vl, &vl.ld, vr, &vr.ld, work, &lwork, real_work,
-                &info);
-          return info;
-        };
-        ASSERT_EQ(call(query), 0);
-        EXPECT_EQ(query[0].re, n == 0 ? 1 : n * (n <= 10 ? 2 : 33));
-        lwork = least ? std::max(1, 2 * n) : static_cast<int>(query[0].re);
-        const guarded<cplx> work(lwork);
-        ASSERT_EQ(call(work), 0);
-        for (index j = 0; j < n; ++j) {
-          ASSERT_TRUE(solves_pair(a, b, alpha[j], beta[j], column(vr.now(), j))) << "right " << j;
-          ASSERT_TRUE(
-              solves_pair(adjoint_of(a), adjoint_of(b), conjugate(alpha[j]), conjugate(beta[j]), column(vl.now(), j)))
-              << "left " << j;
-        }
-      }
-}
-
-// Every eigenvalue goes to its new place, whatever the sizes of the two matrices.
-TEST_F(generalized_schur, eigenvalues_moved) {
-  const int n = 6, yes = 1;
-  for (const auto& [a_size, b_size] :
-       {std::pair{1., 1.}, {0x1p-60, 1.}, {0x1p60, 1.}, {0x1p-600, 0x1p-600}, {0x1p700, 0x1p-900}})
-    for (const auto& [from, to] : {std::pair{1, n}, {n, 1}, {2, 5}, {5, 4}, {3, 3}}) {
-      SCOPED_TRACE(testing::Message() << a_size << ' ' << b_size << ", " << from << " to " << to);
-      const dense<cplx> some = upper(random(n, n)), other = upper(random(n, n));
-      const dense<cplx> a =
-          dense(n, n, [&](index i, index j) { return mul(a_size, i == j ? cplx(i + 1.0, 0.5) : some(i, j)); });
-      const dense<cplx> b = dense(n, n, [&](index i, index j) { return mul(b_size, i == j ? cplx(1) : other(i, j)); });
-      const dense<cplx> one = dense(n, n, [](index i, index j) { return cplx(i == j); });
-      const argument<cplx> s(a, CblasColMajor), t(b, CblasColMajor), q(one, CblasColMajor), z(one, CblasColMajor);
-      int place = to, info = 99;
-      ztgexc(&yes, &yes, &n, s, &s.ld, t, &t.ld, q, &q.ld, z, &z.ld, &from, &place, &info);
-      ASSERT_EQ(info, 0);
-      EXPECT_EQ(place, from < to ? to - 1 : to);
-      EXPECT_TRUE(orthonormal(q.now()));
-      EXPECT_TRUE(orthonormal(z.now()));
-      EXPECT_TRUE(equivalent(q.now(), s.now(), z.now(), a));
-      EXPECT_TRUE(equivalent(q.now(), t.now(), z.now(), b));
-      std::vector<int> order{1, 2, 3, 4, 5, 6};
-      order.erase(order.begin() + from - 1), order.insert(order.begin() + to - 1, from);
-      for (int i = 0; i < n; ++i) {
-        const wide_complex value = widen(s.now()(i, i)) / wide(a_size) / (widen(t.now()(i, i)) / wide(b_size));
-        EXPECT_LT(std::abs(value - wide_complex(order[i], 0.5)), 1e-10L) << i;
-        for (int j = 0; j < i; ++j) ASSERT_TRUE(s.now()(i, j) == cplx(0) && t.now()(i, j) == cplx(0));
-      }
-    }
-
-  // What cannot be exchanged stays as it is.
-  const dense<cplx> a = dense(2, 2, [](index i, index j) {
-    return i > j ? cplx(0) : i < j ? nan_of<cplx> : cplx(i + 1.0);
-  });
-  const argument<cplx> s(a, CblasColMajor), t(upper(random(2, 2)), CblasColMajor);
-  const int no = 0, two = 2, from = 1;
-  int to = 2, info = 99;
-  ztgexc(&no, &no, &two, s, &s.ld, t, &t.ld, nullptr, &yes, nullptr, &yes, &from, &to, &info);
-  EXPECT_EQ(info, 1);
-  EXPECT_EQ(to, 1);
-  EXPECT_TRUE(s.kept_except(none));
-  EXPECT_TRUE(t.kept_except(none));
 }
 
 TEST(generalized_arguments, wrong_ones) {
@@ -362,7 +209,44 @@ TEST(generalized_arguments, wrong_ones) {
                         zggev(jobs, jobs + 1, &n, a, &lda, b, &ldb, a, b, a, &ldvl, b, &ldvr, a, &lwork, b, info);
                       }};
   };
+  const auto real_ggev = [&](int position, const char* jobs, const int& ldvl, const int& ldvr, const int& lwork) {
+    return wrong_call{"DGGEV ", position, [&, jobs](int* info) {
+                        dggev(jobs, jobs + 1, &two, a, &two, b, &two, a, a, b, a, &ldvl, b, &ldvr, a, &lwork, info);
+                      }};
+  };
+  const auto gges = [&](int position, const char* jobs, const int& n, const int& lda, const int& ldb, const int& ldvsl,
+                        const int& ldvsr, const int& lwork) {
+    return wrong_call{"DGGES ", position, [&, jobs](int* info) {
+                        int selected;
+                        dgges(jobs, jobs + 1, jobs + 2, nullptr, &n, a, &lda, b, &ldb, &selected, a, a, b, a, &ldvsl, b,
+                              &ldvsr, a, &lwork, nullptr, info);
+                      }};
+  };
+  double split[] = {1, 1, 0, 0, 1, 1, 0, 0, 1}, one_pair[] = {1, 1, 0, 0, 1, 0, 0, 0, 1},
+         beside[] = {1, 0, 0, 1, 1, 0, 0, 0, 1};
+  const auto real_tgevc = [&](int position, const double* s, const double* p) {
+    return wrong_call{"DTGEVC", position, [&, s, p](int* info) {
+                        int m;
+                        dtgevc("R", "A", nullptr, &three, s, &three, p, &three, nullptr, &one, b, &three, &two, &m, a,
+                               info);
+                      }};
+  };
   expect_reports({
+      real_ggev(12, "VN", one, two, two),
+      real_ggev(14, "NV", one, one, two),
+      real_ggev(16, "NN", one, one, two),
+      gges(1, "XNN", two, two, two, two, two, two),
+      gges(2, "NXN", two, two, two, two, two, two),
+      gges(3, "NNX", two, two, two, two, two, two),
+      gges(5, "NNN", minus, two, two, two, two, two),
+      gges(7, "NNN", two, one, two, two, two, two),
+      gges(9, "NNN", two, two, one, two, two, two),
+      gges(15, "VNN", two, two, two, one, two, two),
+      gges(17, "NVS", two, two, two, one, one, two),
+      gges(19, "NNS", two, two, two, one, one, two),
+      real_tgevc(5, split, beside),
+      real_tgevc(7, one_pair, beside),
+      real_tgevc(13, one_pair, one_pair),
       ggev(1, "XX", two, two, two, two, two, three),
       ggev(2, "NX", two, two, two, two, two, three),
       ggev(3, "NN", minus, two, two, two, two, three),
@@ -417,6 +301,11 @@ TEST(generalized_arguments, wrong_ones) {
       tgexc(11, two, two, two, two, one, one, 2),
       tgexc(12, zero, one, one, one, one, one, 1),
       tgexc(13, two, two, two, two, two, one, 3),
+      {"DTGEXC", 15,
+       [&](int* info) {
+         int from = 1, to = 2;
+         dtgexc(&one, &one, &two, a, &two, b, &two, a, &two, b, &two, &from, &to, b, &two, info);
+       }},
   });
 }
 

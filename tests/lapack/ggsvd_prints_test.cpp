@@ -2,13 +2,12 @@
 #include "lapack/generalized/ggsvd.h"
 #include "support/judge.h"
 #include "support/print.h"
-#include "support/process.h"
 
 namespace ruv::test {
 
 template <class T>
-void decompose_pairs(const std::string& name) {
-  named_prints prints;
+void decompose_pairs() {
+  named_prints<T> keep;
   random_numbers numbers;
   using array = std::vector<T>;
   for (const auto& [m, n, p] : {std::array<index, 3>{3, 3, 3}, {9, 5, 7}, {4, 20, 12}, {40, 33, 20}, {7, 40, 36}}) {
@@ -22,17 +21,14 @@ void decompose_pairs(const std::string& name) {
     double* const lengths = is_complex<T> ? real_work.data() : reinterpret_cast<double*>(work.data());
     ggsvd<T>(m, n, p, ranks, {a.data(), m}, {b.data(), p}, alpha.data(), beta.data(), factors, work.data(), lengths,
              places.data());
-    for (const array& x : {a, b, u, v, q}) prints.keep(name, x);
-    prints.keep(name, alpha), prints.keep(name, beta);
+    for (const array& x : {a, b, u, v, q}) keep("ggsvd", x);
+    keep("ggsvd", alpha), keep("ggsvd", beta);
   }
 }
 
 TEST(prints, of_generalized_singular_values) {
-  const auto prints = [](const char* setting) {
-    return in_process({setting}, [] { decompose_pairs<double>("dggsvd"), decompose_pairs<cplx>("zggsvd"); }).output;
-  };
-  EXPECT_EQ(prints("RUV_DEBUG_CPU_TYPE=3"), "dggsvd 72c5\nzggsvd 2c90\n");
-  EXPECT_EQ(prints("RUV_CBWR=COMPATIBLE"), "dggsvd dee7\nzggsvd 2c90\n");
+  expect_prints([] { decompose_pairs<double>(), decompose_pairs<cplx>(); }, "dggsvd 72c5\nzggsvd 2c90\n",
+                "dggsvd dee7\nzggsvd 2c90\n");
 }
 
 }  // namespace ruv::test

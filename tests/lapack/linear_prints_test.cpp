@@ -1,23 +1,19 @@
 // The results of the linear systems, to the last bit: a short print for each routine, taken when all agreed with a
-// plain transcript of their steps. Below them serve kernels that every machine has: the reproducible ones, and those of
-// a level whose results depend on addresses.
-
+// plain transcript of their steps.
 #include "lapack/linear/linear.h"
 #include "support/judge.h"
 #include "support/levels.h"
 #include "support/print.h"
-#include "support/process.h"
 
 namespace ruv::test {
 
 template <class T>
-void solve_all(const std::string& prefix) {
-  named_prints prints;
+void solve_all() {
+  named_prints<T> keep;
   random_numbers numbers;
   constexpr index nrhs = 13;
   constexpr op ops[] = {op::none, op::trans, op::conj_trans};
   using array = std::vector<T>;
-  const auto keep = [&](const char* name, const array& x) { prints.keep(prefix + name, x); };
 
   for (const index n : {1, 5, 11, 20, 33, 70, 140, 300, 460}) {
     const index ld = n + 1;
@@ -83,22 +79,18 @@ void solve_all(const std::string& prefix) {
 }
 
 TEST(prints, of_linear_systems) {
-  const auto prints = [](const char* setting) {
-    return in_process({setting}, [] { solve_all<double>("d"), solve_all<cplx>("z"); }).output;
-  };
-  EXPECT_EQ(prints("RUV_DEBUG_CPU_TYPE=3"),
-            "dgbtrf c26e\ndgbtrs 7723\ndgetrf f75c\ndgetri 45c1\ndgetrs 20b6\ndgttrf b2b0\n"
-            "dgttrs fb15\ndpotrf 8910\ndpotri f939\ndpotrs b2f3\ndpptrf 8e38\ndpptri 84a7\n"
-            "dpptrs 0e68\ndtptri 1e7e\ndtptrs e5dd\ndtrtri 9935\nzgbtrf c441\nzgbtrs ab98\n"
-            "zgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzpotrf 7364\nzpotri 37e2\nzpotrs a7c3\n"
-            "zpptrf 9968\nzpptri caa9\nzpptrs 4fb6\nztptri d312\nztptrs 0d1c\nztrtri 17bf\n");
-  EXPECT_EQ(prints("RUV_CBWR=COMPATIBLE"),
-            "dgbtrf 979f\ndgbtrs 498b\ndgetrf 5710\ndgetri f1c7\ndgetrs eaa9\ndgttrf b2b0\n"
-            "dgttrs fb15\ndpotrf da8d\ndpotri 9fe9\ndpotrs 63f3\ndpptrf 7646\ndpptri 2275\n"
-            "dpptrs e6b7\ndtptri 1e7e\ndtptrs ea72\ndtrtri 3226\n"
-            "zgbtrf c441\nzgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzpotrf 7364\n"
-            "zpotri 2326\nzpotrs a7c3\nzpptrf 9ab1\nzpptri b103\nzpptrs c49b\nztptri d312\n"
-            "ztptrs e3c0\nztrtri 17bf\n");
+  expect_prints([] { solve_all<double>(), solve_all<cplx>(); },
+                "dgbtrf c26e\ndgbtrs 7723\ndgetrf f75c\ndgetri 45c1\ndgetrs 20b6\ndgttrf b2b0\n"
+                "dgttrs fb15\ndpotrf 8910\ndpotri f939\ndpotrs b2f3\ndpptrf 8e38\ndpptri 84a7\n"
+                "dpptrs 0e68\ndtptri 1e7e\ndtptrs e5dd\ndtrtri 9935\nzgbtrf c441\nzgbtrs ab98\n"
+                "zgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzpotrf 7364\nzpotri 37e2\nzpotrs a7c3\n"
+                "zpptrf 9968\nzpptri caa9\nzpptrs 4fb6\nztptri d312\nztptrs 0d1c\nztrtri 17bf\n",
+                "dgbtrf 979f\ndgbtrs 498b\ndgetrf 5710\ndgetri f1c7\ndgetrs eaa9\ndgttrf b2b0\n"
+                "dgttrs fb15\ndpotrf da8d\ndpotri 9fe9\ndpotrs 63f3\ndpptrf 7646\ndpptri 2275\n"
+                "dpptrs e6b7\ndtptri 1e7e\ndtptrs ea72\ndtrtri 3226\n"
+                "zgbtrf c441\nzgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzpotrf 7364\n"
+                "zpotri 2326\nzpotrs a7c3\nzpptrf 9ab1\nzpptri b103\nzpptrs c49b\nztptri d312\n"
+                "ztptrs e3c0\nztrtri 17bf\n");
 }
 
 }  // namespace ruv::test

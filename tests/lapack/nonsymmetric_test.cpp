@@ -219,6 +219,12 @@ TEST(general_exports, wrong_arguments) {
       {"ZTREXC", 6, [&](int* info) { ztrexc("V", &two, a, &two, a, &one, &one, &two, info); }},
       {"ZTREXC", 7, [&](int* info) { ztrexc("N", &zero, a, &one, a, &one, &one, &one, info); }},
       {"ZTREXC", 8, [&](int* info) { ztrexc("N", &two, a, &two, a, &one, &one, &three, info); }},
+      {"ZTRSYL", 1, [&](int* info) { ztrsyl("T", "N", &one, &two, &two, a, &two, a, &two, a, &two, scale, info); }},
+      {"DTRSYL", 2, [&](int* info) { dtrsyl("T", "X", &one, &two, &two, a, &two, a, &two, a, &two, scale, info); }},
+      {"DTRSYL", 3, [&](int* info) { dtrsyl("C", "N", &zero, &two, &two, a, &two, a, &two, a, &two, scale, info); }},
+      {"ZTRSYL", 7, [&](int* info) { ztrsyl("N", "N", &one, &two, &one, a, &one, a, &one, a, &two, scale, info); }},
+      {"DTRSYL", 9, [&](int* info) { dtrsyl("N", "N", &one, &one, &two, a, &one, a, &one, a, &one, scale, info); }},
+      {"DTRSYL", 11, [&](int* info) { dtrsyl("N", "N", &one, &two, &one, a, &two, a, &one, a, &one, scale, info); }},
   });
   EXPECT_TRUE(a[0] == 1 && a[1] == 0 && ilo == 1 && ihi == 2);
 }

@@ -2,13 +2,12 @@
 #include "lapack/orthogonal/orthogonal.h"
 #include "support/judge.h"
 #include "support/print.h"
-#include "support/process.h"
 
 namespace ruv::test {
 
 template <class T>
-void factor_all(const std::string& prefix) {
-  named_prints prints;
+void factor_all() {
+  named_prints<T> keep;
   random_numbers numbers;
   using array = std::vector<T>;
   for (const auto& [m, n] :
@@ -17,7 +16,6 @@ void factor_all(const std::string& prefix) {
     array source(m * n), tau(k), space(400 * longer);
     numbers.fill(source);
     const work<T> w{space.data(), static_cast<index>(space.size())};
-    const auto keep = [&](const char* name, const array& a) { prints.keep(prefix + name, a); };
     const auto apply = [&](const char* name, auto with, array a) {
       for (const side at : {side::left, side::right})
         for (const op trans : {op::none, adjoint<T>}) {
@@ -53,17 +51,13 @@ void factor_all(const std::string& prefix) {
 }
 
 TEST(prints, of_orthogonal_factorizations) {
-  const auto prints = [](const char* setting) {
-    return in_process({setting}, [] { factor_all<double>("d"), factor_all<cplx>("z"); }).output;
-  };
-  EXPECT_EQ(prints("RUV_DEBUG_CPU_TYPE=3"),
-            "dgelqf cc10\ndgeqp3 c8ac\ndgeqrf ebff\ndorglq 0b4a\ndorgqr d264\ndormlq 33e2\n"
-            "dormqr c3a2\nzgelqf dbee\nzgeqp3 803d\nzgeqrf c4dd\nzorglq dab7\nzorgqr 9021\n"
-            "zormlq 2d65\nzormqr 36a0\n");
-  EXPECT_EQ(prints("RUV_CBWR=COMPATIBLE"),
-            "dgelqf a0c5\ndgeqp3 7b26\ndgeqrf 0dd1\ndorglq 21fa\ndorgqr 02b3\ndormlq 4125\n"
-            "dormqr 3379\nzgelqf dbee\nzgeqp3 803d\nzgeqrf c4dd\nzorglq dab7\nzorgqr 9021\n"
-            "zormlq 2d65\nzormqr 36a0\n");
+  expect_prints([] { factor_all<double>(), factor_all<cplx>(); },
+                "dgelqf cc10\ndgeqp3 c8ac\ndgeqrf ebff\ndorglq 0b4a\ndorgqr d264\ndormlq 33e2\n"
+                "dormqr c3a2\nzgelqf dbee\nzgeqp3 803d\nzgeqrf c4dd\nzorglq dab7\nzorgqr 9021\n"
+                "zormlq 2d65\nzormqr 36a0\n",
+                "dgelqf a0c5\ndgeqp3 7b26\ndgeqrf 0dd1\ndorglq 21fa\ndorgqr 02b3\ndormlq 4125\n"
+                "dormqr 3379\nzgelqf dbee\nzgeqp3 803d\nzgeqrf c4dd\nzorglq dab7\nzorgqr 9021\n"
+                "zormlq 2d65\nzormqr 36a0\n");
 }
 
 }  // namespace ruv::test

@@ -2,13 +2,12 @@
 #include "lapack/svd/svd.h"
 #include "support/judge.h"
 #include "support/print.h"
-#include "support/process.h"
 
 namespace ruv::test {
 
 template <class T>
-void decompose_all(const std::string& prefix) {
-  named_prints prints;
+void decompose_all() {
+  named_prints<T> keep;
   random_numbers numbers;
   using array = std::vector<T>;
   for (const auto& [m, n] :
@@ -25,10 +24,10 @@ void decompose_all(const std::string& prefix) {
         std::vector<int> integers(8 * order);
         gesdd<T>(job, m, n, {a.data(), m}, s.data(), {u.data(), m}, {vt.data(), n},
                  {work.data(), static_cast<index>(size)}, reals.data(), integers.data());
-        const std::string key = prefix + "gesdd " + name;
-        prints.keep(key, s);
-        if (job == svd_job::overwrite) prints.keep(key, a);
-        if (job != svd_job::none) prints.keep(key, u), prints.keep(key, vt);
+        const std::string key = std::string("gesdd ") + name;
+        keep(key, s);
+        if (job == svd_job::overwrite) keep(key, a);
+        if (job != svd_job::none) keep(key, u), keep(key, vt);
       }
     }
     if constexpr (!is_complex<T>)
@@ -39,21 +38,17 @@ void decompose_all(const std::string& prefix) {
         std::vector<int> integers(sizes.integers);
         gelsd(m, n, nrhs, {a.data(), m}, {b.data(), longer}, s.data(), 1e-3,
               {work.data(), static_cast<index>(sizes.best)}, {integers.data(), static_cast<index>(sizes.integers)});
-        prints.keep("dgelsd", b), prints.keep("dgelsd", s);
+        keep("gelsd", b), keep("gelsd", s);
       }
   }
 }
 
 TEST(prints, of_singular_values) {
-  const auto prints = [](const char* setting) {
-    return in_process({setting}, [] { decompose_all<double>("d"), decompose_all<cplx>("z"); }).output;
-  };
-  EXPECT_EQ(prints("RUV_DEBUG_CPU_TYPE=3"),
-            "dgelsd b9fe\ndgesdd A 6db7\ndgesdd N 950b\ndgesdd O 4407\ndgesdd S 9529\n"
-            "zgesdd A 4157\nzgesdd N 89c4\nzgesdd O fb43\nzgesdd S 208a\n");
-  EXPECT_EQ(prints("RUV_CBWR=COMPATIBLE"),
-            "dgelsd 8043\ndgesdd A 5e36\ndgesdd N 9378\ndgesdd O 579f\ndgesdd S 30a6\n"
-            "zgesdd A 33af\nzgesdd N 89c4\nzgesdd O a15c\nzgesdd S d992\n");
+  expect_prints([] { decompose_all<double>(), decompose_all<cplx>(); },
+                "dgelsd b9fe\ndgesdd A 6db7\ndgesdd N 950b\ndgesdd O 4407\ndgesdd S 9529\n"
+                "zgesdd A 4157\nzgesdd N 89c4\nzgesdd O fb43\nzgesdd S 208a\n",
+                "dgelsd 8043\ndgesdd A 5e36\ndgesdd N 9378\ndgesdd O 579f\ndgesdd S 30a6\n"
+                "zgesdd A 33af\nzgesdd N 89c4\nzgesdd O a15c\nzgesdd S d992\n");
 }
 
 }  // namespace ruv::test

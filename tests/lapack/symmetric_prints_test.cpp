@@ -1,49 +1,70 @@
-// The results of the symmetric eigenvalue problems, to the last bit, under the settings of the other prints.
+// The results of the symmetric eigenvalue problems, to the last bit: a short print for each routine.
+#include "lapack/symmetric/reduction.h"
 #include "lapack/symmetric/symmetric.h"
 #include "support/judge.h"
-#include "support/levels.h"
 #include "support/print.h"
-#include "support/process.h"
 
 namespace ruv::test {
 
 using numbers = std::vector<double>;
 
-void solve_tridiagonal() {
-  named_prints prints;
+template <class T>
+void solve_tridiagonal(named_prints<T>& keep) {
   random_numbers random;
   for (const index n : {2, 5, 16, 17, 25, 26, 60, 130, 230})
     for (const bool clustered : {false, true}) {
-      numbers d(n), e(n - 1), work(stedc_work(n) + n * n), z(n * n);
-      std::vector<int> integers(5 * n + 3);
+      numbers d(n), e(n - 1), work(stedc_work<T>(basis::set, n));
+      std::vector<T> z(n * n);
+      std::vector<int> integers(5 * n);
       random.fill(d), random.fill(e);
       if (clustered)
         for (index i = 0; i < n; ++i) d[i] = static_cast<double>(i % 4), e[at_most(i, n - 2)] *= i % 5 ? 1e-9 : 1;
-      const auto keep = [&](const char* name, auto solve) {
-        numbers values = d, beside = e;
-        solve(values.data(), beside.data());
-        prints.keep(name, values);
-        return name;
-      };
-      keep("sterf", [&](double* x, double* y) { sterf(n, x, y); });
-      prints.keep(keep("dstedc",
-                       [&](double* x, double* y) {
-                         stedc(n, x, y, {z.data(), n}, work.data(), integers.data());
-                       }),
-                  z);
-      std::vector<cplx> complex_z(n * n);
-      prints.keep(keep("zstedc",
-                       [&](double* x, double* y) {
-                         stedc(n, x, y, matrix<cplx>{complex_z.data(), n}, work.data(), integers.data());
-                       }),
-                  complex_z);
+      numbers values = d, beside = e;
+      if (!is_complex<T>) sterf(n, values.data(), beside.data()), keep("sterf", values);
+      stedc<T>(basis::set, n, d.data(), e.data(), {z.data(), n}, {}, work.data(), integers.data());
+      keep("stedc", d), keep("stedc", z);
     }
 }
 
+template <class T>
+void solve_symmetric(named_prints<T>& keep) {
+  random_numbers random;
+  for (const index n : {2, 9, 30, 70, 150, 320})
+    for (const uplo half : {uplo::upper, uplo::lower}) {
+      std::vector<T> source(n * n);
+      random.fill(source);
+      for (const bool vectors : {false, true}) {
+        std::vector<T> a = source;
+        const heevd_work sizes = heevd_sizes<T>(vectors, half, n);
+        std::vector<T> work(sizes.best);
+        numbers w(n), real_work(sizes.real);
+        std::vector<int> integers(sizes.integers);
+        heevd<T>(vectors, half, n, {a.data(), n}, w.data(), {work.data(), sizes.best}, real_work.data(),
+                 integers.data());
+        keep(vectors ? "heevd V" : "heevd N", w);
+        if (vectors) keep("heevd V", a);
+      }
+      const index width = n / 5 + 1, size = sytob_work<T>(basis::set, n, width);
+      if (width >= n - 1) continue;
+      std::vector<T> a = source, tau(n), work(size);
+      numbers d(n), e(n);
+      sytob<T>(basis::set, half, n, width, {a.data(), n}, d.data(), e.data(), tau.data(), {}, {work.data(), size});
+      keep("sytob", d), keep("sytob", e), keep("sytob", a);
+    }
+}
+
+template <class T>
+void solve_all() {
+  named_prints<T> keep;
+  solve_tridiagonal(keep), solve_symmetric(keep);
+}
+
 TEST(prints, of_symmetric_eigenvalues) {
-  const auto prints = [](const char* setting) { return in_process({setting}, [] { solve_tridiagonal(); }).output; };
-  EXPECT_EQ(prints("RUV_DEBUG_CPU_TYPE=3"), "dstedc e490\nsterf 75a0\nzstedc cef4\n");
-  EXPECT_EQ(prints("RUV_CBWR=COMPATIBLE"), "dstedc 9fc9\nsterf 75a0\nzstedc 387b\n");
+  expect_prints([] { solve_all<double>(), solve_all<cplx>(); },
+                "dheevd N ab54\ndheevd V 261b\ndstedc e490\ndsterf 75a0\ndsytob 4658\n"
+                "zheevd N cd40\nzheevd V c8b4\nzstedc cef4\nzsytob 3712\n",
+                "dheevd N 45e2\ndheevd V 75a8\ndstedc 9fc9\ndsterf 75a0\ndsytob 1550\n"
+                "zheevd N 092a\nzheevd V edac\nzstedc 387b\nzsytob c167\n");
 }
 
 }  // namespace ruv::test

@@ -1,4 +1,5 @@
-// The tridiagonal form of symmetric and Hermitian matrices: put back together it is the matrix again.
+// The tridiagonal form of symmetric and Hermitian matrices, directly and through a band: put back together it is the
+// matrix again.
 #include "lapack/orthogonal/orthogonal.h"
 #include "lapack/symmetric/reduction.h"
 #include "support/lapack.h"
@@ -8,16 +9,29 @@ namespace ruv::test {
 template <class T>
 class tridiagonal_form : public matrices<T> {
  protected:
-  // Q, from the reflectors that the triangle holds.
-  static dense<T> q_of(CBLAS_UPLO half, const matrix<T>& a, index n, const std::vector<T>& tau) {
-    dense<T> q(n, n, [](index i, index j) { return T(i == j); });
-    const bool upper = half == CblasUpper;
-    std::vector<T> room(64 * n + 64);
-    const work<T> w{room.data(), static_cast<index>(room.size())};
-    const matrix<T> c{&q(0, 0), n};
-    if (n > 1 && upper) ormql<T>(side::left, op::none, n - 1, n, n - 1, a.block(0, 1), tau.data(), c, w);
-    if (n > 1 && !upper) ormqr<T>(side::left, op::none, n - 1, n, n - 1, a.block(1, 0), tau.data(), c.block(1, 0), w);
+  // Q, from the reflectors that the triangle holds; it is applied from both sides.
+  dense<T> q_of(uplo half, matrix<const T> a, index n, const std::vector<T>& tau) {
+    std::vector<T> room(200 * n);
+    const auto apply = [&](side at, op trans, dense<T> c) {
+      ormtr<T>(at, half, trans, c.rows, c.columns, a, tau.data(), {&c(0, 0), c.rows},
+               {room.data(), static_cast<index>(room.size())});
+      return c;
+    };
+    const dense<T> q = apply(side::left, op::none, dense(n, n, [](index i, index j) { return T(i == j); }));
+    const dense<T> tall = this->random(n, 3), wide = this->random(3, n), inverse = adjoint_of(q);
+    EXPECT_TRUE(near(apply(side::left, adjoint<T>, tall), multiplied(inverse, tall), n, 10));
+    EXPECT_TRUE(near(apply(side::right, op::none, wide), multiplied(wide, q), n, 10));
+    EXPECT_TRUE(near(apply(side::right, adjoint<T>, wide), multiplied(wide, inverse), n, 10));
     return q;
+  }
+  static void expect_similar(const dense<T>& whole, const dense<T>& q, const std::vector<double>& d,
+                             const std::vector<double>& e) {
+    const index n = whole.rows;
+    EXPECT_TRUE(orthonormal(q));
+    const auto t = dense(n, n, [&](index i, index j) {
+      return T(i == j ? d[i] : i == j + 1 ? e[j] : j == i + 1 ? e[i] : 0.0);
+    });
+    EXPECT_TRUE(near(multiplied(whole, q), multiplied(q, t), largest_row(whole), 10 + 4 * n));
   }
   void check(CBLAS_UPLO half, const dense<T>& whole, index work_size) {
     const index n = whole.rows;
@@ -28,12 +42,7 @@ class tridiagonal_form : public matrices<T> {
     std::vector<T> tau(n);
     const guarded<T> room(work_size);
     sytrd<T>(u, n, {&a(0, 0), n}, d.data(), e.data(), tau.data(), {room, work_size});
-    const dense<T> q = q_of(half, {&a(0, 0), n}, n, tau);
-    EXPECT_TRUE(orthonormal(q));
-    const auto t = dense(n, n, [&](index i, index j) {
-      return T(i == j ? d[i] : i == j + 1 ? e[j] : j == i + 1 ? e[i] : 0.0);
-    });
-    EXPECT_TRUE(near(multiplied(whole, q), multiplied(q, t), largest_row(whole), 10 + 4 * n));
+    expect_similar(whole, q_of(u, {&a(0, 0), n}, n, tau), d, e);
     for (index i = 0; i < n; ++i) EXPECT_TRUE(same_bits(a(i, i), T(d[i])));
   }
 };
@@ -55,6 +64,72 @@ TYPED_TEST(tridiagonal_form, needs_no_reflectors_where_it_stands_already) {
     for (const double size : {1.0, 1e-290, 1e290, 0.0})
       this->check(half, dense(12, 12, [=](index i, index j) { return T(std::abs(i - j) < 2 ? size * (i + j) : 0.0); }),
                   1);
+}
+
+// Q is formed, or multiplied into a matrix, or nobody asks for it; the work space decides on the width of the panels
+// and on whether reflectors are kept, and so does memory.
+TYPED_TEST(tridiagonal_form, is_reached_through_a_band) {
+  using T = TypeParam;
+  constexpr std::pair<index, index> shapes[] = {{3, 1}, {12, 1}, {12, 5}, {20, 3}, {50, 7}, {61, 15}, {100, 40}};
+  for (const auto& [n, width] : shapes)
+    for (const CBLAS_UPLO half : halves) {
+      const dense<T> whole = mirrored(half, true, this->random(n, n));
+      const dense<T> turned(n, n, [&](index i, index j) { return whole(n - 1 - i, n - 1 - j); });
+      const dense<T> z(n, n, [&](index i, index j) { return T(i == n - 1 - j); });
+      const index best = sytob_work<T>(basis::set, n, width), least = (2 * width + 2) * n;
+      for (const index size : {best, (3 * width + 2) * n, least})
+        for (const bool refused : {false, true}) {
+          SCOPED_TRACE(testing::Message() << "n " << n << ", width " << width << ", half " << half << ", work " << size
+                                          << ", refused " << refused);
+          const memory_refused from(refused ? 1 : SIZE_MAX);
+          const auto reduce = [&](basis q) {
+            std::vector<double> d(n), e(n - 1);
+            std::vector<T> tau(n);
+            dense<T> a = only(half, diagonal::real, whole), product = z;
+            const guarded<T> room(size);
+            sytob<T>(q, half == CblasUpper ? uplo::upper : uplo::lower, n, width, {&a(0, 0), n}, d.data(), e.data(),
+                     tau.data(), {&product(0, 0), n}, {room, size});
+            return std::tuple(d, e, q == basis::set ? a : product);
+          };
+          auto [d, e, q] = reduce(basis::set);
+          this->expect_similar(whole, q, d, e);
+          const auto [other_d, other_e, zq] = reduce(basis::multiplied);
+          this->expect_similar(turned, zq, other_d, other_e);
+          auto [d_alone, e_alone, untouched] = reduce(basis::unwanted);
+          sterf(n, d.data(), e.data()), sterf(n, d_alone.data(), e_alone.data());
+          EXPECT_TRUE(near(d_alone, d, largest(d), 10 + 4 * n));
+        }
+    }
+}
+
+// A band by itself, of either triangle. Reflectors are kept or applied at once, and many rows of Q take them in blocks.
+TYPED_TEST(tridiagonal_form, comes_from_a_band) {
+  using T = TypeParam;
+  constexpr std::pair<index, index> shapes[] = {{1, 0}, {2, 3}, {9, 0}, {9, 1}, {9, 2}, {40, 6}, {33, 32}, {530, 24}};
+  for (const auto& [n, width] : shapes)
+    for (const CBLAS_UPLO half : halves) {
+      SCOPED_TRACE(testing::Message() << "n " << n << ", width " << width << ", half " << half);
+      const bool upper = half == CblasUpper;
+      const dense<T> full = mirrored(half, true, this->random(n, n));
+      const dense<T> whole(n, n, [&](index i, index j) { return std::abs(i - j) <= width ? full(i, j) : T(0.0); });
+      const index ld = at_least(1, 2 * width), diagonal = upper ? ld - 1 : 0;
+      const auto reduce = [&](index size) {
+        const guarded<T> band(ld * n), room(size);
+        dense<T> q = whole;
+        for (index j = 0; j < n; ++j)
+          for (index i = upper ? at_least(0, j - width) : j; i <= (upper ? j : at_most(n - 1, j + width)); ++i)
+            band[diagonal + i - j + j * ld] = whole(i, j);
+        std::vector<double> d(n), e(n - 1);
+        sbtot<T>(basis::set, upper ? uplo::upper : uplo::lower, n, width, {band, ld}, d.data(), e.data(), {&q(0, 0), n},
+                 {room, size});
+        if (n < 100) this->expect_similar(whole, q, d, e);
+        return q;
+      };
+      const dense<T> q = reduce((width + 2) * n);
+      reduce(n);
+      const memory_refused none;
+      EXPECT_TRUE(near(q, reduce((width + 2) * n), 1, 10 + 4 * n));
+    }
 }
 
 }  // namespace ruv::test

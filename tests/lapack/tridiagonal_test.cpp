@@ -49,11 +49,16 @@ std::vector<tridiagonal> problems() {
   return all;
 }
 
+// Solves with vectors and compares the values with others. Where z is multiplied it turns the rows upside down.
 template <class T, class Solver>
-void expect_pairs(const tridiagonal& t, const numbers& values, Solver solve) {
+void expect_pairs(const tridiagonal& t, const numbers& values, basis q, Solver solve) {
   const index n = t.n;
+  SCOPED_TRACE(testing::Message() << (is_complex<T> ? "complex" : "real") << ", basis " << static_cast<int>(q));
+  const auto row = [&](index i) { return q == basis::multiplied ? n - 1 - i : i; };
   numbers d = t.d, e = t.e;
-  dense<T> z(n, n, [](index, index) { return T(7); });
+  dense<T> z(n, n, [&](index i, index j) {
+    return q == basis::set ? T(7) : i != row(j) ? T(0) : number<T>(!is_complex<T>, 1);
+  });
   ASSERT_EQ(solve(d.data(), e.data(), matrix<T>{&z(0, 0), n}), 0);
   EXPECT_TRUE(ascending(d, n));
   EXPECT_TRUE(orthonormal(z));
@@ -65,9 +70,9 @@ void expect_pairs(const tridiagonal& t, const numbers& values, Solver solve) {
   for (index j = 0; j < n; ++j) {
     apart = std::max(apart, std::abs(wide(d[j]) - values[j]) / scale);
     for (index i = 0; i < n; ++i) {
-      auto r = widen(z(i, j)) * ((wide(t.d[i]) - d[j]) / scale);
-      if (i > 0) r += widen(z(i - 1, j)) * (t.e[i - 1] / scale);
-      if (i < n - 1) r += widen(z(i + 1, j)) * (t.e[i] / scale);
+      auto r = widen(z(row(i), j)) * ((wide(t.d[i]) - d[j]) / scale);
+      if (i > 0) r += widen(z(row(i - 1), j)) * (t.e[i - 1] / scale);
+      if (i < n - 1) r += widen(z(row(i + 1), j)) * (t.e[i] / scale);
       worst = std::max<wide>(worst, std::abs(r));
     }
   }
@@ -75,22 +80,44 @@ void expect_pairs(const tridiagonal& t, const numbers& values, Solver solve) {
   EXPECT_LE(apart, (10 + 4 * n) * 0x1p-52L);
 }
 
+template <class T>
+void expect_solved(const tridiagonal& t, const numbers& values) {
+  const index n = t.n;
+  const guarded<int> integers(5 * n);
+  const guarded<double> rotations(2 * n - 2);
+  dense<T> spare(n, n, [](index, index) { return T(7); });
+  for (const basis q : {basis::set, basis::multiplied}) {
+    const guarded<double> work(stedc_work<T>(q, n));
+    expect_pairs<T>(t, values, q, [&](double* d, double* e, matrix<T> z) {
+      return stedc<T>(q, n, d, e, z, q == basis::set ? matrix<T>{} : matrix<T>{&spare(0, 0), n}, work, integers);
+    });
+    const auto iterate = [&](double* d, double* e, matrix<T> z) { return steqr(q, n, d, e, z, rotations); };
+    expect_pairs<T>(t, values, q, iterate);
+    const memory_refused none;  // each sweep is applied at once
+    expect_pairs<T>(t, values, q, iterate);
+  }
+  // Values alone.
+  const guarded<double> work(stedc_work<T>(basis::multiplied, n));
+  const std::function<int(double*, double*)> solvers[] = {
+      [&](double* d, double* e) { return steqr<T>(basis::unwanted, n, d, e, {}, nullptr); },
+      [&](double* d, double* e) { return stedc<T>(basis::unwanted, n, d, e, {}, {}, nullptr, nullptr); },
+      [&](double* d, double* e) { return static_cast<int>(laed0<T>(0, n, d, e, {}, {}, work, integers).count); }};
+  for (const auto& solve : solvers) {
+    numbers d = t.d, e = t.e;
+    EXPECT_EQ(solve(d.data(), e.data()), 0);
+    EXPECT_TRUE(ascending(d, n));
+    EXPECT_TRUE(near(d, values, std::max(largest(t.d), largest(t.e)), 10 + 4 * n));
+  }
+}
+
 TEST(tridiagonal, values_and_vectors) {
   for (const tridiagonal& t : problems()) {
-    const index n = t.n;
-    SCOPED_TRACE(testing::Message() << t.name << ", n " << n);
+    SCOPED_TRACE(testing::Message() << t.name << ", n " << t.n);
     numbers values = t.d, e = t.e;
-    ASSERT_EQ(sterf(n, values.data(), e.data()), 0);
-    EXPECT_TRUE(ascending(values, n));
-    const guarded<double> work(stedc_work(n)), rotations(2 * n - 2);
-    const guarded<int> integers(5 * n + 3);
-    expect_pairs<double>(t, values,
-                         [&](double* d, double* e, matrix<double> z) { return stedc(n, d, e, z, work, integers); });
-    expect_pairs<double>(t, values,
-                         [&](double* d, double* e, matrix<double> z) { return steqr(n, d, e, z, rotations); });
-    expect_pairs<cplx>(t, values, [&](double* d, double* e, matrix<cplx> z) { return steqr(n, d, e, z, rotations); });
-    const memory_refused none;  // each sweep is applied at once
-    expect_pairs<cplx>(t, values, [&](double* d, double* e, matrix<cplx> z) { return steqr(n, d, e, z, rotations); });
+    ASSERT_EQ(sterf(t.n, values.data(), e.data()), 0);
+    EXPECT_TRUE(ascending(values, t.n));
+    expect_solved<double>(t, values);
+    expect_solved<cplx>(t, values);
   }
 }
 
@@ -101,10 +128,11 @@ TEST(tridiagonal, no_numbers) {
       for (bool beside : {false, true})
         for (bool vectors : {false, true}) {
           SCOPED_TRACE(testing::Message() << wrong << ", n " << n << ", beside " << beside << ", vectors " << vectors);
-          numbers d(n, 1), e(n - 1, 1), z(n * n), work(stedc_work(n));
-          std::vector<int> integers(5 * n + 3);
+          numbers d(n, 1), e(n - 1, 1), z(n * n), work(stedc_work<double>(basis::set, n));
+          std::vector<int> integers(5 * n);
           (beside ? e : d)[n / 2 - (beside && n == 2)] = wrong;
-          const int info = vectors ? stedc(n, d.data(), e.data(), {z.data(), n}, work.data(), integers.data())
+          const int info = vectors ? stedc<double>(basis::set, n, d.data(), e.data(), {z.data(), n}, {}, work.data(),
+                                                   integers.data())
                                    : sterf(n, d.data(), e.data());
           const bool seen = std::any_of(d.begin(), d.end(), [](double x) { return !std::isfinite(x); });
           EXPECT_TRUE(info > 0 || seen);

@@ -1,7 +1,6 @@
 #include "support/memory.h"
 
 #include <pthread.h>
-#include <sys/resource.h>
 
 #include <cstring>
 #include <set>
@@ -10,21 +9,10 @@
 #include "core/workspace.h"
 #include "ruvalis.h"
 #include "support/judge.h"
-#include "support/process.h"
 
 namespace ruv::test {
 
 constexpr std::size_t largest_pooled = 41943040;
-
-// Called before any constructor, those of the library and of the compiler's runtime included.
-constinit double early_sum = 0;
-void call_early() {
-  const double x[] = {1, 2, 3};
-  early_sum = cblas_ddot(3, x, 1, x, 1);
-}
-[[gnu::section(".preinit_array"), gnu::used]] void (*const before_constructors)() = call_early;
-
-TEST(first_call, may_come_before_all_constructors) { EXPECT_EQ(early_sum, 14); }
 
 TEST(memory, buffers_are_aligned_and_whole) {
   struct {
@@ -108,31 +96,6 @@ TEST(memory, a_thread_keeps_five_buffers) {
   while (void* b = svc_alloc(1000, 64)) again.push_back(b);
   EXPECT_EQ(again.size(), 5u);
   for (void* b : again) EXPECT_TRUE(buffers.count(b)), svc_release(b);
-}
-
-// Runs before the tests of the next suite: the process must not have had a buffer yet.
-TEST(first_call, may_find_no_memory_for_a_thread) {
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-  GTEST_SKIP() << "the sanitizers need memory themselves";
-#endif
-  const outcome got = in_process({}, [] {
-    pthread_key_t others;  // the system has room for the first few of each thread, and asks the heap for more
-    for (int i = 0; i < 40; ++i) pthread_key_create(&others, nullptr);
-    std::thread([] {
-      rlimit whole;
-      getrlimit(RLIMIT_AS, &whole);
-      const rlimit none{1, whole.rlim_max};
-      setrlimit(RLIMIT_AS, &none);
-      for (std::size_t size = 1 << 20; size > 0; size /= 2)
-        while (platform::allocate(size)) {
-        }
-      const void* refused = svc_alloc(1000, 64);
-      setrlimit(RLIMIT_AS, &whole);
-      std::printf(refused ? "got one" : "refused");
-      std::printf(svc_alloc(1000, 64) ? ", then served" : ", then refused");
-    }).join();
-  });
-  EXPECT_EQ(got.output, "refused, then served");
 }
 
 void use_buffer(void* = nullptr) { svc_release(svc_alloc(1000, 64)); }

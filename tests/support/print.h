@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/types.h"
+#include "support/process.h"
 
 namespace ruv::test {
 
@@ -60,19 +61,29 @@ class print_by_kind {
   }
 };
 
-// Prints by name; told at the end, in the order of the names.
+// Prints by name, for results of T, keep("getrf", lu); told at the end, in the order of the names.
+template <class T>
 class named_prints {
   std::map<std::string, print> prints;
 
  public:
   template <class Array>
-  void keep(const std::string& name, const Array& x) {
+  void operator()(const std::string& name, const Array& x) {
     using element = std::remove_cvref_t<decltype(x[0])>;
     prints[name].add(reinterpret_cast<const double*>(x.data()), x.size() * sizeof(element) / sizeof(double));
   }
   ~named_prints() {
-    for (const auto& [name, of] : prints) std::printf("%s %04x\n", name.c_str(), of.value());
+    for (const auto& [name, of] : prints)
+      std::printf("%c%s %04x\n", std::is_same_v<T, cplx> ? 'z' : 'd', name.c_str(), of.value());
   }
 };
+
+// Compares what a test tells with the prints that it has had. Below it serve kernels that every machine has: those of a
+// level whose results depend on addresses, and the reproducible ones.
+template <class Test>
+void expect_prints(Test test, const char* by_address, const char* reproducible) {
+  EXPECT_EQ(in_process({"RUV_DEBUG_CPU_TYPE=3"}, test).output, by_address);
+  EXPECT_EQ(in_process({"RUV_CBWR=COMPATIBLE"}, test).output, reproducible);
+}
 
 }  // namespace ruv::test

@@ -1,6 +1,9 @@
 // Matrices as a whole: scaled, copied, set, searched.
 #pragma once
 
+#include <cmath>
+#include <limits>
+
 #include "core/view.h"
 
 namespace ruv {
@@ -19,6 +22,26 @@ template <class T>
 void lascl(double from, double to, index n, T* x) {
   lascl<T>(part::full, from, to, n, 1, {x, n});
 }
+
+// Brings a matrix whose largest element is too small or too large to the next bound, and undoes that for what comes
+// out. A finite complex number may have an infinite modulus; it must not become 0.
+struct scaling {
+  double from, to;
+  scaling(double size, double least, double most)
+      : from(std::isinf(size) ? std::numeric_limits<double>::max() : size),
+        to(from > 0 && from < least ? least
+           : from > most            ? most
+                                    : from) {}
+  bool needed() const { return to < from || to > from; }  // not with a NaN
+  template <class T>
+  void apply(index m, index n, matrix<T> a) const {
+    if (needed()) lascl(part::full, from, to, m, n, a);
+  }
+  template <class T>
+  void undo(index m, index n, matrix<T> a, part which = part::full) const {
+    if (needed()) lascl(which, to, from, m, n, a);
+  }
+};
 
 // Divides a column by its pivot, which may be as small as a number can be.
 template <class T>

@@ -144,9 +144,8 @@ constexpr index crossover_sytrd(uplo half, index n) {
   return n < 400 ? 50 : n >= 1000 && half == uplo::upper ? 150 : 100;
 }
 template <class T>
-index crossover_band_path(bool vectors, index n) {
-  if (tiny(n, 1)) return 32;
-  if (is_complex<T>) return vectors ? 1000000 : 781;
+index crossover_band_path(bool vectors) {
+  if (is_complex<T>) return vectors ? all : 781;
   return vectors ? 7800 : svc_cpu_type() >= processor_type::avx ? 2700 : 1100;
 }
 // The width of the band; `second` is the second size that the driver names.
@@ -176,6 +175,12 @@ constexpr index block_bdsqr(index n) {
                     : stepped(n, {{210, 4}, {260, 100}, {450, 120}, {1000, 140}, {2200, 160}, {4000, 180}, {all, 200}});
 }
 inline constexpr index leaf_order = 25;  // where divide and conquer stops dividing
+// The same for symmetric matrices whose vectors are those of a larger problem.
+template <class T>
+constexpr index carried_leaf_order(index n) {
+  if (is_complex<T>) return n == 800 ? 100 : stepped(n, {{199, 50}, {699, 100}, {6999, 200}, {all, 250}});
+  return n == 400 ? 25 : stepped(n, {{50, 25}, {500, 50}, {2499, 100}, {all, 150}});
+}
 
 // The multishift iteration for eigenvalues of Hessenberg matrices; `active` rows take part.
 inline constexpr index multishift_from = 75;

@@ -4,12 +4,11 @@
 #include <utility>
 
 #include "core/view.h"
-#include "lapack/auxiliary/work.h"
+#include "lapack/auxiliary/norms.h"
+#include "lapack/nonsymmetric/nonsymmetric.h"
+#include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
-
-// What becomes of an orthogonal factor: it is not wanted, or is multiplied onto a given matrix, or onto 1.
-enum class factor_wanted { no, onto_given, alone };
 
 // Q^H A Z = H, upper Hessenberg, and Q^H B Z = T, upper triangular, in place of A and B. B is upper triangular; what
 // stands below its diagonal is set to 0. Only the columns from `first` to `end` are reduced: A is upper triangular
@@ -18,14 +17,25 @@ template <class T>
 void gghrd(factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<T> a, matrix<T> b,
            matrix<T> q, matrix<T> z);
 
-// The eigenvalues alpha / beta of a complex pair (H, T) as gghrd leaves it, and with `schur` the triangular form of
-// both, the diagonal of T real and not negative. Returns 0, or how many eigenvalues are missing at the front; Q and Z
-// fit what has become of H and T then, too. 2 n + 1: no block was found to work on, which takes NaN.
-int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<cplx> h,
-          matrix<cplx> t, cplx* alpha, cplx* beta, matrix<cplx> q, matrix<cplx> z);
-// A real pair keeps blocks of order 2 in H for complex eigenvalues, (alpha_r + i alpha_i) / beta and its conjugate.
+// The eigenvalues alpha / beta of a pair; real data have (alpha_r + i alpha_i) / beta.
+template <class T>
+struct alpha_beta;
+template <>
+struct alpha_beta<double> {
+  double *alpha_r, *alpha_i, *beta;
+};
+template <>
+struct alpha_beta<cplx> {
+  cplx *alpha, *beta;
+};
+
+// The eigenvalues of a pair (H, T) as gghrd leaves it, and with `schur` the triangular form of both, the diagonal of T
+// real and not negative. A real H keeps blocks of order 2 for complex eigenvalues, beside a diagonal T. Returns 0, or
+// how many eigenvalues are missing at the front; Q and Z fit what has become of H and T then, too.
 int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<double> h,
-          matrix<double> t, double* alpha_r, double* alpha_i, double* beta, matrix<double> q, matrix<double> z);
+          matrix<double> t, alpha_beta<double> w, matrix<double> q, matrix<double> z);
+int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<cplx> h,
+          matrix<cplx> t, alpha_beta<cplx> w, matrix<cplx> q, matrix<cplx> z);
 
 // The eigenvalues re / scale of a real pair of order 2 with a triangular B, or (re + i im) / scale and its conjugate.
 // least: the smallest number that is safe to use.
@@ -40,28 +50,71 @@ pair_eigenvalues lag2(matrix<const double> a, matrix<const double> b, double lea
 // Left and right eigenvectors of such a triangular form, y^H S beta = y^H P alpha and S x beta = P x alpha: those of
 // the m selected eigenvalues side by side, or all, or all multiplied onto the Q and Z that stand in their place. The
 // largest element of each is 1. work: 2 n elements, real_work: 2 n.
-enum class which_vectors { all, carried_back, selected };
-void tgevc(which_vectors which, const int* selected, index m, index n, matrix<const cplx> s, matrix<const cplx> p,
-           const matrix<cplx>* vl, const matrix<cplx>* vr, cplx* work, double* real_work);
+int tgevc(which_vectors which, const int* selected, index m, index n, matrix<const cplx> s, matrix<const cplx> p,
+          const matrix<cplx>* vl, const matrix<cplx>* vr, cplx* work, double* real_work);
+// Those of a real form. A block of order 2 has one vector, for its eigenvalue with the positive imaginary part: the
+// real and the imaginary parts fill two columns. Either element of `selected` will do. Returns 0, or the row, from 1,
+// of a block whose eigenvalues are real. work: 6 n elements.
+int tgevc(which_vectors which, const int* selected, index m, index n, matrix<const double> s, matrix<const double> p,
+          const matrix<double>* vl, const matrix<double>* vr, double* work);
 
 // Moves the eigenvalue at place `from` of a complex Schur form (A, B) to place `to`, and turns the factors with it that
 // are given. `to` becomes the first row of the last exchange: after a move down that is one less than asked for.
 // Returns 1 if an exchange was refused as too inaccurate; those before it stand.
 int tgexc(index n, matrix<cplx> a, matrix<cplx> b, const matrix<cplx>* q, const matrix<cplx>* z, index from, index& to);
+// The same for a block of a real form. work: 4 n + 16 elements.
+moved tgexc(index n, matrix<double> a, matrix<double> b, const matrix<double>* q, const matrix<double>* z, index from,
+            index to, double* work);
 
-// Permutes a pair until it is triangular but for the rows and columns from the first to the second of the numbers that
-// it returns; `rows` and `columns` tell what each place was exchanged with. ggbak turns eigenvectors back: left ones
-// with `rows`, right ones with `columns`.
+// Balances a pair: permutes it until it is triangular but for the rows and columns from the first to the second of the
+// numbers that it returns, and scales these. `rows` and `columns` tell what became of each place: what it was exchanged
+// with, or its factor. ggbak turns the m columns of eigenvectors back: left ones with `rows`, right ones with
+// `columns`. work: 6 n elements, if the pair is scaled.
 template <class T>
-std::pair<index, index> ggbal(index n, matrix<T> a, matrix<T> b, double* rows, double* columns);
+std::pair<index, index> ggbal(balancing job, index n, matrix<T> a, matrix<T> b, double* rows, double* columns,
+                              double* work = nullptr);
 template <class T>
-void ggbak(index n, index first, index end, const double* exchanged, matrix<T> v);
+void ggbak(balancing job, index n, index first, index end, const double* record, index m, matrix<T> v);
 
-// The eigenvalues alpha / beta of any complex pair, and the eigenvectors that have a place. Returns 0, or how many
-// eigenvalues are missing at the front. work: at least 2 n elements, n (1 + ggev_block) wanted; real_work: 8 n.
-int ggev(index n, matrix<cplx> a, matrix<cplx> b, cplx* alpha, cplx* beta, const matrix<cplx>* vl,
-         const matrix<cplx>* vr, work<cplx> w, double* real_work);
+// Brings the selected eigenvalues to the front of a real form and finds all of them anew; either member selects a pair.
+// work: 4 n + 16 elements.
+cluster tgsen(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, const matrix<double>* q,
+              const matrix<double>* z, const int* selected, double* work);
+// What the spaces of these eigenvalues are worth, 0 after a refusal: 1 / |P| for the projections P onto the left and
+// the right one; and, in the Frobenius or the 1-norm, an estimate of how far the cluster is apart from the others, and
+// they from it. With k = size (n - size), work: 2 k elements, for the 1-norm 4 k; integers: n + 6, for the 1-norm 2 k
+// more.
+struct projections {
+  double left, right;
+};
+projections projections_of(const cluster& first, index n, matrix<const double> a, matrix<const double> b, double* work,
+                           int* integers);
+struct separations {
+  double from_others, of_others;
+};
+separations separations_of(const cluster& first, norm how, index n, matrix<const double> a, matrix<const double> b,
+                           double* work, int* integers);
+
+// The eigenvalues of any pair, and the eigenvectors that have a place, as tgevc leaves them. Returns 0, or how many
+// eigenvalues are missing at the front; n + 2: a block of order 2 has real eigenvalues after all. real_work: 8 n
+// elements for complex data, none for real.
 template <class T>
-index ggev_block(bool left, index n);
+int ggev(index n, matrix<T> a, matrix<T> b, alpha_beta<T> w, const matrix<T>* vl, const matrix<T>* vr, work<T> space,
+         double* real_work);
+// The Schur form of a real pair in place of it, and the factors that have a place. `select`, unless it is null, is
+// asked for alpha and beta, and the eigenvalues that it selects come first; `chosen` has room for n answers. Returns 0,
+// or how many eigenvalues are missing at the front; n + 3: blocks were too close to change places; n + 2: they have
+// changed places, but rounding errors have changed what `select` says.
+using pair_selection = int(const double* alpha_r, const double* alpha_i, const double* beta);
+int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, const matrix<double>* vsl,
+         const matrix<double>* vsr, pair_selection* select, int* chosen, int& selected, work<double> space);
+
+// The lengths of work that the drivers need and want.
+struct pair_work {
+  long long least, best;
+};
+template <class T>
+pair_work ggev_work(bool left, index n);
+pair_work gges_work(bool left, index n);
 
 }  // namespace ruv

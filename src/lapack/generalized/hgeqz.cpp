@@ -1,7 +1,5 @@
 // The eigenvalues alpha / beta of a complex pair (H, T), H upper Hessenberg and T upper triangular: sweeps of rotations
 // with a single shift bring H to triangular form, too, from the lower right corner up.
-#include <complex>
-
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/generalized/generalized.h"
@@ -10,13 +8,8 @@
 namespace ruv {
 namespace {
 
-cplx square_root(cplx x) {
-  const std::complex<double> root = std::sqrt(std::complex<double>(x.re, x.im));
-  return {root.real(), root.imag()};
-}
-
 class complex_qz : qz_pair<cplx> {
-  cplx *const alpha, *const beta;
+  const alpha_beta<cplx> w;
 
   bool standardize(index j, cplx& factor);
   bool deflate();
@@ -24,9 +17,9 @@ class complex_qz : qz_pair<cplx> {
   void sweep(index first);
 
  public:
-  complex_qz(bool schur, index n, index lowest, index end, matrix<cplx> h, matrix<cplx> t, cplx* alpha, cplx* beta,
+  complex_qz(bool schur, index n, index lowest, index end, matrix<cplx> h, matrix<cplx> t, const alpha_beta<cplx>& w,
              const matrix<cplx>* q, const matrix<cplx>* z)
-      : qz_pair(schur, n, lowest, end, h, t, tiny(n, -1) ? 1 : block_hgeqz, q, z), alpha(alpha), beta(beta) {}
+      : qz_pair(schur, n, lowest, end, h, t, tiny(n, -1) ? 1 : block_hgeqz, q, z), w(w) {}
 
   // Eigenvalues outside of the part to reduce.
   void finish(index from, index end) {
@@ -47,7 +40,7 @@ bool complex_qz::standardize(index j, cplx& factor) {
     h(j, j) = cmul(h(j, j), factor);
   }
   t(j, j) = cplx(turned ? size : 0);
-  alpha[j] = h(j, j), beta[j] = t(j, j);
+  w.alpha[j] = h(j, j), w.beta[j] = t(j, j);
   return turned;
 }
 
@@ -104,6 +97,7 @@ int complex_qz::run() {
     index first;
     const found what = search(first);
     if (what == found::infinite) deflate_infinite();
+    if (what == found::block && hopeless()) break;
     if (what == found::block)
       sweep(first);
     else
@@ -116,10 +110,10 @@ int complex_qz::run() {
 }  // namespace
 
 int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<cplx> h,
-          matrix<cplx> t, cplx* alpha, cplx* beta, matrix<cplx> q, matrix<cplx> z) {
+          matrix<cplx> t, alpha_beta<cplx> w, matrix<cplx> q, matrix<cplx> z) {
   if (want_q == factor_wanted::alone) laset<cplx>(part::full, n, n, cplx(0), cplx(1), q);
   if (want_z == factor_wanted::alone) laset<cplx>(part::full, n, n, cplx(0), cplx(1), z);
-  complex_qz pair(schur, n, first, end, h, t, alpha, beta, want_q == factor_wanted::no ? nullptr : &q,
+  complex_qz pair(schur, n, first, end, h, t, w, want_q == factor_wanted::no ? nullptr : &q,
                   want_z == factor_wanted::no ? nullptr : &z);
   pair.finish(end, n);
   if (end > first)

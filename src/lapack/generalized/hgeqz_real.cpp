@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/blas.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/generalized/generalized.h"
 #include "lapack/generalized/qz.h"
@@ -14,20 +15,17 @@ namespace {
 
 constexpr double least = 100 * safe_minimum;
 
-// 1 - tau v v^T with v = (1, v2, v3), on triples of numbers.
+// 1 - tau v v^T with v = (1, v2, v3).
 struct reflector {
   double tau, v2, v3;
-  void apply(index count, double* x, double* y, double* z, index inc) const {
-    for (index i = 0; i < count; ++i, x += inc, y += inc, z += inc) {
-      const double w = tau * (*x + v2 * *y + v3 * *z);
-      *x -= w, *y -= w * v2, *z -= w * v3;
+  void to_rows(matrix<double> x, index i, index from, index end) const {
+    for (index j = from; j < end; ++j) {
+      double *const c = &x(i, j), w = tau * (c[0] + v2 * c[1] + v3 * c[2]);
+      c[0] -= w, c[1] -= w * v2, c[2] -= w * v3;
     }
   }
-  void to_rows(matrix<double> x, index i, index from, index end) const {
-    apply(end - from, &x(i, from), &x(i + 1, from), &x(i + 2, from), x.ld);
-  }
   void to_columns(matrix<double> x, index j, index from, index end) const {
-    apply(end - from, &x(from, j), &x(from, j + 1), &x(from, j + 2), 1);
+    if (from < end) refl3(end - from, &x(from, j), &x(from, j + 1), &x(from, j + 2), tau, v2, v3);
   }
 };
 
@@ -62,7 +60,7 @@ reflector triangular_again(matrix<double> t, index j) {
 }
 
 class real_qz : qz_pair<double> {
-  double *const alpha_r, *const alpha_i, *const beta;
+  const alpha_beta<double> values;
   const matrix<double>*const q, *const z;
   const double passes;
 
@@ -75,12 +73,10 @@ class real_qz : qz_pair<double> {
   bool step(index first);
 
  public:
-  real_qz(bool schur, index n, index lowest, index end, matrix<double> h, matrix<double> t, double* alpha_r,
-          double* alpha_i, double* beta, const matrix<double>* q, const matrix<double>* z)
+  real_qz(bool schur, index n, index lowest, index end, matrix<double> h, matrix<double> t,
+          const alpha_beta<double>& values, const matrix<double>* q, const matrix<double>* z)
       : qz_pair(schur, n, lowest, end, h, t, 0, q, z),
-        alpha_r(alpha_r),
-        alpha_i(alpha_i),
-        beta(beta),
+        values(values),
         q(q),
         z(z),
         passes(45 * static_cast<double>(end - lowest)) {}
@@ -88,7 +84,7 @@ class real_qz : qz_pair<double> {
   // A real eigenvalue; T(j, j) becomes positive.
   void store(index j) const {
     if (t(j, j) < 0) negate_column(j, schur ? 0 : j);
-    alpha_r[j] = h(j, j), alpha_i[j] = 0, beta[j] = t(j, j);
+    values.alpha_r[j] = h(j, j), values.alpha_i[j] = 0, values.beta[j] = t(j, j);
   }
   int run();
 };
@@ -219,8 +215,8 @@ void real_qz::store_pair(const pair_eigenvalues& w) const {
 
   const cplx product(sq.re * sz.re - sq.im * sz.im, sq.re * sz.im + sq.im * sz.re);
   const auto store_one = [&](index j, double b, double other, double sign) {
-    beta[j] = lapy2(cq * cz * b + product.re * other, product.im * other);
-    alpha_r[j] = re * beta[j] * (1 / scale), alpha_i[j] = sign * (im * beta[j]) * (1 / scale);
+    const double beta = values.beta[j] = lapy2(cq * cz * b + product.re * other, product.im * other);
+    values.alpha_r[j] = re * beta * (1 / scale), values.alpha_i[j] = sign * (im * beta) * (1 / scale);
   };
   store_one(k, b11, b22, 1), store_one(last, b22, b11, -1);
 }
@@ -254,6 +250,7 @@ int real_qz::run() {
     index first;
     const found what = search(first);
     if (what == found::infinite) deflate_infinite();
+    if (what == found::block && hopeless()) break;
     if (what == found::block) {
       more = step(first);
     } else {
@@ -267,10 +264,10 @@ int real_qz::run() {
 }  // namespace
 
 int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<double> h,
-          matrix<double> t, double* alpha_r, double* alpha_i, double* beta, matrix<double> q, matrix<double> z) {
+          matrix<double> t, alpha_beta<double> w, matrix<double> q, matrix<double> z) {
   if (want_q == factor_wanted::alone) laset<double>(part::full, n, n, 0, 1, q);
   if (want_z == factor_wanted::alone) laset<double>(part::full, n, n, 0, 1, z);
-  real_qz pair(schur, n, first, end, h, t, alpha_r, alpha_i, beta, want_q == factor_wanted::no ? nullptr : &q,
+  real_qz pair(schur, n, first, end, h, t, w, want_q == factor_wanted::no ? nullptr : &q,
                want_z == factor_wanted::no ? nullptr : &z);
   for (index j = end; j < n; ++j) pair.store(j);
   if (end > first)

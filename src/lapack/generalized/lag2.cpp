@@ -1,12 +1,16 @@
-// The two eigenvalues w / scale of a real pair of order 2, scaled so that neither w B nor scale A leaves the range.
+// Real pairs of order 2: their eigenvalues and their Schur form.
 #include <algorithm>
 #include <cmath>
+#include <initializer_list>
 
+#include "core/blas.h"
+#include "lapack/auxiliary/rotations.h"
 #include "lapack/auxiliary/scalar.h"
-#include "lapack/generalized/generalized.h"
+#include "lapack/generalized/exchange.h"
 
 namespace ruv {
 
+// Neither w B nor scale A leaves the range.
 pair_eigenvalues lag2(matrix<const double> a, matrix<const double> b, double least) {
   const double root = std::sqrt(least), inverse_root = 1 / root;
   const double a_norm =
@@ -76,6 +80,64 @@ pair_eigenvalues lag2(matrix<const double> a, matrix<const double> b, double lea
   else
     bring_into_range(w.second, std::fabs(w.second.re));
   return w;
+}
+
+standard_pair lagv2(matrix<double> a, matrix<double> b) {
+  const double a_norm =
+      std::max({std::fabs(a(0, 0)) + std::fabs(a(1, 0)), std::fabs(a(0, 1)) + std::fabs(a(1, 1)), safe_minimum});
+  const double b_norm = std::max({std::fabs(b(0, 0)), std::fabs(b(0, 1)) + std::fabs(b(1, 1)), safe_minimum});
+  const auto scale = [&](double a_by, double b_by) {
+    for (index j = 0; j < 2; ++j)
+      for (index i = 0; i < 2; ++i) a(i, j) *= a_by, b(i, j) *= b_by;
+  };
+  scale(1 / a_norm, 1 / b_norm);
+
+  standard_pair form{{1, 0}, {1, 0}, {}, {}};
+  const auto turn_rows = [&](double c, double s) {
+    form.left = {c, s};
+    for (const matrix<double>& x : {a, b}) rot(2, &x(0, 0), x.ld, &x(1, 0), x.ld, c, s);
+  };
+  const auto turn_columns = [&](double c, double s) {
+    form.right = {c, s};
+    for (const matrix<double>& x : {a, b}) rot(2, x.column(0), 1, x.column(1), 1, c, s);
+  };
+  pair_eigenvalues w{};
+  if (std::fabs(a(1, 0)) <= precision) {
+    // It is there already.
+  } else if (std::fabs(b(0, 0)) <= precision) {
+    const rotation<double> r = lartg(a(0, 0), a(1, 0));
+    turn_rows(r.c, r.s);
+    b(0, 0) = 0;
+  } else if (std::fabs(b(1, 1)) <= precision) {
+    const rotation<double> r = lartg(a(1, 1), a(1, 0));
+    turn_columns(r.c, -r.s);
+    b(1, 1) = 0;
+  } else if (w = lag2(a, b, safe_minimum); w.im == 0) {
+    const double scale = w.first.scale, re = w.first.re;
+    const double h1 = scale * a(0, 0) - re * b(0, 0), h2 = scale * a(0, 1) - re * b(0, 1),
+                 h3 = scale * a(1, 1) - re * b(1, 1), h4 = scale * a(1, 0);
+    const rotation<double> columns = lapy2(h1, h2) > lapy2(h4, h3) ? lartg(h2, h1) : lartg(h3, h4);
+    turn_columns(columns.c, -columns.s);
+    const auto largest_row = [](matrix<double> x) {
+      return std::max(std::fabs(x(0, 0)) + std::fabs(x(0, 1)), std::fabs(x(1, 0)) + std::fabs(x(1, 1)));
+    };
+    const bool by_b = scale * largest_row(a) >= std::fabs(re) * largest_row(b);
+    const rotation<double> rows = by_b ? lartg(b(0, 0), b(1, 0)) : lartg(a(0, 0), a(1, 0));
+    turn_rows(rows.c, rows.s);
+  } else {
+    const triangle_svd d = lasv2(b(0, 0), b(0, 1), b(1, 1));
+    turn_rows(d.left.c, d.left.s), turn_columns(d.right.c, d.right.s);
+    b(0, 1) = 0;
+  }
+  b(1, 0) = 0;
+  if (w.im == 0) a(1, 0) = 0;
+  scale(a_norm, b_norm);
+  const double re = a_norm * w.first.re / w.first.scale / b_norm, im = a_norm * w.im / w.first.scale / b_norm;
+  for (index i = 0; i < 2; ++i) {
+    form.alpha[i] = w.im == 0 ? cplx(a(i, i)) : cplx(re, i == 0 ? im : -im);
+    form.beta[i] = w.im == 0 ? b(i, i) : 1;
+  }
+  return form;
 }
 
 }  // namespace ruv

@@ -65,6 +65,13 @@ class qz_pair {
   void deflate_infinite();
   enum class found { block, eigenvalue, infinite };
   found search(index& first);
+  // A NaN that decides on the shift spreads in every sweep, and never goes away.
+  bool hopeless() const {
+    double sum = 0;
+    for (const matrix<T>& x : {h.block(last - 1, last - 1), t.block(last - 1, last - 1)})
+      sum += magnitude(x(0, 0)) + magnitude(x(1, 0)) + magnitude(x(0, 1)) + magnitude(x(1, 1));
+    return std::isnan(sum);
+  }
 
   // Goes on to the rows before `end`. False: there are none.
   bool go_on(index end) {

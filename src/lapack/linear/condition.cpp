@@ -104,11 +104,7 @@ class careful_solve {
 
   T column_sum(index j, T factor) const {
     const T *column = &a(first(j), j), *known = x + first(j);
-    if (factor == T(1)) {
-      if constexpr (is_complex<T>)
-        if (!conjugated) return dotu(count(j), column, 1, known, 1);
-      return dotc(count(j), column, 1, known, 1);
-    }
+    if (factor == T(1)) return conjugated ? dotc(count(j), column, 1, known, 1) : dotu(count(j), column, 1, known, 1);
     T sum(0);
     for (index i = 0; i < count(j); ++i)
       sum = sum + mul(mul(conjugated ? conj(column[i]) : column[i], factor), known[i]);

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "core/blas.h"
+#include "lapack/auxiliary/norms.h"
 #include "lapack/auxiliary/scalar.h"
 #include "lapack/linear/linear.h"
 
@@ -37,6 +38,81 @@ int getc2(index n, matrix<double> a, int* row_pivots, int* column_pivots) {
     row_pivots[n - 1] = column_pivots[n - 1] = static_cast<int>(n);
   }
   return info;
+}
+
+namespace {
+
+void exchange(const small_factors& a, const int* pivots, bool forward, double* x) {
+  laswp<double>(1, {x, a.n}, 0, a.n - 1, pivots, forward);
+}
+void solve_upper(const small_factors& a, double* x) {
+  for (index i = a.n - 1; i >= 0; --i) {
+    const double inverse = 1 / a.lu(i, i);
+    x[i] *= inverse;
+    for (index j = i + 1; j < a.n; ++j) x[i] -= x[j] * (a.lu(i, j) * inverse);
+  }
+}
+
+// Each element of the side becomes 1 or -1, whichever makes more of what follows.
+void look_ahead(const small_factors& a, double* b) {
+  const index last = a.n - 1;
+  exchange(a, a.row_pivots, true, b);
+  double tie = -1;
+  for (index j = 0; j < last; ++j) {
+    const index below = last - j;
+    const double *const l = &a.lu(j, j) + 1, plus = (1 + dotc(below, l, 1, l, 1)) * b[j],
+                        minus = dotc(below, l, 1, b + j + 1, 1);
+    if (plus > minus)
+      b[j] += 1;
+    else if (minus > plus)
+      b[j] -= 1;
+    else
+      b[j] += tie, tie = 1;
+    axpy(below, -b[j], l, 1, b + j + 1, 1);
+  }
+  double other[8];
+  copy(last, b, 1, other, 1);
+  other[last] = b[last] + 1, b[last] -= 1;
+  solve_upper(a, other), solve_upper(a, b);
+  double plus = 0, minus = 0;
+  for (index i = 0; i < a.n; ++i) plus += std::fabs(other[i]), minus += std::fabs(b[i]);
+  if (plus > minus) copy(a.n, other, 1, b, 1);
+  exchange(a, a.column_pivots, false, b);
+}
+
+void add_null_vector(const small_factors& a, double* b) {
+  double work[32], sum[8], *const x = work + a.n;
+  int signs[8];
+  gecon(false, a.n, a.lu, 1, work, signs);
+  exchange(a, a.row_pivots, false, x);
+  scal(a.n, 1 / std::sqrt(dotc(a.n, x, 1, x, 1)), x, 1);
+  copy(a.n, x, 1, sum, 1);
+  axpy(a.n, 1.0, b, 1, sum, 1);
+  axpy(a.n, -1.0, x, 1, b, 1);
+  gesc2(a, b), gesc2(a, sum);
+  if (asum(a.n, sum, 1) > asum(a.n, b, 1)) copy(a.n, sum, 1, b, 1);
+}
+
+}  // namespace
+
+double gesc2(const small_factors& a, double* b) {
+  exchange(a, a.row_pivots, true, b);
+  for (index i = 0; i < a.n; ++i)
+    for (index j = i + 1; j < a.n; ++j) b[j] -= a.lu(j, i) * b[i];
+  double scale = 1;
+  const double largest = std::fabs(b[iamax(a.n, b, 1) - 1]);
+  if (2 * (safe_minimum / precision) * largest > std::fabs(a.lu(a.n - 1, a.n - 1))) {
+    scale = 0.5 / largest;
+    scal(a.n, scale, b, 1);
+  }
+  solve_upper(a, b);
+  exchange(a, a.column_pivots, false, b);
+  return scale;
+}
+
+void latdf(hard_side chosen, const small_factors& a, double* b, double& scale, double& sum) {
+  chosen == hard_side::look_ahead ? look_ahead(a, b) : add_null_vector(a, b);
+  lassq(a.n, b, 1, scale, sum);
 }
 
 }  // namespace ruv

@@ -78,5 +78,16 @@ void rscl(index n, double divisor, double* x, index incx);  // x / divisor, with
 // P A Q = L U with complete pivoting, for small matrices. Pivots that are too small are replaced; the last such column,
 // from 1, is returned.
 int getc2(index n, matrix<double> a, int* row_pivots, int* column_pivots);
+struct small_factors {
+  index n;  // at most 8
+  matrix<const double> lu;
+  const int *row_pivots, *column_pivots;
+};
+// A x = scale b in place of b. Returns the scale, at most 1, that keeps x finite.
+double gesc2(const small_factors& a, double* b);
+// Turns b into the solution for a right side of 1 and -1 beside it that makes the solution large, and takes that into a
+// sum of squares: by looking ahead while the side is chosen, or from a vector that A nearly takes to 0.
+enum class hard_side { look_ahead, null_vector };
+void latdf(hard_side chosen, const small_factors& a, double* b, double& scale, double& sum);
 
 }  // namespace ruv

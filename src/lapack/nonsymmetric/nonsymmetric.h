@@ -5,7 +5,9 @@
 #pragma once
 
 #include "core/view.h"
+#include "lapack/auxiliary/move_block.h"
 #include "lapack/auxiliary/work.h"
+#include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
 
@@ -16,6 +18,16 @@ struct standard_form {
   double c, s;
 };
 standard_form lanv2(double& a, double& b, double& c, double& d);
+// The same for the block at row k of T; the rest of T turns with it, and so many rows of q unless that is empty.
+standard_form standardise(index n, matrix<double> t, index k, index rows, matrix<double> q);
+
+// op(L) X + sign X op(R) = scale B for blocks of order 1 or 2; op may transpose. scale is at most 1 and keeps X finite.
+struct small_sylvester {
+  double scale, x[4];  // X by columns
+  bool perturbed;      // L and -sign R have common eigenvalues, or as good as that
+};
+small_sylvester lasy2(op left, op right, double sign, index n1, index n2, matrix<const double> l,
+                      matrix<const double> r, matrix<const double> b);
 
 // Balancing: B = D^-1 P^T A P D, in place. P brings eigenvalues that stand alone to both ends of the diagonal; D, of
 // powers of 2, makes rows and columns first .. end - 1 alike in size.
@@ -44,13 +56,103 @@ void orghr(index n, index first, index end, matrix<T> a, const T* tau, work<T> w
 template <class T>
 index orghr_work(index first, index end);
 
-// Moves the diagonal block of T at row `from` to row `to`, and turns the n rows of q along unless q is empty. Returns
-// where the block started and where it stands; one that comes too close to another stays in front of it.
-struct moved {
-  index from, to;
-  bool refused;
+// Where eigenvalues go: real matrices keep the parts of complex ones apart.
+template <class T>
+struct eigenvalues;
+template <>
+struct eigenvalues<double> {
+  double *re, *im;
+  cplx operator[](index i) const { return {re[i], im[i]}; }
+  void set(index i, cplx x) const { re[i] = x.re, im[i] = x.im; }
+  eigenvalues after(index i) const { return {re + i, im + i}; }
+};
+template <>
+struct eigenvalues<cplx> {
+  cplx* values;
+  cplx operator[](index i) const { return values[i]; }
+  void set(index i, cplx x) const { values[i] = x; }
+  eigenvalues after(index i) const { return {values + i}; }
+};
+
+// The rows of the diagonal block that row k belongs to, and the eigenvalue that stands there.
+inline range block_at(index n, matrix<const double> t, index k) {
+  if (k > 0 && t(k, k - 1) != 0) return {k - 1, 2};
+  return {k, k + 1 < n && t(k + 1, k) != 0 ? 2 : 1};
+}
+inline range block_at(index, matrix<const cplx>, index k) { return {k, 1}; }
+cplx eigenvalue(index n, matrix<const double> t, index k);
+inline cplx eigenvalue(index, matrix<const cplx> t, index k) { return t(k, k); }
+
+template <class T>
+void diagonal_values(index first, index end, matrix<const T> t, eigenvalues<T> w) {
+  for (index k = first; k < end; ++k) w.set(k, eigenvalue(end, t, k));
+}
+
+// The eigenvalues of H, upper Hessenberg in rows first .. end - 1 and triangular outside of them, and with `schur` its
+// Schur form in place of it. Z, which is 1 outside of these rows and columns, turns along. Returns 0, or k > 0 where
+// the iteration gave up: eigenvalues first .. k - 1 are missing then, and Z still fits what has become of H. work: at
+// least n elements.
+template <class T>
+index hseqr(bool schur, factor_wanted want_z, index n, index first, index end, matrix<T> h, eigenvalues<T> w,
+            matrix<T> z, work<T> space);
+
+// A general matrix: balanced, reduced and brought to Schur form A = Q T Q^H, as far as that is wanted. Q goes to q
+// unless that is empty. `missing` is the answer of hseqr. scale: n elements, of the balancing; work: at least 2 n, or,
+// better, schur_work.
+struct schur_found {
+  balanced active;
+  index missing;
 };
 template <class T>
+schur_found schur_form(balancing job, bool schur, index n, matrix<T> a, eigenvalues<T> w, matrix<T> q, double* scale,
+                       work<T> space);
+template <class T>
+index schur_work(bool with_q, index n);
+
+// Eigenvalues of a general matrix, and its eigenvectors where room is given for them, as trevc leaves them but for
+// their length, which is 1; the largest element is real. Returns 0, or k > 0: eigenvalues first .. k - 1 are missing
+// then, with first the number of those in front that the balancing found, and there are no vectors. scale: n elements,
+// and n more for complex matrices; work: at least 2 n elements, 3 n for real vectors.
+template <class T>
+index geev(index n, matrix<T> a, eigenvalues<T> w, const matrix<T>* vl, const matrix<T>* vr, double* scale,
+           work<T> space);
+
+// Moves the diagonal block of T at row `from` to row `to`, and turns the n rows of q along unless q is empty.
+template <class T>
 moved trexc(index n, matrix<T> t, matrix<T> q, index from, index to);
+
+// Brings the selected eigenvalues to the front of T, as trexc does. A pair is selected by either member.
+struct cluster {
+  index size;
+  bool refused;  // two blocks were too close, and T is left as far as it came
+};
+template <class T>
+cluster trsen(index n, matrix<T> t, matrix<T> q, const int* selected);
+// What the first `size` eigenvalues are worth: the reciprocal condition number of their mean, and an estimate of what
+// keeps their space apart from the others, which is that of the space. work: the size of the block beside them, and
+// twice that for the second; signs: once.
+template <class T>
+double mean_condition(index n, index size, matrix<const T> t, T* work);
+template <class T>
+double separation(index n, index size, matrix<const T> t, T* work, int* signs);
+
+// Eigenvectors of T: those of the selected eigenvalues side by side, or all, or all multiplied onto the Q that stands
+// in their place. The largest element of each is 1, as |re| + |im|. A pair takes two columns, for the real and the
+// imaginary part of the vector of its first member; either member selects it. T is left as it was. work: 2 n elements,
+// sums: n.
+enum class which_vectors { all, carried_back, selected };
+template <class T>
+void trevc(which_vectors which, const int* selected, index n, matrix<T> t, const matrix<T>* vl, const matrix<T>* vr,
+           T* work, double* sums);
+
+// op(A) X + sign X op(B) = scale C for an A of order m and a B of order n, both of Schur form, with X in place of C.
+// scale is at most 1 and keeps X finite.
+struct sylvester_solved {
+  double scale;
+  bool perturbed;  // A and -sign B have common eigenvalues, or as good as that
+};
+template <class T>
+sylvester_solved trsyl(op op_a, op op_b, double sign, index m, index n, matrix<const T> a, matrix<const T> b,
+                       matrix<T> c);
 
 }  // namespace ruv

@@ -13,105 +13,10 @@ namespace {
 
 constexpr double least_pivot = safe_minimum / precision;
 
-// T11 X - X T22 = scale T12 for the blocks of d, not both of order 1. X is kept by columns.
-struct small_solution {
-  double scale = 1, x[4];
-};
-
-// One block of order 2: two unknowns.
-small_solution solve2(const double (&a)[4], double b0, double b1, double smallest) {
-  small_solution s;
-  const index p = iamax(4, a, 1) - 1;
-  double u11 = a[p];
-  if (std::fabs(u11) <= smallest) u11 = smallest;
-  const double u12 = a[p ^ 2], l21 = a[p ^ 1] / u11;
-  double u22 = a[p ^ 3] - u12 * l21;
-  if (std::fabs(u22) <= smallest) u22 = smallest;
-  if (p & 1) std::swap(b0, b1);
-  b1 -= l21 * b0;
-  if (2 * least_pivot * std::fabs(b1) > std::fabs(u22) || 2 * least_pivot * std::fabs(b0) > std::fabs(u11)) {
-    s.scale = 0.5 / std::fmax(std::fabs(b0), std::fabs(b1));
-    b0 *= s.scale, b1 *= s.scale;
-  }
-  s.x[1] = b1 / u22;
-  s.x[0] = b0 / u11 - u12 / u11 * s.x[1];
-  if (p & 2) std::swap(s.x[0], s.x[1]);
-  return s;
-}
-
-small_solution solve4(matrix<double> a, double (&b)[4], double smallest) {
-  small_solution s;
-  index places[3];
-  for (index i = 0; i < 3; ++i) {
-    double largest = 0;
-    index row = i, column = i;
-    for (index r = i; r < 4; ++r)
-      for (index c = i; c < 4; ++c)
-        if (std::fabs(a(r, c)) >= largest) largest = std::fabs(a(r, c)), row = r, column = c;
-    if (row != i) {
-      swap(4, &a(row, 0), 4, &a(i, 0), 4);
-      std::swap(b[i], b[row]);
-    }
-    if (column != i) swap(4, a.column(column), 1, a.column(i), 1);
-    places[i] = column;
-    if (std::fabs(a(i, i)) < smallest) a(i, i) = smallest;
-    for (index j = i + 1; j < 4; ++j) {
-      a(j, i) /= a(i, i);
-      b[j] -= a(j, i) * b[i];
-      for (index k = i + 1; k < 4; ++k) a(j, k) -= a(j, i) * a(i, k);
-    }
-  }
-  if (std::fabs(a(3, 3)) < smallest) a(3, 3) = smallest;
-  bool large = false;
-  double most = 0;
-  for (index k = 0; k < 4; ++k) {
-    large |= 8 * least_pivot * std::fabs(b[k]) > std::fabs(a(k, k));
-    most = std::fmax(most, std::fabs(b[k]));
-  }
-  if (large) {
-    s.scale = 0.125 / most;
-    for (double& e : b) e *= s.scale;
-  }
-  for (index k = 4; k-- > 0;) {
-    const double inverse = 1 / a(k, k);
-    s.x[k] = b[k] * inverse;
-    for (index j = k + 1; j < 4; ++j) s.x[k] -= inverse * a(k, j) * s.x[j];
-  }
-  for (index k = 3; k-- > 0;)
-    if (places[k] != k) std::swap(s.x[k], s.x[places[k]]);
-  return s;
-}
-
-small_solution solve(index n1, index n2, matrix<const double> d) {
-  const matrix<const double> l = d, r = d.block(n1, n1), b = d.block(0, n1);
-  if (n1 == 1 || n2 == 1) {
-    double among = 0;  // the elements of both blocks, not what stands beside them
-    for (index j = 0; j < n1 + n2; ++j)
-      for (index i = 0; i < n1 + n2; ++i)
-        if ((i < n1) == (j < n1)) among = std::fmax(among, std::fabs(d(i, j)));
-    const double smallest = std::fmax(precision * among, least_pivot);
-    if (n1 == 1) return solve2({l(0, 0) - r(0, 0), -r(0, 1), -r(1, 0), l(0, 0) - r(1, 1)}, b(0, 0), b(0, 1), smallest);
-    return solve2({l(0, 0) - r(0, 0), l(1, 0), l(0, 1), l(1, 1) - r(0, 0)}, b(0, 0), b(1, 0), smallest);
-  }
-  double among = 0, a[16] = {}, right[] = {b(0, 0), b(1, 0), b(0, 1), b(1, 1)};
-  const matrix<double> m{a, 4};
-  for (index j = 0; j < 2; ++j)
-    for (index i = 0; i < 2; ++i) among = std::fmax(among, std::fmax(std::fabs(l(i, j)), std::fabs(r(i, j))));
-  for (index i = 0; i < 2; ++i)
-    for (index j = 0; j < 2; ++j) m(i + 2 * j, i + 2 * j) = l(i, i) - r(j, j);
-  m(0, 1) = m(2, 3) = l(0, 1), m(1, 0) = m(3, 2) = l(1, 0);
-  m(0, 2) = m(1, 3) = -r(1, 0), m(2, 0) = m(3, 1) = -r(0, 1);
-  return solve4(m, right, std::fmax(precision * among, least_pivot));
-}
-
-void turn(index n, matrix<double> t, matrix<double> q, index k, double c, double s) {
+void turn(index n, matrix<double> t, index k, double c, double s, index rows, matrix<double> q) {
   if (k + 2 < n) rot(n - k - 2, &t(k, k + 2), t.ld, &t(k + 1, k + 2), t.ld, c, s);
   rot(k, t.column(k), 1, t.column(k + 1), 1, c, s);
-  if (q.data) rot(n, q.column(k), 1, q.column(k + 1), 1, c, s);
-}
-void standardise(index n, matrix<double> t, matrix<double> q, index k) {
-  const standard_form f = lanv2(t(k, k), t(k, k + 1), t(k + 1, k), t(k + 1, k + 1));
-  turn(n, t, q, k, f.c, f.s);
+  if (q.data) rot(rows, q.column(k), 1, q.column(k + 1), 1, c, s);
 }
 
 // The blocks of orders n1 and n2 from row j on change places, unless T would suffer.
@@ -120,7 +25,7 @@ bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, in
   if (n1 == 1 && n2 == 1) {
     const double upper = t(j, j), lower = t(j + 1, j + 1);
     const auto r = lartg(t(j, j + 1), lower - upper);
-    turn(n, t, q, j, r.c, r.s);
+    turn(n, t, j, r.c, r.s, n, q);
     t(j, j) = lower, t(j + 1, j + 1) = upper;
     return true;
   }
@@ -133,7 +38,7 @@ bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, in
   for (index c = 0; c < order; ++c)
     for (index r = 0; r < order; ++r) d(r, c) = unit * t(j + r, j + c);
   const double allowed = std::fmax(10 * precision * norm, least_pivot);
-  const small_solution s = solve(n1, n2, d);
+  const small_sylvester s = lasy2(op::none, op::none, -1, n1, n2, d, d.block(n1, n1), d.block(0, n1));
   const auto size = [&](index r, index c) { return std::fabs(d(r, c)); };
 
   double u[3], v[3];
@@ -170,55 +75,22 @@ bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, in
       if (q.data) larfx3(side::right, n, u, tau, q.block(0, j)), larfx3(side::right, n, v, tau2, q.block(0, j + 1));
     }
   }
-  if (n2 == 2) standardise(n, t, q, j);
-  if (n1 == 2) standardise(n, t, q, j + n2);
+  if (n2 == 2) standardise(n, t, j, n, q);
+  if (n1 == 2) standardise(n, t, j + n2, n, q);
   return true;
 }
 
 }  // namespace
 
+standard_form standardise(index n, matrix<double> t, index k, index rows, matrix<double> q) {
+  const standard_form f = lanv2(t(k, k), t(k, k + 1), t(k + 1, k), t(k + 1, k + 1));
+  turn(n, t, k, f.c, f.s, rows, q);
+  return f;
+}
+
 template <>
 moved trexc(index n, matrix<double> t, matrix<double> q, index from, index to) {
-  const auto joined = [&](index k) { return k > 0 && k < n && t(k, k - 1) != 0; };  // to the row above
-  if (joined(from)) --from;
-  if (joined(to)) --to;
-  index size = joined(from + 1) ? 2 : 1;
-  const index other = joined(to + 1) ? 2 : 1;
-  if (from == to) return {from, to, false};
-  const bool down = from < to;
-  if (down) to += other - size;
-  index here = from;
-  bool split = false;  // a pair may fall apart on its way, and goes on as two
-  const auto swap_blocks = [&](index at, index n1, index n2) { return exchange(n, t, q, at, n1, n2); };
-  while (down ? here < to : here > to) {
-    if (down) {
-      const index next = joined(here + size + 1) ? 2 : 1;
-      if (!split) {
-        if (!swap_blocks(here, size, next)) return {from, here, true};
-      } else {
-        if (!swap_blocks(here + 1, 1, next)) return {from, here, true};
-        if (next == 2 && !joined(here + 2))
-          swap_blocks(here, 1, 1), swap_blocks(here + 1, 1, 1);
-        else if (!swap_blocks(here, 1, next) && next == 2)
-          return {from, here, true};
-      }
-      here += next;
-    } else {
-      const index next = joined(here - 1) ? 2 : 1;
-      if (!split) {
-        if (!swap_blocks(here - next, next, size)) return {from, here, true};
-      } else {
-        if (!swap_blocks(here - next, next, 1)) return {from, here, true};
-        if (next == 2 && !joined(here))
-          swap_blocks(here, 1, 1), swap_blocks(here - 1, 1, 1);
-        else if (!swap_blocks(here - next + 1, next, 1) && next == 2)
-          return {from, here, true};
-      }
-      here -= next;
-    }
-    if (size == 2 && !joined(here + 1)) split = true;
-  }
-  return {from, here, false};
+  return move_block(n, t, from, to, [&](index j, index n1, index n2) { return exchange(n, t, q, j, n1, n2); });
 }
 
 template <>

@@ -80,6 +80,25 @@ void org2l(index m, index n, index k, matrix<T> a, const T* tau, T* work) {
   }
 }
 
+}  // namespace
+
+// From RQ, for real data: the last rows have their vectors left of the last diagonal.
+void orgr2(index m, index n, index k, matrix<double> a, const double* tau, double* work) {
+  clear(m - k, n, a);
+  put_ones(m - k, a, 0, n - m);
+  for (index i = 0; i < k; ++i) {
+    const index row = m - k + i, last = n - k + i;
+    double& corner = a(row, last);
+    corner = 1;
+    larf(side::right, row, last + 1, &a(row, 0), a.ld, tau[i], a, work);
+    scal(last, -tau[i], &a(row, 0), a.ld);
+    corner = 1 - tau[i];
+    clear(1, n - last - 1, a.block(row, last + 1));
+  }
+}
+
+namespace {
+
 // How the blocked routines divide k reflectors: so many go in blocks, the others one by one. T of a block lies in work
 // over the scratch of its application; both have as many rows as Q has columns (or rows, where it is formed by rows).
 template <class T>

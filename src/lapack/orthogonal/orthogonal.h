@@ -10,6 +10,9 @@
 
 namespace ruv {
 
+// What becomes of an orthogonal factor: it is not wanted, or is multiplied onto a given matrix, or onto 1.
+enum class factor_wanted { no, onto_given, alone };
+
 // One reflector: H^H (alpha; x) = (beta; 0). Leaves beta in alpha and v in x, and returns tau; n counts alpha, too.
 template <class T>
 T larfg(index n, T& alpha, T* x, index incx);
@@ -84,6 +87,7 @@ template <class T>
 void gerq2(index m, index n, matrix<T> a, T* tau, T* work);
 template <class T>
 void org2r(index m, index n, index k, matrix<T> a, const T* tau, T* work);
+void orgr2(index m, index n, index k, matrix<double> a, const double* tau, double* work);  // of an RQ factorization
 template <class T>
 void orm2(direction d, along v_lies, side at, op trans, index m, index n, index k, matrix<const T> a, const T* tau,
           matrix<T> c, T* work);

@@ -24,22 +24,6 @@ long long solver_work(long long n, long long nrhs) {
   return 9 * n + 2 * n * leaf_order + 8 * n * cuts(at_least(1, n)) + n * nrhs + (leaf_order + 1) * (leaf_order + 1);
 }
 
-// Scales a matrix that is too small or too large, and undoes that for what comes out.
-struct scaling {
-  double from, to;
-  scaling(double size, double least, double most)
-      : from(size),
-        to(size > 0 && size < least ? least
-           : size > most            ? most
-                                    : size) {}
-  void apply(index m, index n, matrix<double> a) const {
-    if (to != from) lascl(part::full, from, to, m, n, a);
-  }
-  void undo(index m, index n, matrix<double> a) const {
-    if (to != from) lascl(part::full, to, from, m, n, a);
-  }
-};
-
 class problem {
   const index m, n, nrhs, order;
   const matrix<double> a, b;
@@ -115,7 +99,7 @@ least_squares gelsd(index m, index n, index nrhs, matrix<double> a, matrix<doubl
   problem all(m, n, nrhs, a, b, s, limit, iw);
   if (const int info = m >= n ? all.solve_tall(w) : all.solve_wide(w)) return {info, all.rank};
   of_a.apply(n, nrhs, b);
-  of_a.undo(order, 1, {s, order});
+  of_a.undo<double>(order, 1, {s, order});
   of_b.undo(n, nrhs, b);
   return {0, all.rank};
 }

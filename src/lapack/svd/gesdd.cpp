@@ -199,8 +199,7 @@ class decomposition {
     if (job == svd_job::overwrite) return direct_in_place(r);
     const index lines = job == svd_job::all ? length : order;
     const matrix<T> longer = tall ? u : vt;
-    laset(part::full, tall ? m : lines, tall ? lines : n, T(0), T(0), longer);
-    if (lines > order) laset(part::full, lines - order, lines - order, T(0), T(1), longer.block(order, order));
+    if (length > order) laset(part::full, tall ? m : lines, tall ? lines : n, T(0), T(1), longer);
     solve(r, u, vt);
     carry_u(r, tall ? lines : m, u);
     carry_vt(r, tall ? n : lines, vt);

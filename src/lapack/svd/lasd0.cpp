@@ -28,6 +28,10 @@ class merge {
 
   void join_last_rows(const centre_row& row, double tolerance);
   bool find_roots(matrix<double> q) const;
+  void normalize(double* x) const {
+    const double size = nrm2(kept, x, 1);
+    for (index j = 0; j < kept; ++j) x[j] /= size;
+  }
   void update_u(matrix<const double> q) const;
   void update_vt(matrix<double> q) const;
 
@@ -66,6 +70,7 @@ void merge::reduce(const centre_row& row, const int* order, int* iwork) {
     if (type[i] != type[j]) type[j] = in_both;
   });
 
+  pole_of[0] = 0;
   index next[types + 1] = {1};
   for (index k = 1; k < kept; ++k) ++count[type[place[k]]];
   for (int t = 0; t < types; ++t) next[t + 1] = next[t] + count[t];
@@ -134,9 +139,8 @@ bool merge::find_roots(matrix<double> q) const {
       ui[j] = poles[j] * vi[j];
     }
     ui[0] = -1;
-    const double size = nrm2(k, ui, 1);
-    q(0, i) = ui[0] / size;
-    for (index j = 1; j < k; ++j) q(j, i) = ui[pole_of[j]] / size;
+    normalize(ui);
+    for (index j = 0; j < k; ++j) q(j, i) = ui[pole_of[j]];
   }
   return true;
 }
@@ -160,10 +164,9 @@ void merge::update_u(matrix<const double> q) const {
 void merge::update_vt(matrix<double> q) const {
   const index k = kept, below = left + 1;
   for (index i = 0; i < k; ++i) {
-    const double* const vi = vt.column(i);
-    const double size = nrm2(k, vi, 1);
-    q(i, 0) = vi[0] / size;
-    for (index j = 1; j < k; ++j) q(i, j) = vi[pole_of[j]] / size;
+    double* const vi = vt.column(i);
+    normalize(vi);
+    for (index j = 0; j < k; ++j) q(i, j) = vi[pole_of[j]];
   }
   const auto multiply = [&](index first_column, index columns, index first, index rows, double beta) {
     gemm(op::none, op::none, k, columns, rows, 1, q.block(0, first), vt2.block(first, first_column), beta,

@@ -31,16 +31,18 @@ struct vectors {
   void exchange(index i, index j) const {
     if (length > 0) swap(length, line(i), step(), line(j), step());
   }
-  // Applies rotations of neighbours, from line `first` on, to `count` lines: in turn those of each sweep.
-  void rotate_all(bool forward, index first, index count, index sweeps, matrix<const double> rotations) const {
+  // Applies rotations of neighbours, from line `first` on, to `count` lines: in turn those of each sweep. Without a
+  // work array there is one sweep.
+  void rotate_all(bool forward, index first, index count, index sweeps, matrix<const double> rotations,
+                  double* work = nullptr) const {
     if (length == 0) return;
-    for (index k = 0; k < sweeps; ++k) {
-      const double *const c = rotations.column(2 * k), *const s = rotations.column(2 * k + 1);
-      if (columns)
-        lasr(side::right, forward, length, count, c, s, a.block(0, first));
-      else
-        lasr(side::left, forward, count, length, c, s, a.block(first, 0));
-    }
+    const side at = columns ? side::right : side::left;
+    const index rows = columns ? length : count, all = columns ? count : length;
+    const matrix<double> part = columns ? a.block(0, first) : a.block(first, 0);
+    if (work)
+      lasr_sweeps(at, forward, rows, all, sweeps, rotations, part, work);
+    else
+      lasr(at, forward, rows, all, rotations.column(0), rotations.column(1), part);
   }
 };
 
@@ -95,9 +97,10 @@ class gathered_sweeps {
   void apply() {
     if (count > 0) {
       const index lines = last - first + 1;
-      all.vt.rotate_all(forward, first, lines, count, right.block(first, 0));
-      all.u.rotate_all(forward, first, lines, count, left.block(first, 0));
-      all.c.rotate_all(forward, first, lines, count, left.block(first, 0));
+      double* const work = buffer ? buffer + 4 * n * capacity : nullptr;
+      all.vt.rotate_all(forward, first, lines, count, right.block(first, 0), work);
+      all.u.rotate_all(forward, first, lines, count, left.block(first, 0), work);
+      all.c.rotate_all(forward, first, lines, count, left.block(first, 0), work);
     }
     clear();
   }

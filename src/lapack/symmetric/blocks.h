@@ -18,9 +18,8 @@ inline bool negligible(double e, double above, double below) {
   return std::fabs(e) <= std::sqrt(std::fabs(above)) * std::sqrt(std::fabs(below)) * rounding;
 }
 
-// A block seen from the end at which eigenvalues appear first, the one with the smaller element: rows first, first +
-// to,
-// .. last. So one code is both QL (to = 1) and QR (to = -1).
+// A block seen from the end at which eigenvalues appear first, the one with the smaller element: its rows go from
+// `first` to `last` in steps of `to`. So one code is both QL (to = 1) and QR (to = -1).
 struct walk {
   double *const d, *const e;
   const index to;

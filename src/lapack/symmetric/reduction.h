@@ -1,16 +1,38 @@
-// Symmetric and Hermitian matrices reduced to real tridiagonal form, Q^H A Q = T.
+// Symmetric and Hermitian matrices reduced to real tridiagonal form, Q^H A Q = T: the diagonal of T goes to d, and what
+// stands beside it to e.
 #pragma once
 
+#include "core/scalar.h"
 #include "lapack/auxiliary/work.h"
+#include "lapack/symmetric/symmetric.h"
 
 namespace ruv {
 
-// Leaves the diagonal of T in d and what stands beside it in e. A, of which one triangle is given, holds the n - 1
-// reflectors of Q, as factors of QL where it is the upper one and of QR where it is the lower one. work: at least one
-// element.
+// A, of which one triangle is given, comes to hold the n - 1 reflectors of Q, as factors of QL where it is the upper
+// one and of QR where it is the lower one. work: at least one element.
 template <class T>
 void sytrd(uplo half, index n, matrix<T> a, double* d, double* e, T* tau, work<T> w);
 template <class T>
 index sytrd_work(uplo half, index n);
+// c := op(Q) c or c op(Q) for an m by n matrix and what sytrd has left in that triangle. work: as for ormqr.
+template <class T>
+void ormtr(side at, uplo half, op trans, index m, index n, matrix<const T> a, const T* tau, matrix<T> c, work<T> w);
+
+// The same through a band with `width` elements on either side of the diagonal, 0 < width < n - 1. A is lost, unless Q
+// is wanted by itself: then it takes the place of A. work: at least (2 width + 1) n elements, and n, or without Q the
+// width, more.
+template <class T>
+void sytob(basis q, uplo half, index n, index width, matrix<T> a, double* d, double* e, T* tau, matrix<T> z, work<T> w);
+template <class T>
+index sytob_work(basis q, index n, index width);
+
+// The second half of it: reduces a matrix in band storage that has width - 1 more rows, above an upper band and below a
+// lower one. work: at least n elements, or without Q the width.
+template <class T>
+void sbtot(basis q, uplo half, index n, index width, matrix<T> band, double* d, double* e, matrix<T> z, work<T> w);
+
+// Where A becomes A - v w^H - w v^H, the share of v in w.
+inline double minus_half(double tau, double dot) { return -(0.5 * tau * dot); }
+inline cplx minus_half(cplx tau, cplx dot) { return cmul(cmul(cplx(-0.5), tau), dot); }
 
 }  // namespace ruv

@@ -1,13 +1,14 @@
 // Eigenvalues and vectors of a symmetric tridiagonal matrix by implicit QL and QR steps.
 #include "core/blas.h"
 #include "lapack/auxiliary/rotations.h"
+#include "lapack/auxiliary/sorting.h"
 #include "lapack/symmetric/blocks.h"
 #include "lapack/symmetric/symmetric.h"
 
 namespace ruv {
 namespace {
 
-// One step over rows first to m. The rotations go where the elements are that they belong to.
+// One step over rows first to m. The rotations, if they are wanted, go where the elements are that they belong to.
 void sweep(const tridiagonal::walk& b, index m, double* cosines, double* sines) {
   double* const d = b.d;
   const index l = b.first, to = b.to;
@@ -23,7 +24,7 @@ void sweep(const tridiagonal::walk& b, index m, double* cosines, double* sines) 
     p = s * r;
     d[i + to] = g + p;
     g = c * r - h;
-    cosines[b.between(i)] = c, sines[b.between(i)] = to > 0 ? -s : s;
+    if (cosines) cosines[b.between(i)] = c, sines[b.between(i)] = to > 0 ? -s : s;
     if (i == l) break;
   }
   d[l] -= p;
@@ -102,11 +103,11 @@ template void sort_pairs(index, double*, matrix<double>);
 template void sort_pairs(index, double*, matrix<cplx>);
 
 template <class T>
-int steqr(index n, double* d, double* e, matrix<T> z, double* work) {
-  if (n == 0) return 0;
-  laset(part::full, n, n, T(0), T(1), z);
-  if (n == 1) return 0;
-  const workspace<double> buffer(gathered_sweeps<T>::buffer_size(n));
+int steqr(basis q, index n, double* d, double* e, matrix<T> z, double* work) {
+  const bool wanted = q != basis::unwanted;
+  if (q == basis::set) laset(part::full, n, n, T(0), T(1), z);
+  if (n <= 1) return 0;
+  const workspace<double> buffer(wanted ? gathered_sweeps<T>::buffer_size(n) : 0);
   // A 0 splits beside a NaN, too.
   const auto splits = [](double x, double above, double below) {
     return x == 0 || tridiagonal::negligible(x, above, below);
@@ -125,23 +126,24 @@ int steqr(index n, double* d, double* e, matrix<T> z, double* work) {
       } else if (m == b.first + b.to) {
         turns.apply();
         const auto [values, c, s] = laev2(b.d[top], b.e[top], b.d[top + 1]);
-        lasr(side::right, b.to < 0, n, 2, &c, &s, z.block(0, top));
+        if (wanted) lasr(side::right, b.to < 0, n, 2, &c, &s, z.block(0, top));
         b.d[top] = values.larger, b.d[top + 1] = values.smaller, b.e[top] = 0;
         b.first += 2 * b.to;
       } else {
         if (sweeps == most) break;
         ++sweeps;
-        sweep(b, m, turns.cosines(), turns.sines());
-        turns.take(top, top + (m - b.first) * b.to);
+        sweep(b, m, wanted ? turns.cosines() : nullptr, turns.sines());
+        if (wanted) turns.take(top, top + (m - b.first) * b.to);
       }
     }
     turns.apply();
   };
   const int left = tridiagonal::each_block(n, d, e, splits, solve);
-  if (left == 0) sort_pairs(n, d, z);
+  if (left == 0 && wanted) sort_pairs(n, d, z);
+  if (left == 0 && !wanted) lasrt(order::ascending, n, d);
   return left;
 }
-template int steqr(index, double*, double*, matrix<double>, double*);
-template int steqr(index, double*, double*, matrix<cplx>, double*);
+template int steqr(basis, index, double*, double*, matrix<double>, double*);
+template int steqr(basis, index, double*, double*, matrix<cplx>, double*);
 
 }  // namespace ruv

@@ -10,26 +10,40 @@
 
 namespace ruv {
 
+// What becomes of an orthogonal matrix that is found: nothing, or it is put into a matrix, or that is multiplied by it.
+enum class basis { unwanted, set, multiplied };
+
 // Eigenvalues alone, ascending.
 int sterf(index n, double* d, double* e);
 
-// With vectors, in the columns of z, by implicit QL and QR. work: 2 (n - 1) elements.
+// The same with vectors Z: for basis::set they are put into z, for basis::multiplied z becomes z Z. By implicit QL and
+// QR; work: 2 (n - 1) elements where there are vectors.
 template <class T>
-int steqr(index n, double* d, double* e, matrix<T> z, double* work);
+int steqr(basis q, index n, double* d, double* e, matrix<T> z, double* work);
 
-// The same by divide and conquer. work: stedc_work(n) elements; integers: 5 n + 3.
-int stedc(index n, double* d, double* e, matrix<double> z, double* work, int* integers);
-constexpr index stedc_work(index n) { return 1 + 4 * n + n * n; }
-// As complex numbers; work: n * n elements more.
-int stedc(index n, double* d, double* e, matrix<cplx> z, double* work, int* integers);
+// By divide and conquer. work: stedc_work<T>(q, n) elements; integers: 5 n; spare: a matrix as large as z if that is
+// multiplied.
+template <class T>
+int stedc(basis q, index n, double* d, double* e, matrix<T> z, matrix<T> spare, double* work, int* integers);
+template <class T>
+constexpr index stedc_work(basis q, index n) {
+  const index matrices = !is_complex<T> ? 1 : q == basis::multiplied ? 3 : 2;
+  return 1 + (q == basis::multiplied ? 5 : 4) * n + matrices * n * n;
+}
+
+// Its inner part, for a matrix that does not split: multiplies the rows of q, which may be none, by the vectors.
+// Returns the rows of a part that failed, or none.
+template <class T>
+range laed0(index rows, index n, double* d, double* e, matrix<T> q, matrix<T> spare, double* work, int* integers);
 
 // All eigenvalues of a matrix of which one triangle is given, ascending in w, and in place of it the vectors if they
 // are wanted; otherwise the triangle is lost. The answer is that of sterf or stedc.
 template <class T>
 int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> space, double* real_work, int* integers);
 // Lengths of its arrays: the least, what is best before anything is known of the triangle, and after the work is done.
+// They may pass what 32 bits can count.
 struct heevd_work {
-  index least, best, best_after, real, integers;
+  long long least, best, best_after, real, integers;
 };
 template <class T>
 heevd_work heevd_sizes(bool vectors, uplo half, index n);

@@ -23,8 +23,6 @@ struct column_step {
 
 void make_real(double&) {}
 void make_real(cplx& x) { x.im = 0; }
-double minus_half(double tau, double dot) { return -(0.5 * tau * dot); }
-cplx minus_half(cplx tau, cplx dot) { return cmul(cmul(cplx(-0.5), tau), dot); }
 
 // Finds the reflector of a column, and leaves its v there with the 1 in place.
 template <class T>
@@ -153,6 +151,20 @@ void sytrd(uplo half, index n, matrix<T> a, double* d, double* e, T* tau, work<T
   sytd2(half, left, a.block(corner, corner), d + corner, e + corner, tau + corner);
 }
 
+template <class T>
+void ormtr(side at, uplo half, op trans, index m, index n, matrix<const T> a, const T* tau, matrix<T> c, work<T> w) {
+  const bool left = at == side::left;
+  const index count = (left ? m : n) - 1;
+  if (m == 0 || n == 0 || count == 0) return;
+  (left ? m : n) = count;
+  if (half == uplo::upper)
+    ormql(at, trans, m, n, count, a.block(0, 1), tau, c, w);
+  else
+    ormqr(at, trans, m, n, count, a.block(1, 0), tau, left ? c.block(1, 0) : c.block(0, 1), w);
+}
+
+template void ormtr(side, uplo, op, index, index, matrix<const double>, const double*, matrix<double>, work<double>);
+template void ormtr(side, uplo, op, index, index, matrix<const cplx>, const cplx*, matrix<cplx>, work<cplx>);
 template index sytrd_work<double>(uplo, index);
 template index sytrd_work<cplx>(uplo, index);
 template void sytrd(uplo, index, matrix<double>, double*, double*, double*, work<double>);

@@ -1,5 +1,5 @@
 // Host programs give some of their threads small stacks.
-#include "support/stack.h"
+#include "linux/stack.h"
 
 #include "core/blas.h"
 #include "lapack/linear/linear.h"

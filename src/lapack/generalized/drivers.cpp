@@ -1,0 +1,218 @@
+// A x = lambda B x, and the Schur form of the pair: scale, permute, reduce, iterate; then carry the vectors back, or
+// bring selected eigenvalues to the front.
+#include <algorithm>
+
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/auxiliary/norms.h"
+#include "lapack/auxiliary/tuning.h"
+#include "lapack/generalized/generalized.h"
+#include "lapack/orthogonal/orthogonal.h"
+
+namespace ruv {
+namespace {
+
+constexpr double smallest = 0x1p-459, largest = 0x1p459;  // what the iteration is at ease with
+
+template <class T>
+scaling scaled(index n, matrix<T> a) {
+  const scaling found(lange<T>(norm::largest, n, n, a), smallest, largest);
+  found.apply(n, n, a);
+  return found;
+}
+
+template <class T>
+class driver {
+  const index n;
+  const matrix<T> a, b;
+  const matrix<T>*const vl, *const vr;
+  double *const rows, *const columns;  // what has changed places
+
+ public:
+  const scaling of_a, of_b;
+  const std::pair<index, index> active;
+
+  // exchanged: 2 n elements.
+  driver(index n, matrix<T> a, matrix<T> b, const matrix<T>* vl, const matrix<T>* vr, double* exchanged)
+      : n(n),
+        a(a),
+        b(b),
+        vl(vl),
+        vr(vr),
+        rows(exchanged),
+        columns(exchanged + n),
+        of_a(scaled(n, a)),
+        of_b(scaled(n, b)),
+        active(ggbal(balancing::permute, n, a, b, rows, columns)) {}
+
+  int find_eigenvalues(bool schur, alpha_beta<T> w, work<T> space) const;
+  void undo_exchanges() const {
+    if (vl) ggbak(balancing::permute, n, active.first, active.second, rows, n, *vl);
+    if (vr) ggbak(balancing::permute, n, active.first, active.second, columns, n, *vr);
+  }
+  void undo_scaling(const alpha_beta<double>& w) const {
+    undo(of_a, w.alpha_r), undo(of_a, w.alpha_i), undo(of_b, w.beta);
+  }
+  void undo_scaling(const alpha_beta<cplx>& w) const { undo(of_a, w.alpha), undo(of_b, w.beta); }
+
+ private:
+  void undo(const scaling& of, T* x) const { of.undo<T>(n, 1, {x, n}); }
+};
+
+// Without the Schur form only the active block is reduced.
+template <class T>
+int driver<T>::find_eigenvalues(bool schur, alpha_beta<T> w, work<T> space) const {
+  const auto [first, end] = active;
+  const index order = end - first, reached = schur ? n - first : order;
+  const matrix<T> active_a = a.block(first, first), active_b = b.block(first, first);
+  work<T> rest = space;
+  T* const tau = rest.take(order);
+  geqrf<T>(order, reached, active_b, tau, rest);
+  ormqr<T>(side::left, adjoint<T>, order, reached, order, active_b, tau, active_a, rest);
+  if (vl) {
+    laset(part::full, n, n, T(0), T(1), *vl);
+    if (order > 1) lacpy<T, T>(part::lower, order - 1, order - 1, active_b.block(1, 0), vl->block(first + 1, first));
+    orgqr<T>(order, order, order, vl->block(first, first), tau, rest);
+  }
+  if (vr) laset(part::full, n, n, T(0), T(1), *vr);
+
+  const matrix<T> none{nullptr, 1}, q = vl ? *vl : none, z = vr ? *vr : none;
+  const factor_wanted want_q = vl ? factor_wanted::onto_given : factor_wanted::no,
+                      want_z = vr ? factor_wanted::onto_given : factor_wanted::no;
+  if (schur)
+    gghrd(want_q, want_z, n, first, end, a, b, q, z);
+  else
+    gghrd(want_q, want_z, order, 0, order, active_a, active_b, q, z);
+  return hgeqz(schur, want_q, want_z, n, first, end, a, b, w, q, z);
+}
+
+// The largest element of each vector becomes 1, unless it is next to nothing.
+void normalize(index n, matrix<cplx> v, const alpha_beta<cplx>&) {
+  for (index j = 0; j < n; ++j) {
+    double size = 0;
+    for (index i = 0; i < n; ++i) size = std::max(size, magnitude(v(i, j)));
+    if (size < smallest) continue;
+    for (index i = 0; i < n; ++i) v(i, j) = mul(1 / size, v(i, j));
+  }
+}
+void normalize(index n, matrix<double> v, const alpha_beta<double>& w) {
+  for (index j = 0, parts; j < n; j += parts) {
+    parts = w.alpha_i[j] != 0 && j + 1 < n ? 2 : 1;
+    double size = 0;
+    for (index i = 0; i < n; ++i) size = std::max(size, std::fabs(v(i, j)) + (parts == 2 ? std::fabs(v(i, j + 1)) : 0));
+    if (size < smallest) continue;
+    for (index k = j; k < j + parts; ++k)
+      for (index i = 0; i < n; ++i) v(i, k) *= 1 / size;
+  }
+}
+
+// The widest block that a driver has use for.
+template <class T>
+index widest_block(bool left, index n) {
+  const index width = at_least(block_geqrf(n, 1), block_ormqr<T>(n, 1));
+  return left ? at_least(width, block_orgqr<T>(n, 1, n)) : width;
+}
+
+}  // namespace
+
+template <>
+pair_work ggev_work<cplx>(bool left, index n) {
+  return {at_least(1, 2 * n), at_least(1, n * (1 + widest_block<cplx>(left, n)))};
+}
+template <>
+pair_work ggev_work<double>(bool left, index n) {
+  return {at_least(1, 8 * n), at_least(1, n * (7 + widest_block<double>(left, n)))};
+}
+pair_work gges_work(bool left, index n) {
+  if (n == 0) return {1, 1};
+  const index least = at_least(8 * n, 6 * n + 16);
+  return {least, least + n * (widest_block<double>(left, n) - 1)};
+}
+
+template <class T>
+int ggev(index n, matrix<T> a, matrix<T> b, alpha_beta<T> w, const matrix<T>* vl, const matrix<T>* vr, work<T> space,
+         double* real_work) {
+  double* exchanged = real_work;
+  if constexpr (!is_complex<T>) exchanged = space.take(2 * n);
+  const driver<T> pair(n, a, b, vl, vr, exchanged);
+  const bool vectors = vl || vr;
+  int info = pair.find_eigenvalues(vectors, w, space);
+  if (info == 0 && vectors) {
+    const auto all = which_vectors::carried_back;
+    if constexpr (is_complex<T>)
+      info = tgevc(all, nullptr, n, n, a, b, vl, vr, space.data, real_work + 2 * n);
+    else
+      info = tgevc(all, nullptr, n, n, a, b, vl, vr, space.data);
+    if (info) {
+      info = static_cast<int>(n + 2);
+    } else {
+      pair.undo_exchanges();
+      if (vl) normalize(n, *vl, w);
+      if (vr) normalize(n, *vr, w);
+    }
+  }
+  pair.undo_scaling(w);
+  return info;
+}
+template int ggev(index, matrix<double>, matrix<double>, alpha_beta<double>, const matrix<double>*,
+                  const matrix<double>*, work<double>, double*);
+template int ggev(index, matrix<cplx>, matrix<cplx>, alpha_beta<cplx>, const matrix<cplx>*, const matrix<cplx>*,
+                  work<cplx>, double*);
+
+namespace {
+
+// Complex eigenvalues that would leave the range when the scaling is undone get another alpha and beta with the same
+// quotient, as large as what stands in the matrix.
+void keep_in_range(index n, const driver<double>& pair, matrix<const double> a, matrix<const double> b,
+                   const alpha_beta<double>& w) {
+  const auto resize = [&](const scaling& of, index i, double x, const double& element) {
+    const double up = of.to / of.from, down = of.from / of.to;
+    if (x == 0 || !(x * safe_minimum > up || safe_minimum / x > down)) return false;
+    const double by = std::fabs(element / x);
+    if (!(by > 0 && std::isfinite(by))) return false;
+    w.beta[i] *= by, w.alpha_r[i] *= by, w.alpha_i[i] *= by;
+    return true;
+  };
+  for (index i = 0; i < n && pair.of_a.needed(); ++i)
+    if (w.alpha_i[i] != 0 && !resize(pair.of_a, i, w.alpha_r[i], a(i, i)) && i + 1 < n)
+      resize(pair.of_a, i, w.alpha_i[i], a(i, i + 1));
+  for (index i = 0; i < n && pair.of_b.needed(); ++i)
+    if (w.alpha_i[i] != 0) resize(pair.of_b, i, w.beta[i], b(i, i));
+}
+
+// Counts the selected eigenvalues, and tells whether they stand at the front.
+bool in_order(index n, const alpha_beta<double>& w, pair_selection* select, int& selected) {
+  selected = 0;
+  bool ordered = true, last = true;
+  for (index i = 0, size; i < n; i += size) {
+    size = w.alpha_i[i] != 0 && i + 1 < n ? 2 : 1;
+    bool now = false;
+    for (index k = i; k < i + size; ++k) now |= select(w.alpha_r + k, w.alpha_i + k, w.beta + k) != 0;
+    if (now) selected += static_cast<int>(size), ordered = ordered && last;
+    last = now;
+  }
+  return ordered;
+}
+
+}  // namespace
+
+int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, const matrix<double>* vsl,
+         const matrix<double>* vsr, pair_selection* select, int* chosen, int& selected, work<double> space) {
+  double* const exchanged = space.take(2 * n);
+  const driver<double> pair(n, a, b, vsl, vsr, exchanged);
+  if (const int info = pair.find_eigenvalues(true, w, space)) return info;
+  int info = 0;
+  selected = 0;
+  if (select) {
+    pair.undo_scaling(w);
+    for (index i = 0; i < n; ++i) chosen[i] = select(w.alpha_r + i, w.alpha_i + i, w.beta + i);
+    if (tgsen(n, a, b, w, vsl, vsr, chosen, space.data).refused) info = static_cast<int>(n + 3);
+  }
+  pair.undo_exchanges();
+  keep_in_range(n, pair, a, b, w);
+  pair.of_a.undo(n, n, a, part::hessenberg), pair.of_b.undo(n, n, b, part::upper);
+  pair.undo_scaling(w);
+  if (select && !in_order(n, w, select, selected)) info = static_cast<int>(n + 2);
+  return info;
+}
+
+}  // namespace ruv

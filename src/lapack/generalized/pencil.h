@@ -1,0 +1,93 @@
+// What the eigenvectors of real and complex forms (S, P) have in common: how large S and P are, and how an eigenvalue
+// b / a is scaled so that a S - b P neither overflows nor vanishes.
+#pragma once
+
+#include <algorithm>
+
+#include "lapack/auxiliary/scalar.h"
+#include "lapack/generalized/generalized.h"
+
+namespace ruv {
+
+template <class V>
+struct pencil_value {
+  double a;
+  V b;
+  double a_size, b_size, least;  // least: smaller pivots are replaced by it
+};
+
+template <class T>
+struct pencil {
+  const index n;
+  const matrix<const T> s, p;
+  double *const s_sums, *const p_sums;  // of the columns above their diagonal blocks
+  const double small, large;
+  double s_norm = 0, p_norm = 0, s_scale, p_scale;
+
+  // sums: 2 n elements.
+  pencil(index n, matrix<const T> s, matrix<const T> p, double* sums)
+      : n(n),
+        s(s),
+        p(p),
+        s_sums(sums),
+        p_sums(sums + n),
+        small(safe_minimum * static_cast<double>(n) / precision),
+        large(1 / (safe_minimum * static_cast<double>(n))) {
+    const auto sum = [](matrix<const T> x, index j, index from, index end) {
+      double total = 0;
+      for (index i = from; i < end; ++i) total += magnitude(x(i, j));
+      return total;
+    };
+    for (index j = 0; j < n; ++j) {
+      const index block = joined(j) ? j - 1 : j;
+      s_sums[j] = sum(s, j, 0, block), p_sums[j] = sum(p, j, 0, block);
+      s_norm = std::max(s_norm, s_sums[j] + sum(s, j, block, joined(j + 1) ? j + 2 : j + 1));
+      p_norm = std::max(p_norm, p_sums[j] + sum(p, j, block, j + 1));
+    }
+    s_scale = 1 / std::max(s_norm, safe_minimum), p_scale = 1 / std::max(p_norm, safe_minimum);
+  }
+
+  // Does row k belong to a block of order 2 with the row above?
+  bool joined(index k) const {
+    if constexpr (is_complex<T>) return false;
+    return k > 0 && k < n && s(k, k - 1) != T(0);
+  }
+
+  template <class V>
+  void measure(pencil_value<V>& w) const {
+    w.a_size = std::fabs(w.a), w.b_size = magnitude(w.b);
+    w.least = std::max({precision * w.a_size * s_norm, precision * w.b_size * p_norm, safe_minimum});
+  }
+  // The most that column k can add to an element, for each 1 in row k.
+  template <class V>
+  double growth(index k, const pencil_value<V>& w) const {
+    return w.a_size * s_sums[k] + w.b_size * p_sums[k];
+  }
+  // That of a single row. False: both diagonal elements are 0, and any number is an eigenvalue.
+  bool choose(index j, pencil_value<T>& w) const;
+};
+
+template <class T>
+bool pencil<T>::choose(index j, pencil_value<T>& w) const {
+  const double s_size = magnitude(s(j, j)), p_real = real_part_of(p(j, j)), p_size = std::fabs(p_real);
+  if (s_size <= safe_minimum && p_size <= safe_minimum) return false;
+  const double factor = 1 / std::max({s_size * s_scale, p_size * p_scale, safe_minimum});
+  const T alpha = mul(s_scale, mul(factor, s(j, j)));
+  const double beta = factor * p_real * p_scale;
+  double& a = w.a = beta * s_scale;
+  T& b = w.b = mul(p_scale, alpha);
+  const bool a_lost = std::fabs(beta) >= safe_minimum && std::fabs(a) < small,
+             b_lost = magnitude(alpha) >= safe_minimum && magnitude(b) < small;
+  if (a_lost || b_lost) {
+    double up = 1;
+    if (a_lost) up = small / std::fabs(beta) * std::min(s_norm, 1 / small);
+    if (b_lost) up = std::max(up, small / magnitude(alpha) * std::min(p_norm, 1 / small));
+    up = std::min(up, 1 / (safe_minimum * std::max({1.0, std::fabs(a), magnitude(b)})));
+    a = a_lost ? s_scale * (up * beta) : up * a;
+    b = b_lost ? mul(p_scale, mul(up, alpha)) : mul(up, b);
+  }
+  measure(w);
+  return true;
+}
+
+}  // namespace ruv

@@ -1,0 +1,26 @@
+// The generalized Sylvester equation of two real pairs in Schur form, (A, D) of order m and (B, E) of order n:
+// A R - L B = scale C and D R - L E = scale F; transposed, A^T R + D^T L = scale C and R B^T + L E^T = -scale F.
+#pragma once
+
+#include "core/view.h"
+#include "lapack/linear/linear.h"
+#include "lapack/nonsymmetric/nonsymmetric.h"
+
+namespace ruv {
+
+struct sylvester {
+  index m, n;
+  matrix<const double> a, b;
+  matrix<double> c;
+  matrix<const double> d, e;
+  matrix<double> f;
+};
+
+// R and L, in place of C and F. starts: m + n + 6 numbers, for the places where blocks begin.
+sylvester_solved tgsyl(op trans, const sylvester& s, int* starts);
+
+// How far apart the pairs are: an estimate of the least change of both that gives them a common eigenvalue, from
+// solutions for right sides that are chosen to make them large. These replace C and F.
+double separation(hard_side chosen, const sylvester& s, int* starts);
+
+}  // namespace ruv

@@ -1,0 +1,84 @@
+// The iterations that bring a Hessenberg matrix to Schur form. Small ones are done by `lahqr`, one or two shifts at a
+// time; `laqr0` takes many shifts at once through larger ones, after `laqr3` has split off what it can at the end.
+#pragma once
+
+#include "lapack/auxiliary/scalar.h"
+#include "lapack/nonsymmetric/nonsymmetric.h"
+
+namespace ruv {
+
+// What an iteration works on. Below the subdiagonal H holds nothing, and serves as work space.
+template <class T>
+struct hessenberg {
+  bool schur;  // all of H takes part, else just the block at work
+  index n;
+  matrix<T> h;
+  eigenvalues<T> w;
+  matrix<T> z;  // without data: not wanted
+  range rows;   // of z
+};
+
+// Both return 0, or k: eigenvalues first .. k - 1 were not found.
+template <class T>
+index lahqr(const hessenberg<T>& a, index first, index end);
+// An inner run solves a part of what an outer one is at, and leaves its own parts to lahqr.
+enum class run { outer, inner };
+template <class T>
+index laqr0(run level, const hessenberg<T>& a, index first, index end, work<T> space);
+// All of a part, by the one or the other.
+template <class T>
+index solve_part(run level, const hessenberg<T>& a, work<T> space);
+
+// The Schur form of the last `width` rows of a block shows eigenvalues that need no more iterations. They split off;
+// the others, in front of them, are shifts for the next sweep. v, t and wide are work space: `width` columns for
+// width, `columns` and `lines` rows.
+struct split_off {
+  index shifts, eigenvalues;
+};
+template <class T>
+split_off laqr3(run level, const hessenberg<T>& a, index first, index end, index width, matrix<T> v, matrix<T> t,
+                index columns, matrix<T> tall, index lines, work<T> space);
+
+// One sweep with many shifts: a chain of small bulges passes through the block. Far from the diagonal their reflectors
+// are applied one by one, or multiplied together first; that product has triangular blocks, which can be made use of.
+enum class gathered { no, whole, by_blocks };
+template <class T>
+void laqr5(gathered mode, const hessenberg<T>& a, index first, index end, index shifts, eigenvalues<T> shift);
+
+// The first column of (H - s1) (H - s2), scaled, for the first two or three rows. Of order 3 alone, the third element
+// of the first column of H counts, too. Returns the size that it was divided by.
+template <class T>
+double laqr1(index order, matrix<const T> h, cplx s1, cplx s2, T* v);
+
+// H is cleared below its subdiagonal as far as a bulge reaches.
+template <class T>
+void clear_margin(matrix<T> h, index first, index end) {
+  for (index j = first; j + 2 < end; ++j) {
+    h(j + 2, j) = T(0);
+    if (j + 3 < end) h(j + 3, j) = T(0);
+  }
+}
+
+template <class T>
+void exchange(eigenvalues<T> w, index i, index k) {
+  const cplx kept = w[i];
+  w.set(i, w[k]), w.set(k, kept);
+}
+
+inline double larger_of(double a, double b) { return b > a ? b : a; }
+inline double smaller_of(double a, double b) { return b < a ? b : a; }
+
+// Seen from the block of order 2 around H(k, k - 1): how much that element matters, and the size that this has to be
+// compared with.
+struct coupling {
+  double of_element, size;
+};
+template <class T>
+coupling coupling_at(matrix<T> h, index k) {
+  const double below = magnitude(h(k, k - 1)), above = magnitude(h(k - 1, k)), corner = magnitude(h(k, k)),
+               apart = magnitude(h(k - 1, k - 1) - h(k, k));
+  const double diagonal = larger_of(corner, apart), beside = larger_of(below, above), sum = diagonal + beside;
+  return {smaller_of(below, above) * (beside / sum), smaller_of(corner, apart) * (diagonal / sum)};
+}
+
+}  // namespace ruv

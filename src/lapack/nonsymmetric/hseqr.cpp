@@ -1,0 +1,53 @@
+// Hessenberg matrices: which iteration, and what is left to do around it.
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/auxiliary/tuning.h"
+#include "lapack/nonsymmetric/hessenberg_qr.h"
+
+namespace ruv {
+namespace {
+
+constexpr index copied_order = 49;
+
+// Where lahqr has given up, many shifts may succeed. A small matrix has no room for them below its subdiagonal, and
+// moves into a larger one.
+template <class T>
+index retry(const hessenberg<T>& a, index first, index end, work<T> space) {
+  if (a.n >= copied_order) return laqr0(run::outer, a, first, end, space);
+  const workspace<T> room(copied_order * (copied_order + 1));
+  if (!room) return end;
+  hessenberg<T> copy = a;
+  copy.n = copied_order, copy.h = {room, copied_order};
+  laset(part::full, copy.n, copy.n, T(0), T(0), copy.h);
+  lacpy<T, T>(part::full, a.n, a.n, a.h, copy.h);
+  const index missing = laqr0(run::outer, copy, first, end, {copy.h.column(copied_order), copied_order});
+  if (a.schur || missing) lacpy<T, T>(part::full, a.n, a.n, copy.h, a.h);
+  return missing;
+}
+
+}  // namespace
+
+template <class T>
+index hseqr(bool schur, factor_wanted want_z, index n, index first, index end, matrix<T> h, eigenvalues<T> w,
+            matrix<T> z, work<T> space) {
+  const bool triangular = end - first <= 1;
+  diagonal_values<T>(0, triangular ? end : first, h, w), diagonal_values<T>(end, n, h, w);
+  if (want_z == factor_wanted::alone) laset(part::full, n, n, T(0), T(1), z);
+  if (triangular) return 0;
+  const hessenberg<T> a{schur, n, h, w, want_z == factor_wanted::no ? matrix<T>{} : z, {first, end - first}};
+  index missing;
+  if (n > multishift_from) {
+    missing = laqr0(run::outer, a, first, end, space);
+  } else {
+    missing = lahqr(a, first, end);
+    if (missing) missing = retry(a, first, missing, space);
+  }
+  if ((schur || missing) && n > 2) laset(part::lower, n - 2, n - 2, T(0), T(0), h.block(2, 0));
+  return missing;
+}
+
+template index hseqr(bool, factor_wanted, index, index, index, matrix<double>, eigenvalues<double>, matrix<double>,
+                     work<double>);
+template index hseqr(bool, factor_wanted, index, index, index, matrix<cplx>, eigenvalues<cplx>, matrix<cplx>,
+                     work<cplx>);
+
+}  // namespace ruv

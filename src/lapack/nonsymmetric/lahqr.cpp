@@ -1,0 +1,231 @@
+// The QR iteration for small Hessenberg matrices: a bulge with one complex shift, or with two for real data, passes
+// through the block at work until an eigenvalue splits off at its end.
+#include "core/blas.h"
+#include "lapack/nonsymmetric/hessenberg_qr.h"
+
+namespace ruv {
+namespace {
+
+constexpr index most_sweeps = 30, unusual[] = {10, 20};  // for one eigenvalue; those with other shifts than usual
+
+// The first row of the block that ends with row k: the element before it is next to nothing.
+template <class T>
+index split(matrix<T> h, index first, index end, index k, double negligible) {
+  const auto below = [&](index i) { return std::fabs(real_part_of(h(i, i - 1))); };
+  for (; k > first; --k) {
+    if (magnitude(h(k, k - 1)) <= negligible) break;
+    double around = magnitude(h(k - 1, k - 1)) + magnitude(h(k, k));
+    if (around == 0) {
+      if (k - 2 >= first) around += below(k - 1);
+      if (k + 1 < end) around += below(k + 1);
+    }
+    if (!(below(k) <= precision * around)) continue;
+    const coupling c = coupling_at(h, k);
+    if (c.of_element <= larger_of(negligible, precision * c.size)) break;
+  }
+  return k;
+}
+
+struct shift_pair {
+  cplx first, second;
+};
+
+// The eigenvalues of the last block of order 2; of two real ones the one nearer to the corner counts twice.
+shift_pair usual_shifts(double h11, double h12, double h21, double h22) {
+  const double size = std::fabs(h11) + std::fabs(h12) + std::fabs(h21) + std::fabs(h22);
+  if (size == 0) return {cplx(0.0), cplx(0.0)};
+  h11 /= size, h12 /= size, h21 /= size, h22 /= size;
+  const double mean = (h11 + h22) / 2, determinant = (h11 - mean) * (h22 - mean) - h12 * h21,
+               root = std::sqrt(std::fabs(determinant));
+  if (determinant >= 0) return {{mean * size, root * size}, {mean * size, -(root * size)}};
+  const double more = mean + root, less = mean - root;
+  const cplx nearer((std::fabs(more - h22) <= std::fabs(less - h22) ? more : less) * size);
+  return {nearer, nearer};
+}
+shift_pair shifts(matrix<double> h, index first, index last, index sweep) {
+  if (sweep != unusual[0] && sweep != unusual[1])
+    return usual_shifts(h(last - 1, last - 1), h(last - 1, last), h(last, last - 1), h(last, last));
+  const bool top = sweep == unusual[0];
+  const index k = top ? first : last, upper = top ? first + 1 : last, lower = top ? first + 2 : last - 1;
+  const double size = std::fabs(h(upper, upper - 1)) + std::fabs(h(lower, lower - 1)), d = 0.75 * size + h(k, k);
+  return usual_shifts(d, -0.4375 * size, size, d);
+}
+
+// Where rows and columns at work reach in all of H.
+template <class T>
+range reach(const hessenberg<T>& a, index top, index last) {
+  return a.schur ? range{0, a.n} : range{top, last + 1 - top};
+}
+
+void sweep(const hessenberg<double>& a, index top, index last, index number) {
+  const matrix<double> h = a.h;
+  const shift_pair s = shifts(h, top, last, number);
+  double v[3];
+  index start = last - 2;  // two small elements in a row let the sweep begin behind them
+  for (;; --start) {
+    const double size = laqr1<double>(2, h.block(start, start), s.first, s.second, v);
+    v[2] = h(start + 1, start) / size * h(start + 2, start + 1);
+    const double sum = std::fabs(v[0]) + std::fabs(v[1]) + std::fabs(v[2]);
+    if (start == top && sum == 0) break;  // all has underflowed; other shifts will come
+    for (double& e : v) e /= sum;
+    if (start == top) break;
+    const double around =
+        std::fabs(h(start - 1, start - 1)) + std::fabs(h(start, start)) + std::fabs(h(start + 1, start + 1));
+    if (std::fabs(h(start, start - 1)) * (std::fabs(v[1]) + std::fabs(v[2])) <= precision * std::fabs(v[0]) * around)
+      break;
+  }
+  const range all = reach(a, top, last);
+  for (index k = start; k < last; ++k) {
+    const index order = at_most(3, last - k + 1);
+    if (k > start)
+      for (index i = 0; i < order; ++i) v[i] = h(k + i, k - 1);
+    const double t1 = larfg(order, v[0], v + 1, 1), v2 = v[1], v3 = order == 3 ? v[2] : 0, t2 = t1 * v2, t3 = t1 * v3;
+    if (k > start) {
+      h(k, k - 1) = v[0];
+      for (index i = 1; i < order; ++i) h(k + i, k - 1) = 0;
+    } else if (k > top) {
+      h(k, k - 1) *= 1 - t1;
+    }
+    const auto reflect = [=](double& x, double& y, double* z) {
+      const double sum = z ? x + v2 * y + v3 * *z : x + v2 * y;
+      x -= sum * t1, y -= sum * t2;
+      if (z) *z -= sum * t3;
+    };
+    const auto reflect_columns = [&](matrix<double> x, index from, index to) {
+      double *const c = x.column(k), *const d = x.column(k + 1), *const e = x.column(k + 2);
+      if (order == 3)
+        for (index i = from; i < to; ++i) reflect(c[i], d[i], e + i);
+      else
+        for (index i = from; i < to; ++i) reflect(c[i], d[i], nullptr);
+    };
+    for (index j = k; j < all.end(); ++j) reflect(h(k, j), h(k + 1, j), order == 3 ? &h(k + 2, j) : nullptr);
+    reflect_columns(h, all.first, at_most(k + 4, last + 1));
+    if (a.z.data) reflect_columns(a.z, a.rows.first, a.rows.end());
+  }
+}
+
+void prepare(const hessenberg<double>&, index, index) {}
+
+// One eigenvalue, or two.
+void finish(const hessenberg<double>& a, index top, index last) {
+  const matrix<double> h = a.h;
+  if (top == last) return a.w.set(last, cplx(h(last, last)));
+  const standard_form pair = a.schur
+                                 ? standardise(a.n, h, top, a.rows.count, a.z.data ? a.z.block(a.rows.first, 0) : a.z)
+                                 : lanv2(h(top, top), h(top, last), h(last, top), h(last, last));
+  a.w.set(top, pair.first), a.w.set(last, pair.second);
+}
+
+// x / |x|, also for a subnormal x; 1 for 0.
+cplx phase(cplx x) {
+  if (x == cplx(0.0)) return cplx(1.0);
+  const auto over = [](cplx x, double d) { return cplx(x.re / d, x.im / d); };
+  const cplx scaled = over(x, magnitude(x));
+  return over(scaled, modulus(scaled));
+}
+
+// Row i is multiplied by x from a column on, and column i by conj(x) down to a row.
+void turn_phase(const hessenberg<cplx>& a, range all, index i, cplx x, index column, index row_end) {
+  if (column < all.end()) scal(all.end() - column, x, &a.h(i, column), a.h.ld);
+  scal(at_most(all.end(), row_end) - all.first, conj(x), &a.h(all.first, i), 1);
+  if (a.z.data) scal(a.rows.count, conj(x), &a.z(a.rows.first, i), 1);
+}
+
+// The subdiagonal stays real from here on.
+void prepare(const hessenberg<cplx>& a, index first, index end) {
+  const range all = reach(a, first, end - 1);
+  for (index i = first + 1; i < end; ++i) {
+    cplx& below = a.h(i, i - 1);
+    if (below.im == 0) continue;
+    const cplx x = conj(phase(below));
+    below = cplx(modulus(below));
+    turn_phase(a, all, i, x, i, i + 2);
+  }
+}
+
+cplx shift(matrix<cplx> h, index top, index last, index number) {
+  const auto moved = [&](index k, index below) {
+    return cplx(0.75 * std::fabs(h(below, below - 1).re) + h(k, k).re, h(k, k).im);
+  };
+  if (number == unusual[0]) return moved(top, top + 1);
+  if (number == unusual[1]) return moved(last, last);
+  // The eigenvalue of the last block of order 2 that lies nearer to the corner.
+  const cplx corner = h(last, last), u = mul(square_root(h(last - 1, last)), square_root(h(last, last - 1)));
+  if (magnitude(u) == 0) return corner;
+  const cplx x = mul(0.5, h(last - 1, last - 1) - corner);
+  const double half = magnitude(x), size = larger_of(magnitude(u), half);
+  const auto over = [](cplx x, double d) { return cplx(x.re / d, x.im / d); };
+  const cplx xs = over(x, size), us = over(u, size);
+  cplx y = mul(size, square_root(mul(xs, xs) + mul(us, us)));
+  if (half > 0 && x.re / half * y.re + x.im / half * y.im < 0) y = -y;
+  return corner - mul(u, ladiv(u, x + y));
+}
+
+void sweep(const hessenberg<cplx>& a, index top, index last, index number) {
+  const matrix<cplx> h = a.h;
+  const cplx t = shift(h, top, last, number);
+  cplx v[2];
+  index start = last - 1;
+  for (;; --start) {
+    const cplx corner = h(start, start), apart = corner - t;
+    const double below = h(start + 1, start).re, size = magnitude(apart) + std::fabs(below);
+    v[0] = {apart.re / size, apart.im / size}, v[1] = cplx(below / size);
+    if (start == top || std::fabs(h(start, start - 1).re) * std::fabs(v[1].re) <=
+                            precision * (magnitude(v[0]) * (magnitude(corner) + magnitude(h(start + 1, start + 1)))))
+      break;
+  }
+  const range all = reach(a, top, last);
+  for (index k = start; k < last; ++k) {
+    if (k > start) v[0] = h(k, k - 1), v[1] = h(k + 1, k - 1);
+    const cplx t1 = larfg(2, v[0], v + 1, 1), v2 = v[1];
+    if (k > start) h(k, k - 1) = v[0], h(k + 1, k - 1) = cplx(0.0);
+    const double t2 = mul(t1, v2).re;
+    const auto reflect = [=](cplx factor, cplx w, cplx& x, cplx& y) {
+      const cplx sum = mul(factor, x) + mul(t2, y);
+      x = x - sum, y = y - mul(sum, w);
+    };
+    for (index j = k; j < all.end(); ++j) reflect(conj(t1), v2, h(k, j), h(k + 1, j));
+    for (index i = all.first; i < at_most(k + 3, last + 1); ++i) reflect(t1, conj(v2), h(i, k), h(i, k + 1));
+    if (a.z.data)
+      for (index i = a.rows.first; i < a.rows.end(); ++i) reflect(t1, conj(v2), a.z(i, k), a.z(i, k + 1));
+    if (k > start || start == top) continue;
+    // What the reflector does to the element before it is a phase only, and the rest takes that over.
+    const cplx x = phase(cplx(1.0) - t1);
+    h(k + 1, k) = mul(h(k + 1, k), conj(x));
+    if (k + 2 <= last) h(k + 2, k + 1) = mul(h(k + 2, k + 1), x);
+    for (index j = k; j <= last; ++j)
+      if (j != k + 1) turn_phase(a, all, j, x, j + 1, j);
+  }
+  cplx& below = h(last, last - 1);
+  if (below.im == 0) return;
+  const cplx x = phase(below);
+  below = cplx(modulus(below));
+  turn_phase(a, all, last, conj(x), last + 1, last);
+}
+
+void finish(const hessenberg<cplx>& a, index, index last) { a.w.set(last, a.h(last, last)); }
+
+}  // namespace
+
+template <class T>
+index lahqr(const hessenberg<T>& a, index first, index end) {
+  constexpr index pair = is_complex<T> ? 0 : 1;
+  clear_margin(a.h, first, end);
+  prepare(a, first, end);
+  const double negligible = safe_minimum * (static_cast<double>(end - first) / precision);
+  for (index last = end - 1, top; last >= first; last = top - 1) {
+    for (index number = 0;; ++number) {
+      if (number > most_sweeps) return last + 1;
+      top = split(a.h, first, end, last, negligible);
+      if (top > first) a.h(top, top - 1) = T(0);
+      if (top >= last - pair) break;
+      sweep(a, top, last, number);
+    }
+    finish(a, top, last);
+  }
+  return 0;
+}
+template index lahqr(const hessenberg<double>&, index, index);
+template index lahqr(const hessenberg<cplx>&, index, index);
+
+}  // namespace ruv

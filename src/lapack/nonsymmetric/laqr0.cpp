@@ -1,0 +1,204 @@
+// Many shifts at once: the last rows of the block at work are searched for eigenvalues, and what is found there of
+// others goes through the block as shifts.
+#include <algorithm>
+
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/auxiliary/tuning.h"
+#include "lapack/nonsymmetric/hessenberg_qr.h"
+
+namespace ruv {
+namespace {
+
+constexpr index tiny_order = 11;       // has no room for work below its subdiagonal
+constexpr index patience = 5;          // so many sweeps without an eigenvalue are ordinary
+constexpr index exceptional_each = 6;  // then others shifts than usual are tried
+constexpr index worthwhile = 14;       // per cent of the window: with as many eigenvalues in it, it is searched again
+
+constexpr index even(index n) { return n / 2 * 2; }
+
+cplx complex_of(double x) { return cplx(x); }
+cplx complex_of(cplx x) { return x; }
+
+template <class T>
+class multishift {
+  const run level;
+  const hessenberg<T>& a;
+  const matrix<T> h;
+  const eigenvalues<T> w;
+  const work<T> space;
+  const index active, widest, usual_width, most_shifts;
+  index width;                      // of the window at the end of the block
+  index sweeps = 1, narrower = -1;  // since the last eigenvalue; by how much the window shrinks
+  index top = 0, bottom;            // the block at work
+
+  void choose_window();
+  index other_shifts(index count);
+  index own_shifts(index first, index count);
+  void order_shifts(index first) const;
+  void sweep(index found);
+
+ public:
+  multishift(run level, const hessenberg<T>& a, index first, index end, work<T> space)
+      : level(level),
+        a(a),
+        h(a.h),
+        w(a.w),
+        space(space),
+        active(end - first),
+        widest((a.n - 1) / 3),
+        usual_width(std::min({active, widest, at_least(2, deflation_window(active))})),
+        most_shifts(even(std::min({simultaneous_shifts(active), (a.n + 6) / 9, at_least(2, active - 1)}))),
+        width(widest),
+        bottom(end) {}
+  index solve(index first);
+};
+
+// Without success the window grows as far as it can, and then shrinks again.
+template <class T>
+void multishift<T>::choose_window() {
+  const index order = bottom - top, limit = at_most(order, widest);
+  width = at_most(limit, sweeps < patience ? usual_width : 2 * width);
+  if (width < widest) {
+    if (width >= order - 1) {
+      width = order;
+    } else {  // it had better begin behind the smaller one of two elements
+      const index begin = bottom - width;
+      width += magnitude(h(begin, begin - 1)) > magnitude(h(begin - 1, begin - 2));
+    }
+  }
+  if (sweeps < patience) {
+    narrower = -1;
+  } else if (narrower >= 0 || width >= limit) {
+    ++narrower;
+    if (width - narrower < 2) narrower = 0;
+    width -= narrower;
+  }
+}
+
+// Shifts from the sizes of a few elements, where the usual ones lead nowhere.
+template <>
+index multishift<double>::other_shifts(index count) {
+  const index first = bottom - count;
+  for (index i = bottom - 1; i >= at_least(first + 1, top + 2); i -= 2) {
+    const double size = std::fabs(h(i, i - 1)) + std::fabs(h(i - 1, i - 2));
+    double a = 0.75 * size + h(i, i), b = size, c = -0.4375 * size, d = a;
+    const standard_form pair = lanv2(a, b, c, d);
+    w.set(i - 1, pair.first), w.set(i, pair.second);
+  }
+  if (first == top) w.set(first + 1, cplx(h(first + 1, first + 1))), w.set(first, w[first + 1]);
+  return first;
+}
+template <>
+index multishift<cplx>::other_shifts(index count) {
+  const index first = bottom - count;
+  for (index i = bottom - 1; i > first; i -= 2) {
+    w.set(i, cplx(h(i, i).re + 0.75 * magnitude(h(i, i - 1)), h(i, i).im));
+    w.set(i - 1, w[i]);
+  }
+  return first;
+}
+
+void last_pair(matrix<double> h, index k, eigenvalues<double> w) {
+  double a = h(k, k), b = h(k, k + 1), c = h(k + 1, k), d = h(k + 1, k + 1);
+  const standard_form pair = lanv2(a, b, c, d);
+  w.set(k, pair.first), w.set(k + 1, pair.second);
+}
+void last_pair(matrix<cplx> h, index k, eigenvalues<cplx> w) {
+  const cplx a = h(k, k), b = h(k, k + 1), c = h(k + 1, k), d = h(k + 1, k + 1);
+  const double size = magnitude(a) + magnitude(c) + magnitude(b) + magnitude(d);
+  const auto scaled = [=](cplx x) { return cplx(x.re / size, x.im / size); };
+  const cplx aa = scaled(a), bb = scaled(b), cc = scaled(c), dd = scaled(d), sum = aa + dd,
+             mean(sum.re / 2, sum.im / 2), root = square_root(-(cmul(aa - mean, dd - mean) - cmul(bb, cc)));
+  w.set(k, mul(size, mean + root)), w.set(k + 1, mul(size, mean - root));
+}
+
+// Where the window has too few shifts to offer: the eigenvalues of the last rows. Returns the first one.
+template <class T>
+index multishift<T>::own_shifts(index first, index count) {
+  if (bottom - first > count / 2) return first;
+  first = bottom - count;
+  const matrix<T> copy = h.block(a.n - count, 0);
+  lacpy<T, T>(part::full, count, count, h.block(first, first), copy);
+  first += solve_part<T>(level, {false, count, copy, w.after(first), {}, {}}, space);
+  if (first < bottom - 1) return first;
+  last_pair(h, bottom - 2, w);
+  return bottom - 2;
+}
+
+// The largest first, and for real data complex pairs side by side.
+template <class T>
+void multishift<T>::order_shifts(index first) const {
+  bool sorted = false;
+  for (index last = bottom - 1; last > first && !sorted; --last) {
+    sorted = true;
+    for (index i = first; i < last; ++i)
+      if (magnitude(w[i]) < magnitude(w[i + 1])) exchange(w, i, i + 1), sorted = false;
+  }
+  if constexpr (!is_complex<T>)
+    for (index i = bottom - 1; i >= first + 2; i -= 2)
+      if (w[i].im != -w[i - 1].im) exchange(w, i, i - 1), exchange(w, i - 1, i - 2);
+}
+
+// `found` shifts stand in front of the end of the block.
+template <class T>
+void multishift<T>::sweep(index found) {
+  index count = even(at_most(most_shifts, at_least(2, bottom - top - 1)));
+  index first;
+  if (sweeps % exceptional_each == 0) {
+    first = other_shifts(count);
+  } else {
+    first = own_shifts(bottom - found, count);
+    if (bottom - first > count) order_shifts(first);
+  }
+  // Of two real shifts the nearer one counts twice.
+  if (bottom - first == 2 && (is_complex<T> || w[bottom - 1].im == 0)) {
+    const cplx corner = complex_of(h(bottom - 1, bottom - 1));
+    if (magnitude(w[bottom - 1] - corner) < magnitude(w[bottom - 2] - corner))
+      w.set(bottom - 2, w[bottom - 1]);
+    else
+      w.set(bottom - 1, w[bottom - 2]);
+  }
+  count = even(at_most(count, bottom - first));
+  laqr5(simultaneous_shifts(active) >= 14 ? gathered::by_blocks : gathered::no, a, top, bottom, count,
+        w.after(bottom - count));
+}
+
+template <class T>
+index multishift<T>::solve(index first) {
+  for (index left = 30 * at_least(10, active); bottom > first; --left) {
+    top = bottom - 1;
+    while (top > first && !(h(top, top - 1) == T(0))) --top;
+    // A NaN stays one, whatever is done.
+    if (left == 0 || (top < bottom - 1 && std::isnan(magnitude(h(bottom - 1, bottom - 2))))) return bottom;
+    choose_window();
+    const index n = a.n, rest = n - 2 * width - 1;
+    const split_off found = laqr3(level, a, top, bottom, width, h.block(n - width, 0), h.block(n - width, width), rest,
+                                  h.block(width + 1, 0), rest, space);
+    bottom -= found.eigenvalues;
+    if (found.eigenvalues == 0 ||
+        (100 * found.eigenvalues <= width * worthwhile && bottom - top > at_most(multishift_from, widest)))
+      sweep(found.shifts);
+    sweeps = found.eigenvalues > 0 ? 1 : sweeps + 1;
+  }
+  return 0;
+}
+
+}  // namespace
+
+template <class T>
+index laqr0(run level, const hessenberg<T>& a, index first, index end, work<T> space) {
+  return a.n <= tiny_order ? lahqr(a, first, end) : multishift<T>(level, a, first, end, space).solve(first);
+}
+template <class T>
+index solve_part(run level, const hessenberg<T>& a, work<T> space) {
+  return level == run::inner || a.n <= multishift_from ? lahqr(a, 0, a.n) : laqr0(run::inner, a, 0, a.n, space);
+}
+
+#define RUV_FOR(T)                                                        \
+  template index laqr0(run, const hessenberg<T>&, index, index, work<T>); \
+  template index solve_part(run, const hessenberg<T>&, work<T>);
+RUV_FOR(double)
+RUV_FOR(cplx)
+#undef RUV_FOR
+
+}  // namespace ruv

@@ -1,0 +1,289 @@
+// A sweep of the QR iteration with many shifts. Each pair of them drives a bulge of order 3; the bulges follow each
+// other down the diagonal, three rows apart. While they pass through a window, all that lies farther from the diagonal
+// may wait for the product U of their reflectors.
+#include "core/blas.h"
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/nonsymmetric/hessenberg_qr.h"
+
+namespace ruv {
+namespace {
+
+constexpr index most_bulges = 128;
+
+// (h - s1) (h - s2) / size, added to x. For real data the shifts are conjugate, or both real.
+double add_product(double x, double h, cplx s1, cplx s2, double size) {
+  return x + (h - s1.re) * ((h - s2.re) / size) - s1.im * (s2.im / size);
+}
+cplx over(cplx x, double d) { return {x.re / d, x.im / d}; }
+double over(double x, double d) { return x / d; }
+cplx add_product(cplx x, cplx h, cplx s1, cplx s2, double size) { return x + cmul(h - s1, over(h - s2, size)); }
+double minus(double x, cplx shift) { return x - shift.re; }
+cplx minus(cplx x, cplx shift) { return x - shift; }
+double distance(double h, cplx s) { return std::fabs(h - s.re) + std::fabs(s.im); }
+double distance(cplx h, cplx s) { return magnitude(h - s); }
+
+}  // namespace
+
+template <class T>
+double laqr1(index order, matrix<const T> h, cplx s1, cplx s2, T* v) {
+  const double size = distance(h(0, 0), s2) + magnitude(h(1, 0)) + (order == 3 ? magnitude(h(2, 0)) : 0);
+  for (index i = 0; i < order; ++i) v[i] = T(0);
+  if (size == 0) return size;
+  const T below = over(h(1, 0), size);
+  const auto sum = [&](index i) { return minus(minus(h(0, 0) + h(i, i), s1), s2); };
+  v[1] = mul(below, sum(1));
+  if (order == 2) {
+    v[0] = add_product(mul(below, h(0, 1)), h(0, 0), s1, s2, size);
+  } else {
+    const T far = over(h(2, 0), size);
+    v[0] = add_product(-T(0), h(0, 0), s1, s2, size) + mul(h(0, 1), below) + mul(h(0, 2), far);
+    v[1] = v[1] + mul(h(1, 2), far);
+    v[2] = mul(far, sum(2)) + mul(below, h(2, 1));
+  }
+  return size;
+}
+template double laqr1(index, matrix<const double>, cplx, cplx, double*);
+
+namespace {
+
+// 1 - tau v v^H with v = (1, p, q), or (1, p).
+template <class T>
+struct reflector {
+  T tau, v[3];
+};
+
+template <class T>
+class bulge_chase {
+  const gathered mode;
+  const hessenberg<T>& a;
+  const matrix<T> h;
+  const index top, end, count;  // the block, and the bulges
+  const eigenvalues<T> shift;
+  const index order;  // of U
+  const matrix<T> u, wide, tall;
+  const index room;  // for so many columns of wide and rows of tall
+  const double negligible;
+  reflector<T> bulge[most_bulges];
+
+  reflector<T> found(index k, index row, index size) const;
+  void apply_left(index row, range bulges, index size, index columns) const;
+  void apply_right(index k, index row, index size, index window) const;
+  range touched(index k, index column, index window) const;
+  void drop_negligible(index k) const;
+  void step(index window, index row);
+  void turn(side at, bool by_blocks, range used, index lines, matrix<T> c) const;
+  void turn_far(index window) const;
+
+ public:
+  bulge_chase(gathered mode, const hessenberg<T>& a, index first, index end, index shifts, eigenvalues<T> shift)
+      : mode(mode),
+        a(a),
+        h(a.h),
+        top(first),
+        end(end),
+        count(shifts / 2),
+        shift(shift),
+        order(6 * count - 3),
+        u(h.block(a.n - order, 0)),
+        wide(h.block(a.n - order, order)),
+        tall(h.block(order + 3, 0)),
+        room(a.n - 2 * order - 3),
+        negligible(safe_minimum * (static_cast<double>(a.n) / precision)) {}
+  void sweep();
+};
+
+// The reflector that starts bulge k at this row, or moves it there from the row above.
+template <class T>
+reflector<T> bulge_chase<T>::found(index k, index row, index size) const {
+  const auto fresh = [&] {
+    reflector<T> r;
+    T v[3] = {};
+    laqr1<T>(size, h.block(row, row), shift[2 * k], shift[2 * k + 1], v);
+    r.v[1] = v[1], r.v[2] = v[2];
+    r.tau = larfg(size, v[0], r.v + 1, 1);
+    return r;
+  };
+  if (row == top) return fresh();
+  T* const x = &h(row, row - 1);
+  reflector<T> r{T(0), {x[0], x[1], size == 3 ? x[2] : T(0)}};
+  r.tau = larfg(size, r.v[0], r.v + 1, 1);
+  const T zero(0);
+  if (size == 3 && x[2] == zero && h(row + 2, row) == zero && !(h(row + 2, row + 1) == zero)) {
+    // The bulge has collapsed. A fresh one takes its place, unless it leaves too much behind.
+    const reflector<T> other = fresh();
+    const T sum = mul(conj(other.tau), x[0] + mul(conj(other.v[1]), x[1]));
+    const double left = magnitude(x[1] - mul(sum, other.v[1])) + magnitude(mul(sum, other.v[2])),
+                 around = magnitude(h(row - 1, row - 1)) + magnitude(h(row, row)) + magnitude(h(row + 1, row + 1));
+    if (!(left > precision * around)) {
+      r = other;
+      r.v[0] = x[0] - sum;
+    }
+  }
+  x[0] = r.v[0], x[1] = zero;
+  if (size == 3) x[2] = zero;
+  return r;
+}
+
+// Reflectors of several bulges, three rows apart, from the left.
+template <class T>
+void bulge_chase<T>::apply_left(index row, range bulges, index size, index columns) const {
+  for (index j = row + 3 * bulges.first; j < columns; ++j)
+    for (index k = bulges.first; k < at_most(bulges.end(), (j - row) / 3 + 1); ++k) {
+      const reflector<T>& r = bulge[k];
+      T* const x = &h(row + 3 * k, j);
+      T sum = x[0] + mul(conj(r.v[1]), x[1]);
+      if (size == 3) sum = sum + mul(conj(r.v[2]), x[2]);
+      sum = mul(conj(r.tau), sum);
+      x[0] = x[0] - sum, x[1] = x[1] - mul(sum, r.v[1]);
+      if (size == 3) x[2] = x[2] - mul(sum, r.v[2]);
+    }
+}
+
+// The rows of U in which columns from this one on are not all zero when bulge k gets there. Each bulge that has passed
+// has spread a row by two columns to the left. Whole groups of four keep their place in the vectors of refl3.
+template <class T>
+range bulge_chase<T>::touched(index k, index column, index window) const {
+  const index first = at_least(0, top - window), rows = order - first;
+  const index from = at_least(0, 3 * k - first) / 4 * 4, end = ceiling(column + 3 + 2 * (count - 1 - k) - first, 4) * 4;
+  return {first + from, (end > rows / 4 * 4 ? rows : end) - from};
+}
+
+template <class T>
+void bulge_chase<T>::apply_right(index k, index row, index size, index window) const {
+  const reflector<T>& r = bulge[k];
+  if (r.tau == T(0)) return;
+  const auto apply = [&](matrix<T> x, range rows, index column) {
+    T* const c = &x(rows.first, column);
+    if (size == 3)
+      refl3(rows.count, c, c + x.ld, c + 2 * x.ld, r.tau, r.v[1], r.v[2]);
+    else
+      refl2(rows.count, c, c + x.ld, r.tau, r.v[1]);
+  };
+  const bool far = mode == gathered::no;
+  const index first = far ? (a.schur ? 0 : top) : at_least(top, window - 1);
+  apply(h, {first, at_most(end, row + 3) - first}, row);
+  if (!far)
+    apply(u, touched(k, row - window, window), row - window);
+  else if (a.z.data)
+    apply(a.z, a.rows, row);
+}
+
+// Elements that have become next to nothing are taken for it at once.
+template <class T>
+void bulge_chase<T>::drop_negligible(index k) const {
+  T& below = h(k, k - 1);
+  if (below == T(0)) return;
+  double around = magnitude(h(k - 1, k - 1)) + magnitude(h(k, k));
+  if (around == 0) {
+    for (index j = k - 2; j >= at_least(top, k - 4); --j) around += magnitude(h(k - 1, j));
+    for (index i = k + 1; i < at_most(end, k + 4); ++i) around += magnitude(h(i, k));
+  }
+  if (!(magnitude(below) <= larger_of(negligible, precision * around))) return;
+  const coupling c = coupling_at(h, k);
+  if (c.size == 0 || c.of_element <= larger_of(negligible, precision * c.size)) below = T(0);
+}
+
+// All bulges go one row down. The last one may have two rows left only.
+template <class T>
+void bulge_chase<T>::step(index window, index row) {
+  const range whole{at_least(0, (top - row + 2) / 3),
+                    at_most(count, (end - row) / 3) - at_least(0, (top - row + 2) / 3)};
+  const index next = whole.end();
+  const bool half = next < count && row + 3 * next == end - 2;
+  for (index k = whole.first; k < next; ++k) bulge[k] = found(k, row + 3 * k, 3);
+  if (half) bulge[next] = found(next, end - 2, 2);
+
+  const index columns = mode != gathered::no ? at_most(window + order, end) : a.schur ? a.n : end;
+  apply_left(row, whole, 3, columns);
+  if (half) apply_left(row, {next, 1}, 2, columns);
+  for (index k = whole.first; k < next; ++k) apply_right(k, row + 3 * k, 3, window);
+  if (half) apply_right(next, end - 2, 2, window);
+
+  for (index k = whole.first + (row + 3 * whole.first <= top); k < next + half + (row == end - 2); ++k)
+    drop_negligible(at_most(end - 1, row + 3 * k));
+
+  // The row below each bulge.
+  for (index k = whole.first; k < at_most(count, (end - row - 1) / 3); ++k) {
+    const reflector<T>& r = bulge[k];
+    const index i = row + 3 * k + 3;
+    const T sum = mul(mul(r.tau, r.v[2]), h(i, i - 1));
+    h(i, i - 3) = -sum, h(i, i - 2) = mul(-sum, conj(r.v[1]));
+    h(i, i - 1) = h(i, i - 1) - mul(sum, conj(r.v[2]));
+  }
+}
+
+// c := U^H c, or c U from the right, for so many columns or rows. Of U either the part that was used counts, or its
+// four blocks: the one above on the right is a lower triangle, that below on the left ends in an upper one.
+template <class T>
+void bulge_chase<T>::turn(side at, bool by_blocks, range used, index lines, matrix<T> c) const {
+  const bool left = at == side::left;
+  const matrix<T> result = left ? wide : tall;
+  const op trans = left ? adjoint<T> : op::none;
+  const auto line = [&](matrix<T> x, index k) { return left ? x.block(k, 0) : x.block(0, k); };
+  const auto move = [&](index k, matrix<T> from, matrix<T> to) {
+    lacpy<T, T>(part::full, left ? k : lines, left ? lines : k, from, to);
+  };
+  const auto multiply = [&](index m, index k, matrix<T> factor, matrix<T> x, T beta, matrix<T> to) {
+    if (left)
+      gemm(trans, op::none, m, lines, k, T(1), factor, x, beta, to);
+    else
+      gemm(op::none, op::none, lines, m, k, T(1), x, factor, beta, to);
+  };
+  const auto multiply_triangle = [&](uplo half, index k, matrix<T> factor, matrix<T> x) {
+    trmm(at, half, trans, diag::non_unit, left ? k : lines, left ? lines : k, T(1), factor, x);
+  };
+
+  if (!by_blocks) {
+    multiply(used.count, used.count, u.block(used.first, used.first), c, T(0), result);
+    return move(used.count, result, c);
+  }
+  const index larger = (order + 1) / 2, smaller = order - larger, triangle = 2 * count + 1, zeros = larger - triangle;
+  const matrix<T> lower_part = line(c, smaller), other = line(result, larger);
+  move(triangle, lower_part, line(result, zeros));
+  laset(part::full, left ? zeros : lines, left ? lines : zeros, T(0), T(0), result);
+  multiply_triangle(uplo::upper, triangle, u.block(smaller, zeros), line(result, zeros));
+  multiply(larger, smaller, u, c, T(1), result);
+  move(smaller, c, other);
+  multiply_triangle(uplo::lower, smaller, u.block(0, larger), other);
+  multiply(smaller, larger, u.block(smaller, larger), lower_part, T(1), other);
+  move(order, result, c);
+}
+
+template <class T>
+void bulge_chase<T>::turn_far(index window) const {
+  const index first = at_least(0, top - window), beyond = at_least(0, window + order - end);
+  const range used{first, order - beyond - first};
+  const bool by_blocks = mode == gathered::by_blocks && count > 1 && window > top && beyond == 0;
+  const index behind = at_most(window + order, end), above = a.schur ? 0 : top;
+  for (const range r : blocks((a.schur ? a.n : end) - behind, room))
+    turn(side::left, by_blocks, used, r.count, h.block(window + first, behind + r.first));
+  for (const range r : blocks(at_least(top, window - 1) - above, room))
+    turn(side::right, by_blocks, used, r.count, h.block(above + r.first, window + first));
+  if (a.z.data)
+    for (const range r : blocks(a.rows.count, room))
+      turn(side::right, by_blocks, used, r.count, a.z.block(a.rows.first + r.first, window + first));
+}
+
+template <class T>
+void bulge_chase<T>::sweep() {
+  if constexpr (!is_complex<T>)  // pairs stand side by side
+    for (index i = 0; i + 2 < 2 * count; i += 2)
+      if (shift[i].im != -shift[i + 1].im) exchange(shift, i, i + 1), exchange(shift, i + 1, i + 2);
+  if (top + 2 < end) h(top + 2, top) = T(0);
+  for (index window = top - 3 * (count - 1); window <= end - 2; window += 3 * count - 2) {
+    if (mode != gathered::no) laset(part::full, order, order, T(0), T(1), u);
+    for (index row = window; row <= at_most(window + 3 * count - 3, end - 2); ++row) step(window, row);
+    if (mode != gathered::no) turn_far(window);
+  }
+}
+
+}  // namespace
+
+template <class T>
+void laqr5(gathered mode, const hessenberg<T>& a, index first, index end, index shifts, eigenvalues<T> shift) {
+  if (shifts > 1 && first + 1 < end) bulge_chase<T>(mode, a, first, end, shifts, shift).sweep();
+}
+template void laqr5(gathered, const hessenberg<double>&, index, index, index, eigenvalues<double>);
+template void laqr5(gathered, const hessenberg<cplx>&, index, index, index, eigenvalues<cplx>);
+
+}  // namespace ruv

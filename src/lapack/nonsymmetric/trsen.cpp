@@ -1,0 +1,61 @@
+// Selected eigenvalues come to the front of a Schur form, and what their space is worth: both follow from the equation
+// T11 R - R T22 = T12 and its operator.
+#include "core/blas.h"
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/auxiliary/norm_estimate.h"
+#include "lapack/auxiliary/norms.h"
+#include "lapack/nonsymmetric/cluster.h"
+
+namespace ruv {
+
+cplx eigenvalue(index n, matrix<const double> t, index k) {
+  const range rows = block_at(n, t, k);
+  if (rows.count == 1) return cplx(t(k, k));
+  const index i = rows.first;
+  const double imaginary = std::sqrt(std::fabs(t(i, i + 1))) * std::sqrt(std::fabs(t(i + 1, i)));
+  return {t(k, k), k == i ? imaginary : -imaginary};
+}
+
+template <class T>
+cluster trsen(index n, matrix<T> t, matrix<T> q, const int* selected) {
+  return bring_to_front<T>(n, t, selected, [&](index from, index to) { return trexc<T>(n, t, q, from, to); });
+}
+
+template <class T>
+double mean_condition(index n, index size, matrix<const T> t, T* work) {
+  const index others = n - size;
+  if (size == 0 || others == 0) return 1;
+  const matrix<T> r{work, size};
+  lacpy<T, T>(part::full, size, others, t.block(0, size), r);
+  const double scale = trsyl<T>(op::none, op::none, -1, size, others, t, t.block(size, size), r).scale;
+  return reciprocal_norm(scale, lange<T>(norm::frobenius, size, others, r));
+}
+
+template <class T>
+double separation(index n, index size, matrix<const T> t, T* work, int* signs) {
+  const index others = n - size, elements = size * others;
+  if (elements == 0) return lange<T>(norm::one, n, n, t);
+  double scale = 1;
+  const auto solve = [&](bool adjoint_wanted) {
+    const op o = adjoint_wanted ? adjoint<T> : op::none;
+    scale = trsyl<T>(o, o, -1, size, others, t, t.block(size, size), {work, size}).scale;
+    return true;
+  };
+  const auto steps = [&] {
+    if constexpr (is_complex<T>)
+      return complex_steps{};
+    else
+      return real_steps{signs};
+  }();
+  return scale / estimate_norm(elements, work, work + elements, steps, solve);
+}
+
+#define RUV_FOR(T)                                                   \
+  template cluster trsen(index, matrix<T>, matrix<T>, const int*);   \
+  template double mean_condition(index, index, matrix<const T>, T*); \
+  template double separation(index, index, matrix<const T>, T*, int*);
+RUV_FOR(double)
+RUV_FOR(cplx)
+#undef RUV_FOR
+
+}  // namespace ruv

@@ -1,0 +1,175 @@
+// Q^H A Q = T through a band: a panel of columns at a time gets zeros outside the band, so that nearly all the work is
+// products of matrices.
+//
+// The reflectors of a panel together are 1 - V T V^H, and change the rest S to S - V Y^H - Y V^H with
+// Y = S V T - 1/2 V (V T)^H (S V T).
+#include <algorithm>
+
+#include "core/blas.h"
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/orthogonal/panels.h"
+#include "lapack/symmetric/reduction.h"
+
+namespace ruv {
+namespace {
+
+// V and V T of a panel, with all their ones and zeros, and room for Y behind as many rows as the panel has columns.
+template <class T>
+struct panel_factors {
+  matrix<T> v, vt, room;
+  matrix<T> y(index columns) const { return room.block(columns, 0); }
+};
+
+// Writes a reflector out from the column that stores it: above its 1 in the upper triangle, below it in the lower one.
+template <class T>
+void write_out(bool upper, index m, index unit, const T* stored, T* v) {
+  for (index i = 0; i < m; ++i) v[i] = i == unit ? T(1) : (i < unit) == upper ? stored[i] : T(0);
+}
+
+// A = Q L for more rows than columns, in one pass: a product of a column with all others gives its length and what they
+// need. T of the reflectors comes along; above the diagonal t is work space.
+template <class T>
+void ql_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
+  for (index j = n - 1; j >= 0; --j) {
+    const index unit = m - n + j;
+    T &corner = a(unit, j), *const v = a.column(j), *const products = t.column(j);
+    gemv(adjoint<T>, unit, n, T(1), a, v, 1, T(0), products, 1);
+    const bool safe = safe_products(j + 1, products);
+    tau[j] = larfg_from_sum(unit + 1, corner, v, 1, products[j], safe);
+    const T beta = corner, factor = products[j];
+    corner = T(1);
+    if (safe) {
+      scal(n, factor, products, 1);
+      for (index c = 0; c < n; ++c) products[c] = products[c] + conj(a(unit, c));
+      scal(unit, factor, v, 1);
+    } else {
+      gemv(adjoint<T>, unit + 1, n, T(1), a, v, 1, T(0), products, 1);
+    }
+    gerc(unit + 1, j, -conj(tau[j]), v, 1, products, 1, a);
+    corner = beta, products[j] = tau[j];
+    scal(n - j - 1, -tau[j], products + j + 1, 1);
+    trmv(uplo::lower, op::none, diag::non_unit, n - j - 1, t.block(j + 1, j + 1), products + j + 1, 1);
+  }
+}
+
+template <class T>
+void factor_at_once(bool upper, index m, index n, matrix<T> a, T* tau, const panel_factors<T>& f, matrix<T> t) {
+  (upper ? ql_panel_t<T> : qr_panel_t<T>)(m, n, a, tau, t);
+  for (index c = 0; c < n; ++c)
+    for (const matrix<T> v : {f.v, f.vt}) write_out(upper, m, upper ? m - n + c : c, a.column(c), v.column(c));
+  trmm(side::right, upper ? uplo::lower : uplo::upper, op::none, diag::non_unit, m, n, T(1), t, f.vt);
+}
+
+// The same column by column, for panels that are wide or without a buffer for T. Products wait where V and V T get
+// zeros.
+template <class T>
+void factor_by_columns(bool upper, index m, index n, matrix<T> a, T* tau, const panel_factors<T>& f) {
+  for (index done = 0; done < n; ++done) {
+    const index c = upper ? n - 1 - done : done, others = upper ? c + 1 : 0, rows = m - done;
+    const index spare = upper ? at_least(0, rows) : 0;
+    const matrix<T> v = f.v.block(0, others), vt = f.vt.block(0, others);
+    T *const column = a.column(c), *const own = f.v.column(c), *const own_t = f.vt.column(c);
+    if (done > 0) {
+      gemv(adjoint<T>, m, done, T(1), vt, column, 1, T(0), own_t + spare, 1);
+      gemv(op::none, m, done, T(-1), v, own_t + spare, 1, T(1), column, 1);
+    }
+    if (rows <= 0) {
+      std::fill_n(own, m, T(0)), std::fill_n(own_t, m, T(0));
+      continue;
+    }
+    const index unit = upper ? rows - 1 : done, first = upper ? 0 : done;
+    tau[c] = larfg(rows, column[unit], column + (upper ? 0 : at_most(done + 1, m - 1)), 1);
+    write_out(upper, m, unit, column, own);
+    for (index i = 0; i < m; ++i) own_t[i] = mul(tau[c], own[i]);
+    if (done == 0) continue;
+    gemv(adjoint<T>, rows, done, T(1), v.block(first, 0), own_t + first, 1, T(0), own + spare, 1);
+    gemv(op::none, m, done, T(-1), vt, own + spare, 1, T(1), own_t, 1);
+    std::fill_n(own + spare, done, T(0));
+  }
+}
+
+// S := S - V Y^H - Y V^H
+template <class T>
+void update_rest(uplo half, index m, index n, const panel_factors<T>& f, matrix<T> rest) {
+  const matrix<T> y = f.y(n);
+  hemm(side::left, half, m, n, T(1), rest, f.vt, T(0), y);
+  gemm(adjoint<T>, op::none, n, n, m, T(1), f.vt, y, T(0), f.room);
+  gemm(op::none, op::none, m, n, n, T(-0.5), f.v, f.room, T(1), y);
+  her2k(half, op::none, m, n, T(-1), f.v, y, 1.0, rest);
+}
+
+// Clears what lies outside the band. A narrow panel leaves some columns between itself and the rest.
+template <class T>
+void reduce_to_band(bool multiplied, uplo half, index n, index width, matrix<T> a, T* tau, matrix<T> z, work<T> w) {
+  const bool upper = half == uplo::upper;
+  const index nb = w.size >= (3 * width + 3) * n ? width : at_least(1, w.size / n / 3 - 1), between = width - nb;
+  const panel_factors<T> f{{w.data, n}, {w.data + n * nb, n}, {w.data + 2 * n * nb, n}};
+  const workspace<T> t(nb * nb);
+  tau[upper ? width : n - width - 1] = T(0);
+  for (index step = 0; step * nb < n - width - 1; ++step) {
+    const index i = upper ? n - (step + 1) * nb : step * nb, first = upper ? 0 : i + width;
+    const index m = upper ? i + nb - width : n - first;
+    if (t && m > nb)
+      factor_at_once(upper, m, nb, a.block(first, i), tau + i, f, {t, nb});
+    else
+      factor_by_columns(upper, m, nb, a.block(first, i), tau + i, f);
+    if (between > 0) {
+      const matrix<T> columns = a.block(first, upper ? i - between : i + nb), y = f.y(nb);
+      gemm(adjoint<T>, op::none, between, nb, m, T(1), columns, f.vt, T(0), y);
+      gemm(op::none, adjoint<T>, m, between, nb, T(-1), f.v, y, T(1), columns);
+    }
+    update_rest(half, m, nb, f, a.block(first, first));
+    if (multiplied) {
+      gemm(op::none, op::none, n, nb, m, T(1), z.block(0, first), f.vt, T(0), f.room);
+      gemm(op::none, adjoint<T>, n, m, nb, T(-1), f.room, f.v, T(1), z.block(0, first));
+    }
+  }
+}
+
+// Q of the first stage in place of its reflectors, which move away from the diagonal by the width of the band.
+template <class T>
+void form_q(bool upper, index n, index width, matrix<T> a, const T* tau, work<T> w) {
+  const index rest = n - width, corner = upper ? rest : 0, inner = upper ? 0 : width;
+  for (index step = 0; step < rest; ++step) {
+    const index j = upper ? step : rest - 1 - step;
+    const range rows = upper ? range{0, j} : range{j + width + 1, rest - j - 1};
+    copy(rows.count, &a(rows.first, j + (upper ? width : 0)), 1, &a(rows.first, j + (upper ? 0 : width)), 1);
+  }
+  laset(part::full, n, width, T(0), T(0), a.block(0, corner));
+  laset(part::full, width, rest, T(0), T(0), a.block(corner, inner));
+  laset(part::full, width, width, T(0), T(1), a.block(corner, corner));
+  const matrix<T> q = a.block(inner, inner);
+  if (upper)
+    orgql(rest, rest, rest, q, tau + width, w);
+  else
+    orgqr(rest, rest, rest, q, tau, w);
+}
+
+}  // namespace
+
+template <class T>
+index sytob_work(basis q, index n, index width) {
+  return (3 * width + 4) * n + (q == basis::unwanted ? 0 : 2 * ((width + 2) * n + 5 * width * (n + width)));
+}
+
+template <class T>
+void sytob(basis q, uplo half, index n, index width, matrix<T> a, double* d, double* e, T* tau, matrix<T> z,
+           work<T> w) {
+  const bool upper = half == uplo::upper;
+  reduce_to_band(q == basis::multiplied, half, n, width, a, tau, z, w);
+  const matrix<T> band{w.take((2 * width + 1) * n), 2 * width + 1};
+  for (index j = 0; j < n; ++j)
+    for (index i = j; i < at_most(n, j + width + 1); ++i) band(i - j, j) = upper ? conj(a(j, i)) : a(i, j);
+  if (q == basis::set) {
+    form_q(upper, n, width, a, tau, w);
+    z = a, q = basis::multiplied;
+  }
+  sbtot(q, uplo::lower, n, width, band, d, e, z, w);
+}
+
+template index sytob_work<double>(basis, index, index);
+template index sytob_work<cplx>(basis, index, index);
+template void sytob(basis, uplo, index, index, matrix<double>, double*, double*, double*, matrix<double>, work<double>);
+template void sytob(basis, uplo, index, index, matrix<cplx>, double*, double*, cplx*, matrix<cplx>, work<cplx>);
+
+}  // namespace ruv

@@ -1,0 +1,107 @@
+// Divide and conquer for the vectors Q Z of a matrix whose tridiagonal form is solved, without ever having Z. Of the
+// vectors of its halves a merge needs the two rows beside the cut only. So each part carries its first and its last row
+// along, and Q takes the small vectors of each merge.
+#include <algorithm>
+
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/auxiliary/tuning.h"
+#include "lapack/symmetric/halves.h"
+#include "lapack/symmetric/rank_one.h"
+
+namespace ruv {
+namespace {
+
+// c = a b for m by n matrices a and c; room: 2 m n elements for complex ones.
+void times(index m, index n, matrix<const double> a, matrix<const double> b, matrix<double> c, double*) {
+  gemm(op::none, op::none, m, n, n, 1, a, b, 0, c);
+}
+void times(index m, index n, matrix<const cplx> a, matrix<const double> b, matrix<cplx> c, double* room) {
+  lacrm(m, n, a, b, c, room);
+}
+
+// Puts the vectors of D + rho z z^T in place of the distances.
+void small_vectors(const rank_one& m, matrix<double> v) {
+  m.adjust_weights(v, m.z);
+  for (index j = 0; j < m.left; ++j) {
+    for (index i = 0; i < m.left; ++i) v(i, j) = m.weights[i] / v(i, j);
+    const double inverse = 1 / nrm2(m.left, v.column(j), 1);
+    for (index i = 0; i < m.left; ++i) v(i, j) *= inverse;
+  }
+}
+
+template <class T>
+struct carried {
+  const index rows;       // of Q, 0 where only the values are wanted
+  const matrix<T> q, to;  // Q, and Q times the vectors of its parts so far
+  double* const d;
+  int* const order;
+  double *const first_row, *const last_row, *const vectors, *const work;
+  int* const integers;
+
+  void take_vectors(range part, matrix<const T> columns, matrix<const double> v, index left) const {
+    times(rows, left, columns, v, to.block(0, part.first), vectors + left * left);
+  }
+  bool join(range part, index half, double rho) const;
+};
+
+template <class T>
+bool carried<T>::join(range part, index half, double rho) const {
+  const index n = part.count;
+  const matrix<T> own = to.block(0, part.first), sorted = q.block(0, part.first);
+  double* const ends[] = {first_row + part.first, last_row + part.first};
+  rank_one m{n, half, d + part.first, order + part.first, rho, work, work + n, work + 2 * n, integers, integers + n};
+  copy(half, ends[1], 1, m.z, 1), copy(n - half, ends[0] + half, 1, m.z + half, 1);
+  std::fill_n(ends[0] + half, n - half, 0.0), std::fill_n(ends[1], half, 0.0);
+  m.prepare();
+  m.deflate(8 * rounding * std::fabs(m.d[iamax(n, m.d, 1) - 1]), [&](int i, int j, double c, double s) {
+    rot(rows, own.column(i), 1, own.column(j), 1, c, s);
+    for (double* const row : ends) rot(1, row + i, 1, row + j, 1, c, s);
+  });
+  const index left = m.left;
+  for (index j = 0; j < n; ++j) copy(rows, own.column(m.columns[j]), 1, sorted.column(j), 1);
+  lacpy<T>(part::full, rows, n - left, matrix<const T>(sorted.block(0, left)), own.block(0, left));
+
+  const matrix<double> v{vectors, left};
+  if (!m.solve(v)) return false;
+  if (left > 2) small_vectors(m, v);
+  take_vectors(part, sorted, v, left);
+  for (double* const row : ends) {
+    for (index i = 0; i < n; ++i) m.z[i] = row[m.columns[i]];
+    gemv(op::trans, left, left, 1, v, m.z, 1, 0, row, 1);
+    copy(n - left, m.z + left, 1, row + left, 1);
+  }
+  m.sort();
+  return true;
+}
+
+}  // namespace
+
+template <class T>
+range laed0(index rows, index n, double* d, double* e, matrix<T> q, matrix<T> spare, double* work, int* integers) {
+  const carried<T> c{.rows = rows,
+                     .q = q,
+                     .to = spare,
+                     .d = d,
+                     .order = integers,
+                     .first_row = work,
+                     .last_row = work + n,
+                     .vectors = work + 5 * n,
+                     .work = work + 2 * n,
+                     .integers = integers + n};
+  const auto solve = [&](range part) {
+    const matrix<double> v{c.vectors, part.count};
+    if (steqr(basis::set, part.count, d + part.first, e + part.first, v, c.work)) return false;
+    copy(part.count, v.data, v.ld, c.first_row + part.first, 1);
+    copy(part.count, v.data + part.count - 1, v.ld, c.last_row + part.first, 1);
+    c.take_vectors(part, q.block(0, part.first), v, part.count);
+    return true;
+  };
+  const range failed = conquer({0, n}, carried_leaf_order<T>(n), d, e, c.order, solve,
+                               [&](range part, index half, double rho) { return c.join(part, half, rho); });
+  if (failed.count == 0) put_in_order<T>(rows, n, c.order, d, spare, q, c.work);
+  return failed;
+}
+template range laed0(index, index, double*, double*, matrix<double>, matrix<double>, double*, int*);
+template range laed0(index, index, double*, double*, matrix<cplx>, matrix<cplx>, double*, int*);
+
+}  // namespace ruv

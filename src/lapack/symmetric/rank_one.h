@@ -1,0 +1,70 @@
+// What the merges of divide and conquer have in common: D + rho z z^T, where D holds the eigenvalues of two halves and
+// z the rows of their vectors beside the cut.
+#pragma once
+
+#include <cmath>
+
+#include "lapack/auxiliary/scalar.h"
+#include "lapack/symmetric/symmetric.h"
+
+namespace ruv {
+
+struct rank_one {
+  const index n, n1;  // n1 values belong to the first half
+  double* const d;
+  int* const order;  // lists those of each half from the least on
+  double rho;
+  double *const z, *const poles, *const weights;
+  int* const ascending;  // lists all values
+  int* const columns;    // lists those that are left to solve, ascending, and those that are out, descending
+  index left = 0;
+
+  // Gives z the length 1, and sorts. Returns the largest element of z.
+  double prepare();
+  // Goes through the values from the least on. What has next to no share in z is out, and so is a value next to its
+  // neighbour once turn(it, neighbour, c, s) has given that its share. Behind the poles that are left, d has the values
+  // that are out.
+  template <class Turn>
+  void deflate(double tolerance, Turn turn);
+  // Finds the values that are left, and the distances of each from all poles. False if one is not found.
+  bool solve(matrix<double> distances) const;
+  // Turns the weights into those for which the values that were found are exact: only they give vectors at right
+  // angles. signs: `left` elements of work space.
+  void adjust_weights(matrix<double> distances, double* signs) const;
+  // Lists the values of the whole from the least on.
+  void sort() const;
+};
+
+template <class Turn>
+void rank_one::deflate(double tolerance, Turn turn) {
+  index back = n;
+  int last = -1;
+  const auto keep = [&](int j) { poles[left] = d[j], weights[left] = z[j], columns[left++] = j; };
+  for (index i = 0; i < n; ++i) {
+    const int j = ascending[i];
+    if (rho * std::fabs(z[j]) <= tolerance) {
+      columns[--back] = j;
+      continue;
+    }
+    if (last >= 0) {
+      const double length = lapy2(z[j], z[last]), apart = d[j] - d[last], c = z[j] / length, s = -z[last] / length;
+      if (std::fabs(apart * c * s) <= tolerance) {
+        z[j] = length, z[last] = 0;
+        turn(last, j, c, s);
+        const double smaller = d[last] * (c * c) + d[j] * (s * s);
+        d[j] = d[last] * (s * s) + d[j] * (c * c), d[last] = smaller;
+        index k = --back;
+        for (; k + 1 < n && d[last] < d[columns[k + 1]]; ++k) columns[k] = columns[k + 1];
+        columns[k] = last;
+      } else {
+        keep(last);
+      }
+    }
+    last = j;
+  }
+  if (last >= 0) keep(last);
+  for (index i = left; i < n; ++i) z[i] = d[columns[i]];
+  for (index i = left; i < n; ++i) d[i] = z[i];
+}
+
+}  // namespace ruv

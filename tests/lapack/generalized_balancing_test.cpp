@@ -1,0 +1,56 @@
+// Balancing of matrix pairs.
+#include "lapack/generalized/generalized.h"
+#include "support/pairs.h"
+
+namespace ruv::test {
+
+TYPED_TEST_SUITE(generalized, scalar_types);
+
+// Rows and columns that differ by many decades come next to 1 again, by powers of 10.
+TYPED_TEST(generalized, balancing) {
+  using T = TypeParam;
+  const index n = 9;
+  for (const balancing job : {balancing::permute, balancing::scale, balancing::both})
+    for (const bool graded : {false, true}) {
+      SCOPED_TRACE(testing::Message() << static_cast<int>(job) << graded);
+      const dense<T> some = this->random(n, n), other = this->random(n, n), vectors = this->random(n, 4);
+      const auto element = [&](const dense<T>& x) {
+        return dense(n, n, [&](index i, index j) {
+          if ((i > 6 && j < i) || (j < 2 && i > j)) return T(0);  // three eigenvalues at the end and two at the front
+          return graded ? mul(std::pow(10, 12 * (i % 5) - 9.0 * (j % 4)), T(2) + x(i, j)) : T(1);
+        });
+      };
+      const dense<T> a = element(some), b = element(other);
+      const argument<T> as(a, CblasColMajor), bs(b, CblasColMajor);
+      const guarded<double> rows(n), columns(n), work(6 * n);
+      const auto [first, end] = ggbal<T>(job, n, {as, as.ld}, {bs, bs.ld}, rows, columns, work);
+      EXPECT_EQ(end - first, job == balancing::scale ? n : 5);
+
+      // The way back, on the matrices themselves: D A E = balanced for D and E as for vectors.
+      const argument<T> left(dense(n, n, [](index i, index j) { return T(i == j); }), CblasColMajor),
+          right(dense(n, n, [](index i, index j) { return T(i == j); }), CblasColMajor);
+      ggbak<T>(job, n, first, end, rows, n, {left, left.ld});
+      ggbak<T>(job, n, first, end, columns, n, {right, right.ld});
+      for (const auto& [before, after] : {std::pair{a, as.now()}, {b, bs.now()}}) {
+        const auto expected = multiplied(multiplied(adjoint_of(left.now()), before), right.now());
+        double least = infinity, most = 0;
+        for (index j = 0; j < n; ++j)
+          for (index i = 0; i < n; ++i) {
+            const wide size_here = std::abs(expected(i, j));
+            EXPECT_LE(std::abs(widen(after(i, j)) - expected(i, j)), 1e-14L * size_here) << i << ' ' << j;
+            if (size_here == 0 || i < first || j < first || i >= end || j >= end) continue;
+            least = std::min(least, narrow(size_here)), most = std::max(most, narrow(size_here));
+          }
+        EXPECT_TRUE(job == balancing::permute || most / least < (graded ? 1e3 : 1.1)) << most / least;
+      }
+    }
+
+  // What has no logarithm, or no end, is left alone.
+  const argument<T> as(dense(3, 3, [](index i, index j) { return i == j ? nan_of<T> : T(1); }), CblasColMajor),
+      bs(dense(3, 3, [](index, index j) { return T(j ? 1 : infinity); }), CblasColMajor);
+  const guarded<double> rows(3), columns(3), work(18);
+  ggbal<T>(balancing::scale, 3, {as, as.ld}, {bs, bs.ld}, rows, columns, work);
+  for (index i = 0; i < 3; ++i) EXPECT_TRUE(rows[i] == 1 && columns[i] == 1);
+}
+
+}  // namespace ruv::test

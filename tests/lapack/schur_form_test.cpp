@@ -1,0 +1,129 @@
+// What is computed from a Schur form: Sylvester equations, and selected eigenvalues brought to the front.
+#include "lapack/auxiliary/norms.h"
+#include "lapack/nonsymmetric/nonsymmetric.h"
+#include "support/lapack.h"
+
+namespace ruv::test {
+
+template <class T>
+struct schur_form : matrices<T> {
+  // Its eigenvalues lie near first, first + 1, ..; in a real matrix rows 1 and 2, 4 and 5, .. hold pairs.
+  dense<T> form(index n, double first = 1) {
+    const dense<T> r = this->random(n, n);
+    const auto pair = [&](index i) { return !is_complex<T> && i % 3 == 1 && i + 1 < n; };
+    return dense(n, n, [&](index i, index j) {
+      if (i == j) return T(first + static_cast<double>(!is_complex<T> && i > 0 && pair(i - 1) ? i - 1 : i));
+      if (i == j + 1 && pair(j)) return T(-1.5);
+      if (j == i + 1 && pair(i)) return T(0.5);
+      return i < j ? r(i, j) : T(0);
+    });
+  }
+};
+TYPED_TEST_SUITE(schur_form, scalar_types);
+
+TYPED_TEST(schur_form, sylvester_equations) {
+  using T = TypeParam;
+  for (const auto& [m, n] : {std::pair{0, 3}, {1, 1}, {1, 5}, {6, 2}, {5, 9}, {30, 17}})
+    for (int options = 0; options < 8; ++options) {
+      const char op_a = options & 1 ? 'c' : 'N', op_b = options & 2 ? 'C' : 'n';
+      const int sign = options & 4 ? 1 : -1;
+      SCOPED_TRACE(testing::Message() << m << " by " << n << ", " << op_a << op_b << " " << sign);
+      const dense<T> a = this->form(m), b = this->form(n, sign * 40.5), c = this->random(m, n);
+      const argument<T> as(a, CblasColMajor), bs(b, CblasColMajor), cs(c, CblasColMajor);
+      const guarded<double> scale(1);
+      ASSERT_EQ(lapack<T>(dtrsyl, ztrsyl, op_a, op_b, sign, m, n, as, as.ld, bs, bs.ld, cs, cs.ld, scale), 0);
+      EXPECT_EQ(scale[0], 1);
+      const dense<T> x = cs.now();
+      const auto of = [](char o) { return o == 'c' || o == 'C' ? CblasConjTrans : CblasNoTrans; };
+      const auto ax = multiplied(applied(of(op_a), a), x), xb = multiplied(x, applied(of(op_b), b));
+      const auto sum = dense(m, n, [&](index i, index j) { return ax(i, j) + wide(sign) * xb(i, j); });
+      EXPECT_TRUE(near(sum, c, 60 * largest(x), 4 + m + n));
+    }
+}
+
+TYPED_TEST(schur_form, sylvester_equations_on_the_edge) {
+  using T = TypeParam;
+  const int one = 1, minus = -1, two = 2, n = 24;
+  const guarded<double> scale(1);
+  // A common eigenvalue.
+  const dense<T> a = dense(2, 2, [](index i, index j) { return T(i == j ? 2.0 : 0.0); });
+  const argument<T> as(a, CblasColMajor), cs(a, CblasColMajor);
+  EXPECT_EQ(lapack<T>(dtrsyl, ztrsyl, 'N', 'N', minus, two, two, as, as.ld, as, as.ld, cs, cs.ld, scale), 1);
+  EXPECT_TRUE(std::isfinite(largest(cs.now())));
+
+  // x B = scale c, where the sums overflow and the solution does not.
+  const dense<T> b = dense(n, n, [](index i, index j) { return T(i == j  ? 1e85
+                                                                 : i < j ? 1e100
+                                                                         : 0.0); }),
+                 c = dense(1, n, [](index, index) { return T(1); });
+  const argument<T> zero(dense(1, 1, [](index, index) { return T(0); }), CblasColMajor), bs(b, CblasColMajor),
+      xs(c, CblasColMajor);
+  EXPECT_EQ(lapack<T>(dtrsyl, ztrsyl, 'N', 'N', one, one, n, zero, zero.ld, bs, bs.ld, xs, xs.ld, scale), 0);
+  const dense<T> x = xs.now();
+  EXPECT_GT(scale[0], 0);
+  EXPECT_LT(scale[0], 1);
+  EXPECT_TRUE(near(multiplied(x, b), scaled(T(scale[0]), c), largest(x) * largest(b), 4 + n));
+}
+
+// A Q = Q T, and the first rows of T hold what was selected.
+TYPED_TEST(schur_form, selected_eigenvalues_come_first) {
+  using T = TypeParam;
+  const int n = 8;
+  const dense<T> a = this->form(n);
+  for (int choice = 0; choice < 1 << n; ++choice) {
+    SCOPED_TRACE(choice);
+    dense<T> t = a, q(n, n, [](index i, index j) { return T(i == j); });
+    int selected[n];
+    std::vector<double> wanted, found;
+    for (index i = 0; i < n; ++i) {
+      selected[i] = choice >> i & 1;
+      const range rows = block_at(n, {&a(0, 0), n}, i);
+      if (choice >> rows.first & 1 || choice >> (rows.end() - 1) & 1) wanted.push_back(real(a(i, i)));
+    }
+    const cluster got = trsen<T>(n, {&t(0, 0), n}, {&q(0, 0), n}, selected);
+    EXPECT_FALSE(got.refused);
+    ASSERT_EQ(got.size, static_cast<index>(wanted.size()));
+    for (index i = 0; i < got.size; ++i) EXPECT_NEAR(real(t(i, i)), wanted[i], 1e-12);
+    EXPECT_TRUE(orthonormal(q));
+    EXPECT_TRUE(near(multiplied(a, q), multiplied(q, t), n, 20));
+  }
+}
+
+// The definitions, column by column: T11 R - R T22 = T12, and the inverse of the operator in that equation.
+TYPED_TEST(schur_form, conditions_of_a_cluster) {
+  using T = TypeParam;
+  const index n = 8;
+  const dense<T> a = this->form(n);
+  const matrix<const T> t{&a(0, 0), n};
+  std::vector<T> work(2 * n * n), solution;
+  std::vector<int> signs(n * n);
+  for (const index size : {0, 1, 3, 4, 7, 8}) {
+    SCOPED_TRACE(size);
+    const index others = n - size, elements = size * others;
+    const double mean = mean_condition<T>(n, size, t, work.data()),
+                 apart = separation<T>(n, size, t, work.data(), signs.data());
+    if (elements == 0) {
+      EXPECT_EQ(mean, 1);
+      EXPECT_EQ(apart, lange<T>(norm::one, n, n, t));
+      continue;
+    }
+    const auto solved = [&](auto right_side) {
+      const dense<T> c(size, others, right_side);
+      std::vector<T> x(&c(0, 0), &c(0, 0) + elements);
+      trsyl<T>(op::none, op::none, -1, size, others, t, t.block(size, size), {x.data(), size});
+      return x;
+    };
+    wide squares = 0, inverse = 0;
+    for (const T x : solved([&](index i, index j) { return a(i, size + j); })) squares += std::norm(widen(x));
+    EXPECT_NEAR(mean, 1 / std::sqrt(1 + squares), 1e-14);
+    for (index e = 0; e < elements; ++e) {
+      wide sum = 0;
+      for (const T x : solved([&](index i, index j) { return T(i + j * size == e); })) sum += std::abs(widen(x));
+      inverse = std::max(inverse, sum);
+    }
+    EXPECT_GE(apart * inverse, 1 - 1e-14);  // an estimate finds the largest column, or one that is not much smaller
+    EXPECT_LE(apart * inverse, 3);
+  }
+}
+
+}  // namespace ruv::test

@@ -1,0 +1,48 @@
+// First calls of a process at the worst moments: before all constructors, and without memory.
+#include <pthread.h>
+#include <sys/resource.h>
+
+#include <thread>
+
+#include "ruvalis.h"
+#include "service/platform.h"
+#include "service/service.h"
+#include "support/process.h"
+
+namespace ruv::test {
+
+// Called before any constructor, those of the library and of the compiler's runtime included.
+constinit double early_sum = 0;
+void call_early() {
+  const double x[] = {1, 2, 3};
+  early_sum = cblas_ddot(3, x, 1, x, 1);
+}
+[[gnu::section(".preinit_array"), gnu::used]] void (*const before_constructors)() = call_early;
+
+TEST(first_call, may_come_before_all_constructors) { EXPECT_EQ(early_sum, 14); }
+
+TEST(first_call, may_find_no_memory_for_a_thread) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "the sanitizers need memory themselves";
+#endif
+  const outcome got = in_process({}, [] {
+    pthread_key_t others;  // the system has room for the first few of each thread, and asks the heap for more
+    for (int i = 0; i < 40; ++i) pthread_key_create(&others, nullptr);
+    std::thread([] {
+      rlimit whole;
+      getrlimit(RLIMIT_AS, &whole);
+      const rlimit none{1, whole.rlim_max};
+      setrlimit(RLIMIT_AS, &none);
+      for (std::size_t size = 1 << 20; size > 0; size /= 2)
+        while (platform::allocate(size)) {
+        }
+      const void* refused = svc_alloc(1000, 64);
+      setrlimit(RLIMIT_AS, &whole);
+      std::printf(refused ? "got one" : "refused");
+      std::printf(svc_alloc(1000, 64) ? ", then served" : ", then refused");
+    }).join();
+  });
+  EXPECT_EQ(got.output, "refused, then served");
+}
+
+}  // namespace ruv::test

@@ -1,0 +1,43 @@
+// General matrices whose eigenvalues are known trouble.
+#pragma once
+
+#include <functional>
+
+#include "support/lapack.h"
+
+namespace ruv::test {
+
+struct hard_matrix {
+  const char* name;
+  std::function<double(index i, index j, index n)> element;
+};
+inline double mixed(index i, index j) { return static_cast<double>((i * 37 + j * 61 + i * j * 11) % 101 - 50) / 64; }
+inline double power_of_2(index numerator, index n) { return std::ldexp(1, static_cast<int>(numerator / n)); }
+inline const hard_matrix hard_matrices[] = {
+    {"companion", [](index i, index j, index n) { return i == 0 ? 1.0 / (j + 1) - (j == n - 1) : i == j + 1; }},
+    {"Frank", [](index i, index j, index n) { return i <= j + 1 ? static_cast<double>(n - std::max(i, j)) : 0; }},
+    {"Grcar", [](index i, index j, index) { return i == j + 1 ? -1 : i <= j && j <= i + 3; }},
+    {"defective", [](index i, index j, index) { return i == j ? 2 : j == i + 1; }},
+    {"triangular", [](index i, index j, index) { return i <= j ? 1.0 + i : 0; }},
+    {"almost triangular", [](index i, index j, index) { return i <= j ? 1.0 + i : 1e-16 * (1 + (i + j) % 3); }},
+    {"permuted triangular",
+     [](index i, index j, index n) { return (i * 3 + 1) % n <= (j * 3 + 1) % n ? 1.0 + (i * 3 + 1) % n : 0; }},
+    {"badly balanced", [](index i, index j, index n) { return mixed(i, j) * power_of_2(20 * (i - j), n); }},
+    {"graded", [](index i, index j, index n) { return mixed(i, j) * power_of_2(-40 * (i + j), n); }},
+    {"zero", [](index, index, index) { return 0; }},
+    {"one", [](index i, index j, index) { return i == j; }}};
+
+// Complex matrices get other phases in every row and column; their eigenvalues turn by one angle.
+template <class T>
+dense<T> made(const hard_matrix& m, index n, double scale = 1) {
+  const wide_complex turn(-0.28L, 0.96L), phases[] = {turn, {-0.96L, -0.28L}, -turn, {0.96L, 0.28L}};
+  return dense(n, n, [&](index i, index j) {
+    const wide x = m.element(i, j, n) * wide(scale);
+    if constexpr (std::is_same_v<T, cplx>)
+      return narrow(phases[(i + 3 * j) % 4] * x);
+    else
+      return narrow(x);
+  });
+}
+
+}  // namespace ruv::test
