@@ -56,7 +56,7 @@ template <class T, uplo half>
 void hemv_lapack(benchmark::State& state) {
   operands<T> o(state.range(0));
   share_of_reading(state, o.bytes(), [&] {
-    ruv::hemv_lapack(half, o.n, T(0.5), matrix<const T>(o.full()), o.x.data(), T(0.0), o.y.data());
+    ruv::hemv_lapack(half, o.n, o.n, T(0.5), matrix<const T>(o.full()), o.x.data(), T(0.0), o.y.data());
   });
   as_share_of_triangle<T>(state, half);
 }
@@ -68,7 +68,8 @@ BENCHMARK(hemv_lapack<cplx, uplo::lower>)->Arg(100)->Arg(1400);
 template <class T, uplo half>
 void her2_lapack(benchmark::State& state) {
   operands<T> o(state.range(0));
-  share_of_reading(state, o.bytes(), [&] { ruv::her2_lapack(half, o.n, T(-1.0), o.x.data(), o.y.data(), o.full()); });
+  share_of_reading(state, o.bytes(),
+                   [&] { ruv::her2_lapack(half, o.n, o.n, T(-1.0), o.x.data(), o.y.data(), o.full()); });
   as_share_of_triangle<T>(state, half);
 }
 BENCHMARK(her2_lapack<double, uplo::upper>)->Arg(30)->Arg(100)->Arg(200);

@@ -21,6 +21,9 @@ enum class op { none, trans, conj_trans };
 enum class uplo { upper, lower };
 enum class side { left, right };
 enum class diag { non_unit, unit };
+// What the rotations of a sequence turn: number k the lines k and k + 1, or line k + 1 with the first, or line k with
+// the last.
+enum class partner { next, first, last };
 
 // A complex number. It has no * and no /: which of its four products are fused is for scalar.h to say.
 struct cplx {

@@ -93,6 +93,14 @@ print_by_kind print_of(const char* transpositions) {
   return of_all;
 }
 
+// The kernel with all columns of its triangle.
+template <auto& kernel, class = std::remove_reference_t<decltype(kernel)>>
+struct whole;
+template <auto& kernel, class... P>
+struct whole<kernel, void (*)(uplo, index, index, P...)> {
+  static void call(uplo half, index n, P... rest) { kernel(half, n, n, rest...); }
+};
+
 struct {
   const char *name, *transpositions;
   print_by_kind (*print_all)(const char* transpositions);
@@ -214,16 +222,16 @@ struct {
      "264dWEpYdj8GwPzr 264dWEpYdj8GwPzr 264dWEpYdj8GwPzr 676fZ27v1aKT0wzr 676fZ27v1aKT0wzr 12a95c6NTVJe9HMj "
      "b339j8O0dFGlOs3D "
      "676fZ27v1aKT0wzr 12a95c6NTVJe9HMj b339j8O0dFGlOs3D"},
-    {"dsymv_lapack", "N", print_of<dsymv_lapack_slot>,
+    {"dsymv_lapack", "N", print_of<whole<dsymv_lapack_slot>::call>,
      "3efeDq2a9 dbc64NvHV dbc64NvHV dbc64NvHV dbc64NvHV 2ac5I9IvV 5346R2Wzr "
      "3efeDq2a9 20aaqPg-E e786vbVFk"},
-    {"zhemv_lapack", "N", print_of<zhemv_lapack_slot>,
+    {"zhemv_lapack", "N", print_of<whole<zhemv_lapack_slot>::call>,
      "9e95LTeMz 56f018Lq9 56f018Lq9 56f018Lq9 56f018Lq9 8944Ey9cy 62fcy1zaO "
      "9e95LTeMz 9b03XzFSX b4d2Ow16s"},
-    {"dsyr2_lapack", "N", print_of<dsyr2_lapack_slot>,
+    {"dsyr2_lapack", "N", print_of<whole<dsyr2_lapack_slot>::call>,
      "0b62S48C1 7ae4GVj1u 7ae4GVj1u 7ae4GVj1u 7ae4GVj1u e6f89Cyuy 31a7q55h9 "
      "0b62S48C1 0b62S48C1 fdbeq7gOV"},
-    {"zher2_lapack", "N", print_of<zher2_lapack_slot>,
+    {"zher2_lapack", "N", print_of<whole<zher2_lapack_slot>::call>,
      "f832-+Xi0 a53bN87nM a53bN87nM a53bN87nM a53bN87nM 5c79uA8RT c01241Tc+ "
      "f832-+Xi0 f832-+Xi0 0327oNX9u"},
 };

@@ -9,6 +9,7 @@
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/auxiliary/work.h"
 #include "support/lapack.h"
+#include "support/process.h"
 
 namespace ruv::test {
 
@@ -36,6 +37,21 @@ TYPED_TEST(auxiliary, scales_without_leaving_the_range) {
       for (index i = 0; i < 3; ++i) changed += a(i, j) == T(2);
     EXPECT_EQ(changed, touched);
   }
+  // Band storage: both halves of a symmetric one, and what a factorization leaves room above.
+  struct {
+    index m, n, rows;
+    band_storage stored;
+  } const bands[] = {{4, 4, 2, {1, 0, 0}}, {5, 5, 4, {0, 3, 3}}, {6, 4, 6, {2, 1, 3}}, {3, 7, 4, {1, 1, 2}}};
+  for (const auto& b : bands) {
+    dense<T> a(b.rows, b.n, [](index, index) { return T(1); });
+    lascl<T>(b.stored, 1, 2, b.m, b.n, {&a(0, 0), b.rows});
+    for (index j = 0; j < b.n; ++j)
+      for (index r = 0; r < b.rows; ++r) {
+        const index below = r - b.stored.diagonal, i = j + below;
+        const bool inside = i >= 0 && i < b.m && below <= b.stored.below && -below <= b.stored.above;
+        EXPECT_TRUE(a(r, j) == T(inside ? 2 : 1)) << r << ' ' << j;
+      }
+  }
   T kept = T(1);
   testing::internal::CaptureStdout();
   lascl(1, nan_value, 1, &kept);
@@ -43,47 +59,89 @@ TYPED_TEST(auxiliary, scales_without_leaving_the_range) {
   EXPECT_EQ(kept, T(1));
 }
 
+// Every norm of every kind of matrix, with NaN in all that must not be read.
+template <class T>
+struct kind_of_matrix {
+  const char* name;
+  dense<T> whole;
+  std::function<double(norm, double*)> measure;
+};
+template <class T>
+void check_norms(const kind_of_matrix<T>& kind) {
+  wide most = 0, squares = 0;
+  std::vector<wide> rows(kind.whole.rows), columns(kind.whole.columns);
+  for (index j = 0; j < kind.whole.columns; ++j)
+    for (index i = 0; i < kind.whole.rows; ++i) {
+      const wide size = std::abs(widen(kind.whole(i, j)));
+      most = std::max(most, size), squares += size * size, rows[i] += size, columns[j] += size;
+    }
+  const guarded<double> row_sums(kind.whole.rows);
+  const auto is = [&](norm what, wide want) {
+    const double got = kind.measure(what, row_sums);
+    EXPECT_LE(std::fabs(got - want), 1e-14L * want + 1e-323L) << kind.name << ", norm " << static_cast<int>(what);
+  };
+  EXPECT_EQ(kind.measure(norm::largest, row_sums), narrow(most)) << kind.name;
+  is(norm::one, largest(columns)), is(norm::rows, largest(rows)), is(norm::frobenius, std::sqrt(squares));
+}
+
 TYPED_TEST(auxiliary, norms) {
   using T = TypeParam;
-  for (const auto& [m, n] : {std::pair{0, 3}, {1, 1}, {3, 2}, {40, 5}, {75, 7}})
+  for (const auto& [m, n] : {std::pair{0, 3}, {3, 0}, {1, 1}, {3, 2}, {20, 20}, {40, 5}, {75, 7}})
     for (const double scale : {1.0, 1e-310, 1e-200, 1e200, 1e305}) {
       SCOPED_TRACE(testing::Message() << m << " by " << n << " times " << scale);
       const dense<T> a = scaled(T(scale), this->random(m, n));
-      wide most = 0, column_sum = 0, squares = 0;
-      for (index j = 0; j < n; ++j) {
-        wide sum = 0;
-        for (index i = 0; i < m; ++i) {
-          const wide size = std::abs(widen(a(i, j)));
-          most = std::max(most, size), sum += size, squares += size * size;
-        }
-        column_sum = std::max(column_sum, sum);
+      const auto seen = [](const dense<T>& x) {
+        return matrix<const T>{x.rows && x.columns ? &x(0, 0) : nullptr, x.rows};
+      };
+      const index order = std::min(m, n);
+      const auto square = dense(order, order, [&](index i, index j) { return a(i, j); });
+      const auto part = [&](auto inside, T beside) {
+        return dense(order, order, [&](index i, index j) { return inside(i, j) ? a(i, j) : beside; });
+      };
+      const auto hessenberg = [](index i, index j) { return i <= j + 1; };
+      const dense<T> h = part(hessenberg, nan_of<T>);
+      check_norms<T>({"general", a, [&](norm what, double* rows) { return lange(what, m, n, seen(a), rows); }});
+      check_norms<T>({"Hessenberg", part(hessenberg, T(0)),
+                      [&](norm what, double* rows) { return lanhs(order, seen(h), what, rows); }});
+      for (const CBLAS_UPLO half : halves) {
+        const dense<T> stored = only(half, is_complex<T> ? diagonal::real : diagonal::any, square);
+        check_norms<T>({"Hermitian", mirrored(half, true, square), [&](norm what, double* rows) {
+                          return lanhe(half == CblasUpper ? uplo::upper : uplo::lower, order, seen(stored), what, rows);
+                        }});
       }
-      const matrix<const T> seen{m ? &a(0, 0) : nullptr, m};
-      EXPECT_EQ(lange(norm::largest, m, n, seen), narrow(most));
-      const auto close = [](double got, wide want) { return std::fabs(got - want) <= 1e-14L * want + 1e-323L; };
-      EXPECT_TRUE(close(lange(norm::one, m, n, seen), column_sum));
-      EXPECT_TRUE(close(lange(norm::frobenius, m, n, seen), std::sqrt(squares)));
-      if (m < 3) continue;
-      dense<T> spoilt = a;
-      spoilt(m / 2, n / 2) = number<T>(1, 1), spoilt(m - 1, 0) = nan_of<T>;
-      for (const norm what : {norm::largest, norm::one, norm::frobenius})
-        EXPECT_TRUE(std::isnan(lange<T>(what, m, n, {&spoilt(0, 0), m})));
+      std::vector<double> d(order), e(std::max<index>(order, 1) - 1);
+      const auto tridiagonal = dense(order, order, [&](index i, index j) {
+        if (std::abs(i - j) > 1) return 0.;
+        return i == j ? d[i] = real(a(i, i)) : e[std::min(i, j)] = real(a(std::min(i, j) + 1, 0));
+      });
+      check_norms<double>(
+          {"tridiagonal", tridiagonal, [&](norm what, double*) { return lanst(order, d.data(), e.data(), what); }});
+
+      if (order < 3) continue;
+      dense<T> spoilt = square;
+      spoilt(1, 0) = number<T>(1, 1), spoilt(0, 2) = spoilt(2, 1) = nan_of<T>;
+      const guarded<double> rows(order);
+      for (const norm what : {norm::largest, norm::one, norm::rows, norm::frobenius})
+        EXPECT_TRUE(std::isnan(lange(what, order, order, seen(spoilt), rows)) &&
+                    std::isnan(lanhs(order, seen(spoilt), what, rows)) &&
+                    std::isnan(lanhe(uplo::upper, order, seen(spoilt), what, rows)) &&
+                    std::isnan(lanhe(uplo::lower, order, seen(spoilt), what, rows)));
     }
 }
 
-TYPED_TEST(auxiliary, norms_of_what_is_stored) {
-  using T = TypeParam;
-  const int n = 20;
-  const dense<T> a = this->random(n, n);
-  for (const CBLAS_UPLO half : halves) {
-    const dense<T> seen = only(half, std::is_same_v<T, cplx> ? diagonal::real : diagonal::any, a);
-    wide most = 0;
-    for (index j = 0; j < n; ++j) most = std::max(most, largest(column(mirrored(half, true, a), j)));
-    EXPECT_EQ(lanhe<T>(half == CblasUpper ? uplo::upper : uplo::lower, n, {&seen(0, 0), n}), narrow(most));
-  }
-  const auto h = dense(n, n, [&](index i, index j) { return i <= j + 1 ? a(i, j) : nan_of<T>; });
-  const auto filled = dense(n, n, [&](index i, index j) { return i <= j + 1 ? a(i, j) : T(0); });
-  EXPECT_NEAR(lanhs<T>(n, {&h(0, 0), n}), lange<T>(norm::frobenius, n, n, {&filled(0, 0), n}), 1e-14);
+// The sum of a column, or row, of a symmetric matrix takes four vectors at a time, in two accumulators.
+TEST(auxiliary_real, sums_of_a_triangle_have_their_order) {
+  for (const char* level : {"3", "7"})
+    expect_with_setting("RUV_DEBUG_CPU_TYPE", level, [&] {
+      if (svc_cpu_type() != *level - '0') return;
+      const int n = 33, lanes = *level == '7' ? 4 : 2;
+      for (const index ones : {lanes, 2 * lanes}) {  // 1 beside 2^53 is lost, unless they are summed apart
+        dense<double> a(n, n, [](index, index) { return 0.; });
+        a(1, 0) = 0x1p53, a(1 + ones, 0) = a(1 + ones + 2 * lanes, 0) = 1;
+        double rows[n];
+        EXPECT_EQ(lanhe<double>(uplo::lower, n, {&a(0, 0), n}, norm::one, rows) - 0x1p53, ones == lanes ? 2 : 0);
+      }
+    });
 }
 
 // (c s; -conj(s) c) (f; g) = (r; 0) with a rotation that is one, for numbers of any size.
@@ -133,27 +191,28 @@ TEST(auxiliary_real, singular_values_of_a_triangle) {
 TYPED_TEST(auxiliary, sequences_of_rotations) {
   using T = TypeParam;
   for (const side at : {side::left, side::right})
-    for (const bool forward : {true, false})
-      for (const auto& [m, n] : {std::pair{1, 5}, {2, 1}, {7, 23}, {20, 36}}) {
-        if (std::is_same_v<T, cplx> && at == side::left) continue;
-        const index steps = (at == side::left ? m : n) - 1;
-        std::vector<double> c(steps + 1), s(steps + 1);
-        for (index k = 0; k < steps; ++k) c[k] = std::cos(k + 1.0), s[k] = std::sin(k + 1.0);
-        const dense<T> a = this->random(m, n);
-        dense<wide_of<T>> want(m, n, [&](index i, index j) { return widen(a(i, j)); });
-        for (index step = 0; step < steps; ++step) {
-          const index k = forward ? step : steps - 1 - step;
-          for (index i = 0; i < (at == side::left ? n : m); ++i) {
-            auto& x = at == side::left ? want(k, i) : want(i, k);
-            auto& y = at == side::left ? want(k + 1, i) : want(i, k + 1);
-            const auto before = x;
-            x = wide(c[k]) * x + wide(s[k]) * y, y = wide(c[k]) * y - wide(s[k]) * before;
+    for (const partner with : {partner::next, partner::first, partner::last})
+      for (const bool forward : {true, false})
+        for (const auto& [m, n] : {std::pair{1, 5}, {2, 1}, {7, 23}, {20, 36}}) {
+          const index steps = (at == side::left ? m : n) - 1;
+          std::vector<double> c(steps + 1), s(steps + 1);
+          for (index k = 0; k < steps; ++k) c[k] = std::cos(k + 1.0), s[k] = std::sin(k + 1.0);
+          const dense<T> a = this->random(m, n);
+          dense<wide_of<T>> want(m, n, [&](index i, index j) { return widen(a(i, j)); });
+          for (index step = 0; step < steps; ++step) {
+            const index k = forward ? step : steps - 1 - step;
+            const index p = with == partner::first ? 0 : k, q = with == partner::last ? steps : k + 1;
+            for (index i = 0; i < (at == side::left ? n : m); ++i) {
+              auto& x = at == side::left ? want(p, i) : want(i, p);
+              auto& y = at == side::left ? want(q, i) : want(i, q);
+              const auto before = x;
+              x = wide(c[k]) * x + wide(s[k]) * y, y = wide(c[k]) * y - wide(s[k]) * before;
+            }
           }
+          const argument<T> as(a, CblasColMajor);
+          lasr<T>(at, forward, m, n, c.data(), s.data(), {as, as.ld}, with);
+          EXPECT_TRUE(near(as.now(), want, 4, 4 + steps)) << m << " by " << n << ", " << static_cast<int>(with);
         }
-        const argument<T> as(a, CblasColMajor);
-        lasr<T>(at, forward, m, n, c.data(), s.data(), {as, as.ld});
-        EXPECT_TRUE(near(as.now(), want, 4, 4 + steps)) << m << " by " << n;
-      }
 }
 
 TEST(auxiliary_real, sorting_and_merging) {

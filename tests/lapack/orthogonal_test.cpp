@@ -147,11 +147,83 @@ TYPED_TEST(orthogonal, rq_and_permutations) {
             space);
     EXPECT_TRUE(near(rs.now(), a, 4, 20 + n)) << m << " by " << n;
   }
-  std::vector<T> x{T(1), T(2), T(3), T(4)};
+  const std::vector<T> x{T(1), T(2), T(3), T(4)};
+  std::vector<T> moved = x;
   std::vector<int> column{2, 3, 1, 4};
-  lapmt<T>(1, 4, {x.data(), 1}, column.data());
-  EXPECT_EQ(x, (std::vector<T>{T(2), T(3), T(1), T(4)}));
+  lapmt<T>(1, 4, {moved.data(), 1}, column.data());
+  EXPECT_EQ(moved, (std::vector<T>{T(2), T(3), T(1), T(4)}));
   EXPECT_EQ(column, (std::vector{2, 3, 1, 4}));
+  lapmt<T>(1, 4, {moved.data(), 1}, column.data(), direction::backward);
+  EXPECT_EQ(moved, x);
+  EXPECT_EQ(column, (std::vector{2, 3, 1, 4}));
+}
+
+// The product of k reflectors as one block, in every storage, against one after the other. What V does not store holds
+// NaN.
+TYPED_TEST(orthogonal, blocks_of_reflectors) {
+  using T = TypeParam;
+  const op adj = adjoint<T>;
+  for (const direction d : {direction::forward, direction::backward})
+    for (const along lies : {along::columns, along::rows})
+      for (const auto& [order, k, lines] : {std::array{1, 1, 3}, {9, 4, 5}, {60, 41, 7}, {30, 30, 8}}) {
+        SCOPED_TRACE(testing::Message() << (d == direction::forward ? "forward" : "backward")
+                                        << (lies == along::columns ? ", columns" : ", rows") << ", order " << order);
+        const bool forward = d == direction::forward, columns = lies == along::columns;
+        const auto unit = [&, n = order, k = k](index j) { return forward ? j : n - k + j; };
+        const dense<T> some = this->random(order, k), tau = this->random(k, 1);
+        const auto stored = [&](index i, index j) { return forward ? i > unit(j) : i < unit(j); };
+        const auto v = dense(
+            order, k, [&](index i, index j) { return stored(i, j) ? mul(1. / order, some(i, j)) : T(i == unit(j)); });
+        const auto seen = dense(order, k, [&](index i, index j) { return stored(i, j) ? v(i, j) : nan_of<T>; });
+        const dense<T> in_place = columns ? seen : adjoint_of(seen);
+        auto h = dense(order, order, [](index i, index j) { return wide_of<T>(i == j); });
+        for (index step = 0; step < k; ++step) {
+          const index r = forward ? step : k - 1 - step;
+          const wides<T> hv = times(h, column(v, r));
+          for (index j = 0; j < order; ++j)
+            for (index i = 0; i < order; ++i)
+              h(i, j) -= times(times(widen(tau(r, 0)), hv[i]), widen(conjugate(v(j, r))));
+        }
+
+        const argument<T> vs(in_place, CblasColMajor);
+        dense<T> t(k, k, [](index, index) { return nan_of<T>; });
+        larft<T>(d, lies, order, k, in(vs), &tau(0, 0), {&t(0, 0), k});
+        EXPECT_TRUE(vs.kept_except(none));
+        if constexpr (!is_complex<T>) {
+          dense<T> by_columns = t;
+          larft_unblocked(d, lies, order, k, in(vs), &tau(0, 0), {&by_columns(0, 0), k});
+          EXPECT_TRUE(vs.kept_except(none));
+          EXPECT_TRUE(near(part_of(by_columns, forward, k, k), part_of(t, forward, k, k), 1, 10 + k));
+        }
+        for (const side at : {side::left, side::right})
+          for (const op trans : {op::none, adj}) {
+            const bool left = at == side::left;
+            const dense<T> c = left ? this->random(order, lines) : this->random(lines, order);
+            const argument<T> cs(c, CblasColMajor);
+            const guarded<T> space(lines * k);
+            larfb<T>(at, trans, d, lies, c.rows, c.columns, k, in(vs), {&t(0, 0), k}, in(cs), {space, lines});
+            const auto op_h = trans == op::none ? h : adjoint_of(h);
+            EXPECT_TRUE(near(cs.now(), left ? multiplied(op_h, c) : multiplied(c, op_h), 4, 20 + order));
+          }
+      }
+}
+
+// Reflectors that are taken as they stand, whatever their order.
+TEST(orthogonal_real, reflectors_of_any_order) {
+  random_numbers numbers;
+  const auto random = [&](index m, index n) { return dense(m, n, [&](index, index) { return numbers.real(); }); };
+  for (const index order : {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 30})
+    for (const side at : {side::left, side::right})
+      for (const double tau : {0., 0.3}) {
+        const index lines = 7;
+        const bool left = at == side::left;
+        const dense<double> v = random(order, 1), c = left ? random(order, lines) : random(lines, order);
+        const argument<double> cs(c, CblasColMajor);
+        const guarded<double> space(order > 10 ? lines : 0);
+        larfx(at, c.rows, c.columns, order ? &v(0, 0) : nullptr, tau, in(cs), space);
+        const auto h = dense(order, order, [&](index i, index j) { return (i == j) - wide(tau) * v(i, 0) * v(j, 0); });
+        EXPECT_TRUE(near(cs.now(), left ? multiplied(h, c) : multiplied(c, h), 1, 10 + order)) << order;
+      }
 }
 
 // Q applied from either side is what Q formed gives, with and without blocks, with and without memory.

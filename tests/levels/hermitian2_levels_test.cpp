@@ -65,16 +65,16 @@ TEST(hermitian2, levels_agree_in_groups) {
     k.zher2(half, o.n, {0.7, 0.1}, o.x.data(), o.inc, o.y.data(), o.inc, o.full());
   };
   const auto dsymv_lapack = [](uplo half, operands<double>& o, const kernels& k) {
-    k.dsymv_lapack(half, o.n, 0.7, o.full(), o.x.data(), 0.3, o.second());
+    k.dsymv_lapack(half, o.n, o.n, 0.7, o.full(), o.x.data(), 0.3, o.second());
   };
   const auto zhemv_lapack = [](uplo half, operands<cplx>& o, const kernels& k) {
-    k.zhemv_lapack(half, o.n, {0.7, 0.1}, o.full(), o.x.data(), {0.3, 0.2}, o.y.data());
+    k.zhemv_lapack(half, o.n, o.n, {0.7, 0.1}, o.full(), o.x.data(), {0.3, 0.2}, o.y.data());
   };
   const auto dsyr2_lapack = [](uplo half, operands<double>& o, const kernels& k) {
-    k.dsyr2_lapack(half, o.n, 0.7, o.x.data(), o.second(), o.full());
+    k.dsyr2_lapack(half, o.n, o.n, 0.7, o.x.data(), o.second(), o.full());
   };
   const auto zher2_lapack = [](uplo half, operands<cplx>& o, const kernels& k) {
-    k.zher2_lapack(half, o.n, {0.7, 0.1}, o.x.data(), o.y.data(), o.full());
+    k.zher2_lapack(half, o.n, o.n, {0.7, 0.1}, o.x.data(), o.y.data(), o.full());
   };
   expect_groups<double>("dsymv_lapack", 1, "cccccba", dsymv_lapack);
   expect_groups<cplx>("zhemv_lapack", 1, "cccccba", zhemv_lapack);

@@ -53,25 +53,35 @@ void check_wherever_arrays_lie() {
   for (const kernels& k : levels())
     for (const auto& p : places)
       for (const index n : {1, 2, 3, 4, 5, 8, 9, 13, 22, 39, 40})
-        for (const CBLAS_UPLO half : halves) {
-          SCOPED_TRACE(testing::Message() << k.level << ", n " << n << ", half " << half << ", shifted by " << p.a
-                                          << p.x << p.y << p.longer);
-          const dense<T> a = random(n, n), x = random(n, 1), y = random(n, 1), whole = mirrored(half, true, a);
-          const placed<T> pa(only(half, diagonal::real, a), p.a, p.longer), px(x, p.x), py(y, p.y);
-          const auto product = either<T>(k.dsymv_lapack, k.zhemv_lapack);
-          product(of(half), n, alpha, pa, px, beta, py);
-          ASSERT_TRUE(equal(py.now(), every, beta, y, {{alpha, whole, x}}));
-          product(of(half), n, alpha, pa, px, T(0), placed<T>(scaled(nan_of<T>, y), p.y));
+        for (const CBLAS_UPLO half : halves)
+          for (const index columns : {n, n - 1, n / 2}) {
+            SCOPED_TRACE(testing::Message() << k.level << ", n " << n << ", " << columns << " columns, half " << half
+                                            << ", shifted by " << p.a << p.x << p.y << p.longer);
+            const choice takes_part = [=](index i, index j) {
+              return inside(half, i, j) && (half == CblasUpper ? j >= n - columns : j < columns);
+            };
+            const dense<T> a = random(n, n), x = random(n, 1), y = random(n, 1);
+            const auto part = [&](const dense<T>& from, T elsewhere) {
+              return dense(n, n, [&](index i, index j) { return takes_part(i, j) ? from(i, j) : elsewhere; });
+            };
+            const dense<T> stored = part(only(half, diagonal::real, a), nan_of<T>),
+                           whole = mirrored(half, true, part(a, T(0)));
+            const placed<T> pa(stored, p.a, p.longer), px(x, p.x), py(y, p.y);
+            const auto product = either<T>(k.dsymv_lapack, k.zhemv_lapack);
+            product(of(half), n, columns, alpha, pa, px, beta, py);
+            ASSERT_TRUE(equal(py.now(), every, columns ? beta : T(1), y, {{alpha, whole, x}}));
+            if (columns == 0) continue;
+            const placed<T> unread(scaled(nan_of<T>, y), p.y);
+            product(of(half), n, columns, alpha, pa, px, T(0), unread);
+            ASSERT_TRUE(equal(unread.now(), every, T(0), y, {{alpha, whole, x}}));
 
-          const placed<T> again(y, p.y);
-          either<T>(k.dsyr2_lapack, k.zher2_lapack)(of(half), n, alpha, px, again, pa);
-          const choice in_triangle = [=](index i, index j) { return inside(half, i, j); };
-          ASSERT_TRUE(
-              equal(pa.now(), in_triangle, T(1), whole,
-                    {{alpha, x, applied(CblasConjTrans, y)}, {conjugate(alpha), y, applied(CblasConjTrans, x)}}));
-          ASSERT_TRUE(equal(pa.now(), [=](index i, index j) { return !inside(half, i, j); }, T(1),
-                            only(half, diagonal::real, a), {}));
-        }
+            const placed<T> again(y, p.y);
+            either<T>(k.dsyr2_lapack, k.zher2_lapack)(of(half), n, columns, alpha, px, again, pa);
+            ASSERT_TRUE(
+                equal(pa.now(), takes_part, T(1), whole,
+                      {{alpha, x, applied(CblasConjTrans, y)}, {conjugate(alpha), y, applied(CblasConjTrans, x)}}));
+            ASSERT_TRUE(equal(pa.now(), [&](index i, index j) { return !takes_part(i, j); }, T(1), stored, {}));
+          }
 }
 TEST(reduction_kernels, are_right_wherever_arrays_lie) {
   check_wherever_arrays_lie<double>();
@@ -86,7 +96,7 @@ char order_of(const kernels& k, CBLAS_UPLO half, index n, index i, index j, int 
   };
   const placed<T> a(dense(n, n, [](index, index) { return T(1); }), shift), x(vector(1, -0x1p53 - 2), shift_x),
       y(vector(1, 0x1p53), shift);
-  either<T>(k.dsyr2_lapack, k.zher2_lapack)(of(half), n, T(1), x, y, a);
+  either<T>(k.dsyr2_lapack, k.zher2_lapack)(of(half), n, n, T(1), x, y, a);
   const double got = real(a.now()(i, j));
   return got == -2 ? 'x' : got == 0 ? 'y' : got == -1 ? 'j' : '?';
 }
@@ -136,7 +146,7 @@ double column_sum(const kernels& k, index n, index column, std::initializer_list
   for (index r = 0; r < 3; ++r) a(rows.begin()[r], column) = values[r];
   const auto ones = dense(n, 1, [&](index i, index) { return i == column ? 0.0 : 1.0; });
   const placed<double> pa(a, shift), x(ones, shift_x), y(ones, shift);
-  k.dsymv_lapack(uplo::upper, n, 1, pa, x, 0, y);
+  k.dsymv_lapack(uplo::upper, n, n, 1, pa, x, 0, y);
   return y[column];
 }
 

@@ -1,6 +1,7 @@
 // Small reflectors applied to long columns: what they give, and which levels agree to the last bit.
 #include "support/levels.h"
 #include "support/plain.h"
+#include "support/print.h"
 
 namespace ruv::test {
 
@@ -78,25 +79,42 @@ TYPED_TEST(reflect, from_the_right) {
     }
 }
 
-TEST(reflect3, with_all_elements_stored) {
+// Equal columns, or rows, come out equal, but that some orders are summed in another way where a vector is not filled.
+TEST(reflectors, with_all_elements_stored) {
   random_numbers numbers;
-  const index n = 7;
-  std::vector<double> v(3), rows(3 * n), columns(3 * n);
-  numbers.fill(v), numbers.fill(rows);
-  for (index i = 0; i < 3; ++i)
-    for (index j = 0; j < n; ++j) columns[i * n + j] = rows[i + 3 * j];
-  for (const kernels& k : levels()) {
-    auto left = rows, right = columns;
-    k.dlarfx3(side::left, n, v.data(), 0.7, {left.data(), 3});
-    k.dlarfx3(side::right, n, v.data(), 0.7, {right.data(), n});
-    for (index j = 0; j < n; ++j) {
+  const index n = 5;
+  const auto all = levels();
+  print fused, separate;
+  for (int order = 1; order <= 10; ++order) {
+    std::vector<bool> last_differs(all.size());
+    for (int trial = 0; trial < 100; ++trial) {
+      std::vector<double> v(order), c(order), columns, rows, first;
+      numbers.fill(v), numbers.fill(c);
       wide sum = 0;
-      for (index i = 0; i < 3; ++i) sum += wide(v[i]) * rows[i + 3 * j];
-      for (index i = 0; i < 3; ++i) {
-        EXPECT_EQ(left[i + 3 * j], right[i * n + j]) << k.level;
-        EXPECT_NEAR(left[i + 3 * j], narrow(rows[i + 3 * j] - 0.7 * v[i] * sum), 1e-15) << k.level;
+      for (int i = 0; i < order; ++i) sum += wide(v[i]) * c[i];
+      for (index j = 0; j < n; ++j) columns.insert(columns.end(), c.begin(), c.end());
+      for (const double element : c) rows.insert(rows.end(), n, element);
+      for (std::size_t l = 0; l < all.size(); ++l) {
+        auto left = columns, right = rows;
+        all[l].dlarfx(side::left, order, n, v.data(), 0.7, {left.data(), order});
+        all[l].dlarfx(side::right, order, n, v.data(), 0.7, {right.data(), n});
+        if (l == compat || l == avx2) (l == avx2 ? fused : separate).add(left.data(), left.size());
+        for (index i = 0; i < order; ++i) {
+          EXPECT_NEAR(left[i], narrow(c[i] - 0.7 * v[i] * sum), 1e-14) << all[l].level << ", order " << order;
+          for (index j = 0; j < n; ++j) EXPECT_EQ(left[i + j * order], right[i * n + j]) << all[l].level;
+          if (left[i] != left[i + 4 * order]) last_differs[l] = true;
+          if (l < avx2) {
+            EXPECT_EQ(left[i], (l == 0 ? first = left : first)[i]) << all[l].level;
+          }
+        }
       }
     }
+    for (std::size_t l = 0; l < all.size(); ++l)
+      EXPECT_EQ(last_differs[l], l == avx2 && (order == 4 || order > 5)) << all[l].level << ", order " << order;
+  }
+  EXPECT_EQ(separate.value(), 65134);
+  if (all.size() > avx2) {
+    EXPECT_EQ(fused.value(), 22470);
   }
 }
 

@@ -94,6 +94,45 @@ TEST(rotations, the_fused_loops_end_where_they_should) {
   }
 }
 
+// The same for the two rows of a sequence with one rotation, column by column: those that it leaves above and below.
+template <class T, class Rotate>
+std::string fused_columns(Rotate rotate, partner with, bool forward, index n) {
+  std::string map;
+  for (const bool above : {true, false}) {
+    std::vector<T> rows(2 * n);
+    for (index j = 0; j < n; ++j) rows[2 * j] = T(above ? x_value : -y_value), rows[2 * j + 1] = T(above ? y_value : c);
+    rotate(with, forward, 2, n, &c, &s, matrix<T>{rows.data(), 2});
+    for (index j = 0; j < n; ++j) map += rows[2 * j + !above] == T(unrounded) ? 'f' : '.';
+    map += ' ';
+  }
+  return map;
+}
+
+TEST(rotations, sequences_fuse_by_column) {
+  const auto all = levels();
+  if (all.size() <= avx2) GTEST_SKIP() << "this processor has no level avx2";
+  const std::string whole(21, 'f'), blocks = std::string(16, 'f') + ".....", complex = "ffffffff....ff. ";
+  struct {
+    partner with;
+    bool forward;
+    std::string above, below;
+  } const cases[] = {{partner::next, true, whole, blocks},
+                     {partner::next, false, blocks, whole},
+                     {partner::first, true, whole, whole},
+                     {partner::last, false, blocks, whole}};
+  for (const kernels& k : all)
+    for (const auto& t : cases) {
+      const bool fuses = k.level == std::string("avx2");
+      const std::string none = std::string(21, '.') + ' ' + std::string(21, '.') + ' ';
+      EXPECT_EQ(fused_columns<double>(k.dlasr_left, t.with, t.forward, 21),
+                fuses ? t.above + ' ' + t.below + ' ' : none)
+          << k.level;
+      EXPECT_EQ(fused_columns<cplx>(k.zlasr_left, t.with, t.forward, 15),
+                fuses ? complex + complex : std::string(15, '.') + ' ' + std::string(15, '.') + ' ')
+          << k.level;
+    }
+}
+
 // Among many ones, a 2^32 in second place: each accumulator that it shares loses its ones, and the result tells how
 // many there were, in units of the last place.
 TEST(norms, have_their_own_sums) {

@@ -12,6 +12,12 @@ namespace ruv {
 // reported and changes nothing.
 template <class T>
 void lascl(part which, double from, double to, index m, index n, matrix<T> a);
+// The same for a band matrix: element (i, j) stands in row i - j + diagonal of column j.
+struct band_storage {
+  index below, above, diagonal;
+};
+template <class T>
+void lascl(band_storage stored, double from, double to, index m, index n, matrix<T> ab);
 template <class T>
 void lascl(double from, double to, index n, T* x) {
   lascl<T>(part::full, from, to, n, 1, {x, n});

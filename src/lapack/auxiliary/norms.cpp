@@ -1,5 +1,7 @@
 #include "lapack/auxiliary/norms.h"
 
+#include <algorithm>
+
 #include "core/sums.h"
 #include "lapack/auxiliary/scalar.h"
 
@@ -36,16 +38,22 @@ class largest_modulus {
   double value() const { return found; }
 };
 
+// The step of a sum of moduli, W at a time.
+template <int W, class T>
+auto add_moduli(const T* x) {
+  return [x]<class V>(V s, index i) {
+    V more;
+    for (int l = 0; l < W; ++l) more.set(l, rounded_modulus(x[i + l]));
+    return s + more;
+  };
+}
+
 // The sum of a column: eight vectors of partial sums while they last, then one, and the last terms in a sum of their
 // own. How many terms a vector holds is that of the processor level.
 template <int W, class T>
 double column_sum(index n, const T* x) {
   partial_sums<double, W, 8> sums(0);
-  const auto step = [x]<class V>(V s, index i) {
-    V more;
-    for (int l = 0; l < W; ++l) more.set(l, rounded_modulus(x[i + l]));
-    return s + more;
-  };
+  const auto step = add_moduli<W>(x);
   index i = sums.template take<0, 1, 2, 3, 4, 5, 6, 7>(0, n, step);
   sums.join();
   i = sums.template take<0>(i, n, step);
@@ -55,26 +63,98 @@ double column_sum(index n, const T* x) {
   return static_cast<double>(rest + whole);
 }
 
+// Sums that are not formed in vectors take complex moduli as they are, and are rounded when they are stored.
 template <class T>
-double norm_of(norm what, part which, index m, index n, matrix<const T> a) {
+using extended = decltype(wide_modulus(T()));
+
+// Adds a column to the sums of the rows, the first ones in vectors.
+template <class Sum, class T>
+void add_to_rows(index in_vectors, index n, const T* x, double* sums) {
+  for (index i = 0; i < in_vectors; ++i) sums[i] += rounded_modulus(x[i]);
+  for (index i = in_vectors; i < n; ++i) sums[i] = static_cast<double>(Sum(sums[i]) + wide_modulus(x[i]));
+}
+
+double largest_of(index n, const double* sums) {
+  double most = 0;
+  for (index i = 0; i < n; ++i) raise(most, sums[i]);
+  return most;
+}
+
+template <class T>
+double norm_of(norm what, part which, index m, index n, matrix<const T> a, double* row_sums) {
   largest_modulus largest;
   double most = 0, scale = 0, sum = 1;
-  const bool wide_vectors = what == norm::one && svc_cpu_type() >= processor_type::avx;
+  const bool hessenberg = which == part::hessenberg, by_rows = what == norm::rows && m > 0 && n > 0;
+  const bool wide_vectors = (what == norm::one || by_rows) && svc_cpu_type() >= processor_type::avx;
+  if (by_rows) std::fill_n(row_sums, m, 0);
   for (index j = 0; j < n; ++j) {
     const range rows = stored(which, j, m, n);
     const T* const x = a.column(j) + rows.first;
-    if (what == norm::largest)
+    if (what == norm::largest) {
       for (index i = 0; i < rows.count; ++i) largest.take(x[i]);
-    else if (what == norm::one)
-      raise(most, wide_vectors ? column_sum<4>(rows.count, x) : column_sum<2>(rows.count, x));
-    else
+    } else if (what == norm::frobenius) {
       lassq(rows.count, x, 1, scale, sum);
+    } else if (by_rows && hessenberg) {
+      add_to_rows<long double>(0, rows.count, x, row_sums);
+    } else if (by_rows) {
+      add_to_rows<extended<T>>(m - m % (wide_vectors ? 4 : 16), m, x, row_sums);
+    } else if (hessenberg) {
+      long double column = 0;
+      for (index i = 0; i < rows.count; ++i) column += wide_modulus(x[i]);
+      raise(most, static_cast<double>(column));
+    } else {
+      raise(most, wide_vectors ? column_sum<4>(rows.count, x) : column_sum<2>(rows.count, x));
+    }
   }
   if (what == norm::largest) return largest.value();
-  if (what == norm::one) return most;
-  if (is_complex<T> || which == part::hessenberg)
-    return static_cast<double>(scale * std::sqrt(static_cast<long double>(sum)));
+  if (by_rows) return largest_of(m, row_sums);
+  if (what != norm::frobenius) return most;
+  if (is_complex<T> || hessenberg) return static_cast<double>(scale * std::sqrt(static_cast<long double>(sum)));
   return scale * std::sqrt(sum);
+}
+
+// The largest sum of a row, or column, of a symmetric matrix. What a column holds outside the diagonal also belongs to
+// other rows.
+template <int W, class T>
+double largest_sum(bool upper, index n, matrix<const T> a, double* row_sums) {
+  double most = 0;
+  std::fill_n(row_sums, n, 0);
+  for (index j = 0; j < n; ++j) {
+    const range rows = outside({j, 1}, upper, n);
+    const T* const x = a.column(j) + rows.first;
+    const double own = std::fabs(real_part_of(a(j, j)));
+    extended<T> sum = upper ? extended<T>(0) : extended<T>(own) + row_sums[j];
+    partial_sums<double, W, 2> vectors(static_cast<double>(sum));
+    const index in_vectors = vectors.template take<0, 1, 0, 1>(0, rows.count, add_moduli<W>(x));
+    if (in_vectors > 0) sum = vectors.total();
+    for (index i = in_vectors; i < rows.count; ++i) sum += wide_modulus(x[i]);
+    add_to_rows<extended<T>>(in_vectors, rows.count, x, row_sums + rows.first);
+    if (upper)
+      row_sums[j] = static_cast<double>(sum + own);
+    else
+      raise(most, static_cast<double>(sum));
+  }
+  return upper ? largest_of(n, row_sums) : most;
+}
+
+// The length of a matrix whose elements beside the diagonal have the length scale^2 sum.
+double with_diagonal(index n, matrix<const double> a, double scale, double sum) {
+  lassq(n, a.data, a.ld + 1, scale, sum);
+  return scale * std::sqrt(sum);
+}
+double with_diagonal(index n, matrix<const cplx> a, double scale, long double sum) {
+  const bool squared_first = svc_cpu_type() >= processor_type::avx2;
+  for (index i = 0; i < n; ++i) {
+    const double size = std::fabs(a(i, i).re);
+    if (size == 0) continue;
+    const long double ratio =
+        size > scale ? scale / static_cast<long double>(size) : size / static_cast<long double>(scale);
+    if (size > scale)
+      sum = (squared_first ? sum * (ratio * ratio) : sum * ratio * ratio) + 1, scale = size;
+    else
+      sum += ratio * ratio;
+  }
+  return static_cast<double>(scale * std::sqrt(sum));
 }
 
 }  // namespace
@@ -93,38 +173,53 @@ void lassq(index n, const T* x, index incx, double& scale, double& sum) {
 }
 
 template <class T>
-double lange(norm what, index m, index n, matrix<const T> a) {
-  return norm_of(what, part::full, m, n, a);
+double lange(norm what, index m, index n, matrix<const T> a, double* row_sums) {
+  return norm_of(what, part::full, m, n, a, row_sums);
 }
 template <class T>
-double lanhs(index n, matrix<const T> a) {
-  return norm_of(norm::frobenius, part::hessenberg, n, n, a);
+double lanhs(index n, matrix<const T> a, norm what, double* row_sums) {
+  return norm_of(what, part::hessenberg, n, n, a, row_sums);
 }
 template <class T>
-double lanhe(uplo half, index n, matrix<const T> a) {
+double lanhe(uplo half, index n, matrix<const T> a, norm what, double* row_sums) {
+  const bool upper = half == uplo::upper;
+  if (what == norm::one || what == norm::rows)
+    return svc_cpu_type() >= processor_type::avx ? largest_sum<4>(upper, n, a, row_sums)
+                                                 : largest_sum<2>(upper, n, a, row_sums);
   largest_modulus largest;
+  double scale = 0, sum = 1;
   for (index j = 0; j < n; ++j) {
-    const range rows = stored(half, j, n);
-    for (index i = rows.first; i < rows.end(); ++i)
-      if (i == j)
-        largest.take(real_part_of(a(j, j)));
-      else
-        largest.take(a(i, j));
+    const range rows = outside({j, 1}, upper, n);
+    const T* const x = a.column(j) + rows.first;
+    if (what == norm::frobenius) {
+      lassq(rows.count, x, 1, scale, sum);
+      continue;
+    }
+    for (index i = 0; i < rows.count; ++i) largest.take(x[i]);
+    largest.take(real_part_of(a(j, j)));
   }
-  return largest.value();
+  return what == norm::frobenius ? with_diagonal(n, a, scale, 2 * sum) : largest.value();
 }
-double lanst(index n, const double* d, const double* e) {
-  largest_modulus largest;
-  for (index i = 0; i < n; ++i) largest.take(d[i]);
-  for (index i = 0; i + 1 < n; ++i) largest.take(e[i]);
-  return largest.value();
+double lanst(index n, const double* d, const double* e, norm what) {
+  double most = 0, scale = 0, sum = 1;
+  if (what == norm::frobenius) {
+    lassq(n - 1, e, 1, scale, sum), sum *= 2, lassq(n, d, 1, scale, sum);
+    return static_cast<double>(std::sqrt(static_cast<long double>(sum)) * scale);
+  }
+  const auto beside = [&](index i) { return i < 0 || i > n - 2 ? 0 : std::fabs(e[i]); };
+  for (index i = 0; i < n; ++i)
+    if (what == norm::largest)
+      raise(most, std::fabs(d[i])), raise(most, beside(i));
+    else
+      raise(most, static_cast<double>(static_cast<long double>(beside(i)) + std::fabs(d[i]) + beside(i - 1)));
+  return most;
 }
 
-#define RUV_FOR(T)                                               \
-  template void lassq(index, const T*, index, double&, double&); \
-  template double lange(norm, index, index, matrix<const T>);    \
-  template double lanhs(index, matrix<const T>);                 \
-  template double lanhe(uplo, index, matrix<const T>);
+#define RUV_FOR(T)                                                     \
+  template void lassq(index, const T*, index, double&, double&);       \
+  template double lange(norm, index, index, matrix<const T>, double*); \
+  template double lanhs(index, matrix<const T>, norm, double*);        \
+  template double lanhe(uplo, index, matrix<const T>, norm, double*);
 RUV_FOR(double)
 RUV_FOR(cplx)
 #undef RUV_FOR

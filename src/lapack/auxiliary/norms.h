@@ -5,18 +5,21 @@
 
 namespace ruv {
 
-enum class norm { largest, one, frobenius };  // the largest magnitude; the largest sum of a column
+// The largest magnitude; the largest sum of a column, or of a row; the root of the sum of all squares.
+enum class norm { largest, one, rows, frobenius };
 
+// For a norm by rows, and for `one` of a matrix of which a triangle is given, row_sums is work space as long as a
+// column.
 template <class T>
-double lange(norm what, index m, index n, matrix<const T> a);
-// The Frobenius norm of an upper Hessenberg matrix.
+double lange(norm what, index m, index n, matrix<const T> a, double* row_sums = nullptr);
+// Upper Hessenberg matrices.
 template <class T>
-double lanhs(index n, matrix<const T> a);
-// The largest magnitude of a symmetric or Hermitian matrix, of which one triangle is given.
+double lanhs(index n, matrix<const T> a, norm what = norm::frobenius, double* row_sums = nullptr);
+// Symmetric and Hermitian matrices, of which one triangle is given. Their rows have the sums of their columns.
 template <class T>
-double lanhe(uplo half, index n, matrix<const T> a);
-// The largest magnitude of a symmetric tridiagonal matrix.
-double lanst(index n, const double* d, const double* e);
+double lanhe(uplo half, index n, matrix<const T> a, norm what = norm::largest, double* row_sums = nullptr);
+// Symmetric tridiagonal matrices.
+double lanst(index n, const double* d, const double* e, norm what = norm::largest);
 
 // Takes n numbers into a sum of squares, which is scale^2 sum.
 template <class T>

@@ -114,16 +114,15 @@ triangle_svd lasv2(double f, double g, double h) {
 }
 
 template <class T>
-void lasr(side at, bool forward, index m, index n, const double* c, const double* s, matrix<T> a) {
+void lasr(side at, bool forward, index m, index n, const double* c, const double* s, matrix<T> a, partner with) {
   if (m == 0 || n == 0) return;
-  if constexpr (!is_complex<T>)
-    if (at == side::left) return lasr_left(forward, m, n, c, s, a);
+  if (at == side::left) return lasr_left(with, forward, m, n, c, s, a);
   for (index step = 0; step < n - 1; ++step) {
     const index k = forward ? step : n - 2 - step;
-    rot(m, a.column(k), 1, a.column(k + 1), 1, c[k], s[k]);
+    rot(m, a.column(with == partner::first ? 0 : k), 1, a.column(with == partner::last ? n - 1 : k + 1), 1, c[k], s[k]);
   }
 }
-template void lasr(side, bool, index, index, const double*, const double*, matrix<double>);
-template void lasr(side, bool, index, index, const double*, const double*, matrix<cplx>);
+template void lasr(side, bool, index, index, const double*, const double*, matrix<double>, partner);
+template void lasr(side, bool, index, index, const double*, const double*, matrix<cplx>, partner);
 
 }  // namespace ruv

@@ -35,10 +35,11 @@ struct triangle_svd {
 };
 triangle_svd lasv2(double f, double g, double h);
 
-// Applies rotations k = 0, 1, .. or from the last to the first: to rows k and k + 1 of an m by n matrix from the left,
-// or to columns k and k + 1 from the right. None is left out, not even by an angle of 0.
+// Applies rotations k = 0, 1, .. or from the last to the first to an m by n matrix: to its rows from the left, to its
+// columns from the right. None is left out, not even by an angle of 0.
 template <class T>
-void lasr(side at, bool forward, index m, index n, const double* c, const double* s, matrix<T> a);
+void lasr(side at, bool forward, index m, index n, const double* c, const double* s, matrix<T> a,
+          partner with = partner::next);
 
 // Applies several sweeps of rotations, the first one first: sweep k has its cosines in column 2 k and its sines in the
 // next. Lines that are not short are multiplied by what the sweeps amount to. work: 4 sweeps^2 numbers, and `sweeps`

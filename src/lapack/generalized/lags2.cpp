@@ -14,12 +14,14 @@ double larger_part(cplx x) { return std::max(std::fabs(x.re), std::fabs(x.im)); 
 double times_power(double x, int e) { return std::scalbn(x, e); }
 cplx times_power(cplx x, int e) { return {std::scalbn(x.re, e), std::scalbn(x.im, e)}; }
 
-// Brings the largest element next to 1, so that products of two triangles stay in range. Returns what the elements may
-// be wrong by, in units of their last place: where they were scaled up, they had lost digits.
+// Brings the largest element next to 1 where it is far from it, so that products of two triangles stay in range.
+// Returns what the elements may be wrong by, in units of their last place: where they are scaled up, they have lost
+// digits.
 template <class T>
 double bring_next_to_one(small_triangle<T>& m) {
   const double largest = std::max({std::fabs(m.first), larger_part(m.beside), std::fabs(m.last)});
-  if (!(largest > 0 && std::isfinite(largest))) return safe_minimum;
+  const bool far = largest < 0x1p-64 || largest > 0x1p64;
+  if (!far || largest == 0 || std::isinf(largest)) return safe_minimum;
   const int e = -std::ilogb(largest);
   m = {std::scalbn(m.first, e), times_power(m.beside, e), std::scalbn(m.last, e)};
   return std::scalbn(safe_minimum, std::max(e, 0));

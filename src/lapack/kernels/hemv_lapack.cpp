@@ -95,30 +95,33 @@ class symmetric_product {
  public:
   symmetric_product(index n, T alpha, matrix<const T> a, const T* x, T* y) : n(n), alpha(alpha), a(a), x(x), y(y) {}
 
-  void add() const {
-    range columns{0, n};
+  void add(index count) const {
+    range columns{Upper ? n - count : 0, count};
     while (columns.count >= 4 && !one_by_one) four_columns(columns.cut(4, !Upper).first);
     while (columns.count > 0) single_column(columns.cut(1, !Upper).first);
   }
 };
 
 template <class T>
-void multiply(uplo half, index n, T alpha, matrix<const T> a, const T* x, T beta, T* y) {
+void multiply(uplo half, index n, index columns, T alpha, matrix<const T> a, const T* x, T beta, T* y) {
+  if (columns <= 0) return;
   scale_vector(strided(y, n, 1), n, beta);
   if (half == uplo::upper)
-    symmetric_product<true, T>(n, alpha, a, x, y).add();
+    symmetric_product<true, T>(n, alpha, a, x, y).add(columns);
   else
-    symmetric_product<false, T>(n, alpha, a, x, y).add();
+    symmetric_product<false, T>(n, alpha, a, x, y).add(columns);
 }
 
 }  // namespace
 
-void dsymv_lapack(uplo half, index n, double alpha, matrix<const double> a, const double* x, double beta, double* y) {
-  multiply(half, n, alpha, a, x, beta, y);
+void dsymv_lapack(uplo half, index n, index columns, double alpha, matrix<const double> a, const double* x, double beta,
+                  double* y) {
+  multiply(half, n, columns, alpha, a, x, beta, y);
 }
 
-void zhemv_lapack(uplo half, index n, cplx alpha, matrix<const cplx> a, const cplx* x, cplx beta, cplx* y) {
-  multiply(half, n, alpha, a, x, beta, y);
+void zhemv_lapack(uplo half, index n, index columns, cplx alpha, matrix<const cplx> a, const cplx* x, cplx beta,
+                  cplx* y) {
+  multiply(half, n, columns, alpha, a, x, beta, y);
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -66,11 +66,12 @@ class columns {
 };
 
 template <class T>
-void rank_two_update(uplo half, index n, T alpha, const T* x, const T* y, matrix<T> a) {
+void rank_two_update(uplo half, index n, index count, T alpha, const T* x, const T* y, matrix<T> a) {
   const bool upper = half == uplo::upper, in_pairs = !reproducible();
   const index boundary = rows_to_boundary<T>(a, x, y);
   const orders take = orders_of<T>(upper, boundary != all);
-  range left{0, n};
+  const range taking_part{upper ? n - count : 0, count};
+  range left = taking_part;
   while (left.count >= 2 && in_pairs) {
     const index j = left.cut(2, !upper).first, longer = upper ? j + 1 : j;
     columns<1, T>(a, longer, alpha, x, y).update(take.diagonal, {longer, 1});
@@ -86,17 +87,17 @@ void rank_two_update(uplo half, index n, T alpha, const T* x, const T* y, matrix
     columns<1, T>(a, j, alpha, x, y).update(order::x_first, stored(half, j, n));
   }
   if constexpr (is_complex<T>)
-    for (index j = 0; j < n; ++j) a(j, j).im = 0;
+    for (index j = taking_part.first; j < taking_part.end(); ++j) a(j, j).im = 0;
 }
 
 }  // namespace
 
-void dsyr2_lapack(uplo half, index n, double alpha, const double* x, const double* y, matrix<double> a) {
-  rank_two_update(half, n, alpha, x, y, a);
+void dsyr2_lapack(uplo half, index n, index columns, double alpha, const double* x, const double* y, matrix<double> a) {
+  rank_two_update(half, n, columns, alpha, x, y, a);
 }
 
-void zher2_lapack(uplo half, index n, cplx alpha, const cplx* x, const cplx* y, matrix<cplx> a) {
-  rank_two_update(half, n, alpha, x, y, a);
+void zher2_lapack(uplo half, index n, index columns, cplx alpha, const cplx* x, const cplx* y, matrix<cplx> a) {
+  rank_two_update(half, n, columns, alpha, x, y, a);
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -1,4 +1,4 @@
-// Applies a sequence of plane rotations to neighbouring rows: rows k and k + 1 become c x + s y and c y - conj(s) x.
+// Applies a sequence of plane rotations to pairs of rows: x and y become c x + s y and c y - conj(s) x.
 #include "blas/rotation.h"
 #include "core/kernels.h"
 #include "core/sweep.h"
@@ -7,60 +7,87 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// Which product of a pair a level that fuses leaves unrounded: the one with the cosine, or that with the row which two
-// rotations share, as it comes last.
-enum class unrounded { cosine, shared_row };
+// Which product of a sum a level that fuses leaves unrounded: the one with the cosine, or that with the row which a
+// rotation shares with the next one; or none of a complex number.
+enum class unrounded { cosine, shared_row, none_of_complex };
 
-// K vectors of columns at once, each column on its own. The shared row stays in registers.
-template <class V, int K, unrounded Which, bool Forward, class T>
-RUV_INLINE void rotate(index m, const double* c, const T* s, matrix<T> a) {
+// K vectors of columns at once, each column on its own. The shared row stays in registers: it is the x of all rotations
+// or the y, and with neighbours it moves on through the matrix.
+template <class V, int K, unrounded Which, bool IsX, bool Moves, class S, class T>
+RUV_INLINE void rotate(bool forward, index m, const double* c, const S* s, matrix<T> a) {
   constexpr index W = lanes_of<V>;
+  constexpr bool stays_upper = IsX != Moves;
   const auto row = [a](index k) { return strided<T>(&a(k, 0), K * W, a.ld); };
+  const index from = IsX ? 0 : m - 1, to = Moves ? m - 1 - from : from;
+  if (Moves) forward = IsX;
   V shared[K];
-  unrolled<K>([&](auto j) { shared[j] = load<V>(row(Forward ? 0 : m - 1), j * W); });
+  unrolled<K>([&](auto j) { shared[j] = load<V>(row(from), j * W); });
   for (index step = 0; step < m - 1; ++step) {
-    const index k = Forward ? step : m - 2 - step;
-    const auto turn = rotation<true>(c[k], s[k]);
+    const index k = forward ? step : m - 2 - step;
+    const auto turn = rotation<Which == unrounded::none_of_complex>(c[k], s[k]);
     unrolled<K>([&](auto j) {
-      const V next = load<V>(row(Forward ? k + 1 : k), j * W), x = Forward ? shared[j] : next,
-              y = Forward ? next : shared[j];
+      const V other = load<V>(row(IsX ? k + 1 : k), j * W), x = IsX ? shared[j] : other, y = IsX ? other : shared[j];
       V upper = x, lower = y;
       turn(upper, lower);
-      if constexpr (Which == unrounded::shared_row && Forward) lower = msub(s[k], x, c[k] * y);
-      if constexpr (Which == unrounded::shared_row && !Forward) upper = madd(s[k], y, c[k] * x);
-      store(row(Forward ? k : k + 1), j * W, Forward ? upper : lower);
-      shared[j] = Forward ? lower : upper;
+      if constexpr (Which == unrounded::shared_row && IsX) lower = msub(s[k], x, c[k] * y);
+      if constexpr (Which == unrounded::shared_row && !IsX) upper = madd(s[k], y, c[k] * x);
+      store(row(stays_upper ? k + 1 : k), j * W, stays_upper ? lower : upper);
+      shared[j] = stays_upper ? upper : lower;
     });
   }
-  unrolled<K>([&](auto j) { store(row(Forward ? m - 1 : 0), j * W, shared[j]); });
+  unrolled<K>([&](auto j) { store(row(to), j * W, shared[j]); });
 }
 
-template <bool Forward>
-void rotate_all(index m, index n, const double* c, const double* s, matrix<double> a) {
+template <bool IsX, bool Moves>
+void rotate_all(bool forward, index m, index n, const double* c, const double* s, matrix<double> a) {
+  constexpr unrounded last = IsX && !Moves ? unrounded::cosine : unrounded::shared_row;
   index j = 0;
-  for (; j < n / 16 * 16; j += 8) rotate<real_vector, 8 / lanes, unrounded::cosine, Forward>(m, c, s, a.block(0, j));
-  for (; j + 4 <= n; j += 4) rotate<double, 4, unrounded::shared_row, Forward>(m, c, s, a.block(0, j));
-  for (; j < n; ++j) rotate<double, 1, unrounded::shared_row, Forward>(m, c, s, a.block(0, j));
+  for (; j < n / 16 * 16; j += 8)
+    rotate<real_vector, 8 / lanes, unrounded::cosine, IsX, Moves>(forward, m, c, s, a.block(0, j));
+  for (; j + 4 <= n; j += 4) rotate<double, 4, last, IsX, Moves>(forward, m, c, s, a.block(0, j));
+  for (; j < n; ++j) rotate<double, 1, last, IsX, Moves>(forward, m, c, s, a.block(0, j));
+}
+template <bool IsX, bool Moves>
+void rotate_all(bool forward, index m, index n, const double* c, const double* s, matrix<cplx> a) {
+  using enum unrounded;
+  constexpr int W = per_vector<cplx>;
+  index j = 0;
+  for (; j + 8 <= n; j += 8) rotate<complex_vector, 8 / W, cosine, IsX, Moves>(forward, m, c, s, a.block(0, j));
+  for (; j + 4 <= n; j += 4)
+    rotate<complex_vector, 4 / W, none_of_complex, IsX, Moves>(forward, m, c, s, a.block(0, j));
+  for (; j + 2 <= n; j += 2) rotate<complex_vector, 2 / W, cosine, IsX, Moves>(forward, m, c, s, a.block(0, j));
+  if (j < n) rotate<one_number<cplx>, 1, none_of_complex, IsX, Moves>(forward, m, c, s, a.block(0, j));
+}
+
+template <class T>
+void choose(partner with, bool forward, index m, index n, const double* c, const double* s, matrix<T> a) {
+  if (m <= 1) return;
+  if (with == partner::first) return rotate_all<true, false>(forward, m, n, c, s, a);
+  if (with == partner::last) return rotate_all<false, false>(forward, m, n, c, s, a);
+  if (forward)
+    rotate_all<true, true>(forward, m, n, c, s, a);
+  else
+    rotate_all<false, true>(forward, m, n, c, s, a);
 }
 
 // Every column as rot turns it.
 template <bool Forward, class T>
 void rotate_alike(index m, index n, const double* c, const T* s, matrix<T> a) {
   constexpr int width = 8, K = width / per_vector<T>;
+  constexpr unrounded which = unrounded::none_of_complex;
   index j = 0;
   for (; j + width <= n; j += width)
-    rotate<vec<T, per_vector<T>>, K, unrounded::cosine, Forward>(m, c, s, a.block(0, j));
-  for (; j < n; ++j) rotate<one_number<T>, 1, unrounded::cosine, Forward>(m, c, s, a.block(0, j));
+    rotate<vec<T, per_vector<T>>, K, which, Forward, true>(Forward, m, c, s, a.block(0, j));
+  for (; j < n; ++j) rotate<one_number<T>, 1, which, Forward, true>(Forward, m, c, s, a.block(0, j));
 }
 
 }  // namespace
 
-void dlasr_left(bool forward, index m, index n, const double* c, const double* s, matrix<double> a) {
-  if (m <= 1) return;
-  if (forward)
-    rotate_all<true>(m, n, c, s, a);
-  else
-    rotate_all<false>(m, n, c, s, a);
+void dlasr_left(partner with, bool forward, index m, index n, const double* c, const double* s, matrix<double> a) {
+  choose(with, forward, m, n, c, s, a);
+}
+void zlasr_left(partner with, bool forward, index m, index n, const double* c, const double* s, matrix<cplx> a) {
+  choose(with, forward, m, n, c, s, a);
 }
 
 void drot_rows(bool forward, index m, index n, const double* c, const double* s, matrix<double> a) {

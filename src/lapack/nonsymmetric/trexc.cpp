@@ -46,33 +46,33 @@ bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, in
     u[0] = s.scale, u[1] = s.x[0], u[2] = s.x[1];
     const double tau = larfg(3, u[2], u, 1), kept = t(j, j);
     u[2] = 1;
-    larfx3(side::left, 3, u, tau, d), larfx3(side::right, 3, u, tau, d);
+    larfx(side::left, 3, 3, u, tau, d), larfx(side::right, 3, 3, u, tau, d);
     if (std::fmax(std::fmax(size(2, 0), size(2, 1)), std::fabs(d(2, 2) - unit * kept)) > allowed) return false;
-    larfx3(side::left, n - j, u, tau, t.block(j, j)), larfx3(side::right, j + 2, u, tau, t.block(0, j));
+    larfx(side::left, 3, n - j, u, tau, t.block(j, j)), larfx(side::right, 3, j + 2, u, tau, t.block(0, j));
     t(j + 2, j) = t(j + 2, j + 1) = 0, t(j + 2, j + 2) = kept;
-    if (q.data) larfx3(side::right, n, u, tau, q.block(0, j));
+    if (q.data) larfx(side::right, 3, n, u, tau, q.block(0, j));
   } else {
     u[0] = -s.x[0], u[1] = -s.x[1], u[2] = s.scale;
     const double tau = larfg(3, u[0], u + 1, 1);
     u[0] = 1;
-    larfx3(side::left, order, u, tau, d), larfx3(side::right, order, u, tau, d);
+    larfx(side::left, 3, order, u, tau, d), larfx(side::right, 3, order, u, tau, d);
     if (n2 == 1) {
       const double kept = t(j + 2, j + 2);
       if (std::fmax(std::fmax(size(1, 0), size(2, 0)), std::fabs(d(0, 0) - unit * kept)) > allowed) return false;
-      larfx3(side::right, j + 3, u, tau, t.block(0, j)), larfx3(side::left, n - j - 1, u, tau, t.block(j, j + 1));
+      larfx(side::right, 3, j + 3, u, tau, t.block(0, j)), larfx(side::left, 3, n - j - 1, u, tau, t.block(j, j + 1));
       t(j, j) = kept, t(j + 1, j) = t(j + 2, j) = 0;
-      if (q.data) larfx3(side::right, n, u, tau, q.block(0, j));
+      if (q.data) larfx(side::right, 3, n, u, tau, q.block(0, j));
     } else {
       const double along = -tau * (s.x[2] + u[1] * s.x[3]);
       v[0] = -along * u[1] - s.x[3], v[1] = -along * u[2], v[2] = s.scale;
       const double tau2 = larfg(3, v[0], v + 1, 1);
       v[0] = 1;
-      larfx3(side::left, 4, v, tau2, d.block(1, 0)), larfx3(side::right, 4, v, tau2, d.block(0, 1));
+      larfx(side::left, 3, 4, v, tau2, d.block(1, 0)), larfx(side::right, 3, 4, v, tau2, d.block(0, 1));
       if (std::fmax(std::fmax(size(2, 0), size(2, 1)), std::fmax(size(3, 0), size(3, 1))) > allowed) return false;
-      larfx3(side::left, n - j, u, tau, t.block(j, j)), larfx3(side::right, j + 4, u, tau, t.block(0, j));
-      larfx3(side::left, n - j, v, tau2, t.block(j + 1, j)), larfx3(side::right, j + 4, v, tau2, t.block(0, j + 1));
+      larfx(side::left, 3, n - j, u, tau, t.block(j, j)), larfx(side::right, 3, j + 4, u, tau, t.block(0, j));
+      larfx(side::left, 3, n - j, v, tau2, t.block(j + 1, j)), larfx(side::right, 3, j + 4, v, tau2, t.block(0, j + 1));
       t(j + 2, j) = t(j + 2, j + 1) = t(j + 3, j) = t(j + 3, j + 1) = 0;
-      if (q.data) larfx3(side::right, n, u, tau, q.block(0, j)), larfx3(side::right, n, v, tau2, q.block(0, j + 1));
+      if (q.data) larfx(side::right, 3, n, u, tau, q.block(0, j)), larfx(side::right, 3, n, v, tau2, q.block(0, j + 1));
     }
   }
   if (n2 == 2) standardise(n, t, j, n, q);

@@ -19,6 +19,8 @@ T larfg(index n, T& alpha, T* x, index incx);
 // c := H c or c H for an m by n matrix, with a v that has its 1 in place. work: n or m elements.
 template <class T>
 void larf(side at, index m, index n, const T* v, index incv, T tau, matrix<T> c, T* work);
+// The same for all of v and c, whatever zeros they end with. Up to order 10 it needs no work space.
+void larfx(side at, index m, index n, const double* v, double tau, matrix<double> c, double* work);
 
 // Blocks of reflectors, H = 1 - V T V^H. H = H(1) H(2) .. forward, .. H(2) H(1) backward; v stands in columns, or
 // conjugated in rows.
@@ -26,6 +28,9 @@ enum class direction { forward, backward };
 enum class along { columns, rows };
 template <class T>
 void larft(direction d, along v_lies, index n, index k, matrix<const T> v, const T* tau, matrix<T> t);
+// The same column by column; V gets its ones for a while.
+void larft_unblocked(direction d, along v_lies, index n, index k, matrix<double> v, const double* tau,
+                     matrix<double> t);
 // c := op(H) c or c op(H). work: k columns for the other size of c.
 template <class T>
 void larfb(side at, op trans, direction d, along v_lies, index m, index n, index k, matrix<const T> v,
@@ -92,8 +97,8 @@ template <class T>
 void orm2(direction d, along v_lies, side at, op trans, index m, index n, index k, matrix<const T> a, const T* tau,
           matrix<T> c, T* work);
 
-// Puts column column[j] (from 1) of an m by n matrix into place j.
+// Puts column column[j] (from 1) of an m by n matrix into place j; backward, column j into that place.
 template <class T>
-void lapmt(index m, index n, matrix<T> x, int* column);
+void lapmt(index m, index n, matrix<T> x, int* column, direction d = direction::forward);
 
 }  // namespace ruv

@@ -204,13 +204,14 @@ void geqpf(index m, index n, matrix<T> a, int* column, T* tau, T* work, double* 
 }
 
 template <class T>
-void lapmt(index m, index n, matrix<T> x, int* column) {
+void lapmt(index m, index n, matrix<T> x, int* column, direction d) {
   for (index i = 0; i < n; ++i) column[i] = -column[i];  // negative: not yet in place
   for (index i = 0; i < n; ++i)
     for (index j = i; column[j] < 0;) {
       column[j] = -column[j];
       const index next = column[j] - 1;
-      if (column[next] < 0) swap(m, x.column(j), 1, x.column(next), 1);
+      if (d == direction::forward && column[next] < 0) swap(m, x.column(j), 1, x.column(next), 1);
+      if (d == direction::backward && next != i) swap(m, x.column(i), 1, x.column(next), 1);
       j = next;
     }
 }
@@ -219,7 +220,7 @@ void lapmt(index m, index n, matrix<T> x, int* column) {
   template index geqp3(index, index, matrix<T>, int*, T*, work<T>, double*); \
   template index geqp3_work<T>(index, index);                                \
   template void geqpf(index, index, matrix<T>, int*, T*, T*, double*);       \
-  template void lapmt(index, index, matrix<T>, int*);
+  template void lapmt(index, index, matrix<T>, int*, direction);
 RUV_FOR(double)
 RUV_FOR(cplx)
 #undef RUV_FOR

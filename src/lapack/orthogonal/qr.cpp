@@ -55,18 +55,7 @@ void factor_of_leaf(index m, index k, matrix<cplx> v, const cplx* tau, matrix<cp
   larft<cplx>(direction::forward, along::columns, m, k, v, tau, t);
 }
 void factor_of_leaf(index m, index k, matrix<double> v, const double* tau, matrix<double> t) {
-  for (index i = 0; i < k; ++i) {
-    if (tau[i] == 0) {
-      for (index j = 0; j <= i; ++j) t(j, i) = 0;
-      continue;
-    }
-    const double corner = v(i, i);
-    v(i, i) = 1;
-    gemv(op::trans, m - i, i, -tau[i], v.block(i, 0), &v(i, i), 1, 0, t.column(i), 1);
-    v(i, i) = corner;
-    trmv(uplo::upper, op::none, diag::non_unit, i, t, t.column(i), 1);
-    t(i, i) = tau[i];
-  }
+  larft_unblocked(direction::forward, along::columns, m, k, v, tau, t);
 }
 
 // A panel and T of its reflectors, by narrower panels. Below its diagonal t is work space.

@@ -60,21 +60,36 @@ bool safe_products(index n, const T* x) {
   return true;
 }
 
+namespace {
+
+template <class T>
+void apply_whole(side at, index m, index n, const T* v, index incv, T tau, matrix<T> c, T* work) {
+  if (at == side::left) {
+    gemv(adjoint<T>, m, n, T(1), c, v, incv, T(0), work, 1);
+    gerc(m, n, -tau, v, incv, work, 1, c);
+  } else {
+    gemv(op::none, m, n, T(1), c, v, incv, T(0), work, 1);
+    gerc(m, n, -tau, work, 1, v, incv, c);
+  }
+}
+
+}  // namespace
+
 template <class T>
 void larf(side at, index m, index n, const T* v, index incv, T tau, matrix<T> c, T* work) {
   if (tau == T(0)) return;
-  index order = at == side::left ? m : n;  // without zeros at the end of v
+  const bool left = at == side::left;
+  index order = left ? m : n;  // without zeros at the end of v
   while (order > 0 && v[(order - 1) * incv] == T(0)) --order;
   if (order == 0) return;
-  if (at == side::left) {
-    const index columns = last_column<T>(order, n, c);
-    gemv(adjoint<T>, order, columns, T(1), c, v, incv, T(0), work, 1);
-    gerc(order, columns, -tau, v, incv, work, 1, c);
-  } else {
-    const index rows = last_row<T>(m, order, c);
-    gemv(op::none, rows, order, T(1), c, v, incv, T(0), work, 1);
-    gerc(rows, order, -tau, work, 1, v, incv, c);
-  }
+  apply_whole(at, left ? order : last_row<T>(m, order, c), left ? last_column<T>(order, n, c) : order, v, incv, tau, c,
+              work);
+}
+
+void larfx(side at, index m, index n, const double* v, double tau, matrix<double> c, double* work) {
+  const index order = at == side::left ? m : n;
+  if (order >= 1 && order <= 10) return larfx(at, static_cast<int>(order), at == side::left ? n : m, v, tau, c);
+  if (tau != 0) apply_whole(at, m, n, v, 1, tau, c, work);
 }
 
 // The elements of v before and behind its 1 take part on their own.

@@ -59,9 +59,9 @@ void sytd2(uplo half, index n, matrix<T> a, double* d, double* e, T* tau) {
     } else {
       const T* const v = &a(rest.first, s.i);
       T* const w = tau + (upper ? 0 : s.i);
-      hemv_lapack(half, rest.count, t, matrix<const T>(others), v, T(0), w);
+      hemv_lapack(half, rest.count, rest.count, t, matrix<const T>(others), v, T(0), w);
       complete(rest.count, t, v, w);
-      her2_lapack(half, rest.count, -T(1), v, w, others);
+      her2_lapack(half, rest.count, rest.count, -T(1), v, w, others);
     }
     a(s.pivot(), s.i) = T(e[s.off()]);
     d[s.i] = real_part_of(a(s.i, s.i));
@@ -99,7 +99,7 @@ void latrd(uplo half, index n, index nb, matrix<T> a, double* e, T* tau, matrix<
     const T t = tau[s.off()] = reflect(s, a, e);
     const T* const v = &a(rest.first, i);
     T *const wi = &w(rest.first, iw), *const between = &w(done, iw);
-    hemv_lapack(half, rest.count, T(1), matrix<const T>(a.block(rest.first, rest.first)), v, T(0), wi);
+    hemv_lapack(half, rest.count, rest.count, T(1), matrix<const T>(a.block(rest.first, rest.first)), v, T(0), wi);
     if (step > 0)
       for (const bool first : {true, false}) {
         const matrix<const T> left = (first ? va : vw).block(rest.first, 0);
