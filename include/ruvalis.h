@@ -401,16 +401,17 @@ RUV_API void RUV_CALL zgeev(const char* JOBVL, const char* JOBVR, const int* N, 
                             double* RWORK, int* INFO);
 
 /* The Schur form of a general matrix, A = Q T Q^H, in place of it, and with JOBVS = 'V' Q in VS. A real T has blocks
- * (a b; c a) with b c < 0 for the pairs WR + i WI. With SORT = 'S' the SDIM eigenvalues for which SELECT does not answer
- * 0 come first; of a pair either member will do. INFO = N + 1: two blocks were too close to change places; N + 2: after
- * that SELECT gave another answer. Up to N: as above. LWORK: at least 3 N, complex 2 N; -1 asks for the best. BWORK,
- * RWORK: N. */
-RUV_API void dgees(const char* JOBVS, const char* SORT, int (*SELECT)(const double* WR, const double* WI), const int* N,
-                   double* A, const int* LDA, int* SDIM, double* WR, double* WI, double* VS, const int* LDVS,
-                   double* WORK, const int* LWORK, int* BWORK, int* INFO);
-RUV_API void zgees(const char* JOBVS, const char* SORT, int (*SELECT)(const void* W), const int* N, void* A,
-                   const int* LDA, int* SDIM, void* W, void* VS, const int* LDVS, void* WORK, const int* LWORK,
-                   double* RWORK, int* BWORK, int* INFO);
+ * (a b; c a) with b c < 0 for the pairs WR + i WI. With SORT = 'S' the SDIM eigenvalues for which SELECT does not
+ * answer 0 come first; of a pair either member will do. INFO = N + 1: two blocks were too close to change places; N +
+ * 2: after that SELECT gave another answer. Up to N: as above. LWORK: at least 3 N, complex 2 N; -1 asks for the best.
+ * BWORK, RWORK: N. */
+RUV_API void RUV_CALL dgees(const char* JOBVS, const char* SORT,
+                            int(RUV_CALL* SELECT)(const double* WR, const double* WI), const int* N, double* A,
+                            const int* LDA, int* SDIM, double* WR, double* WI, double* VS, const int* LDVS,
+                            double* WORK, const int* LWORK, int* BWORK, int* INFO);
+RUV_API void RUV_CALL zgees(const char* JOBVS, const char* SORT, int(RUV_CALL* SELECT)(const void* W), const int* N,
+                            void* A, const int* LDA, int* SDIM, void* W, void* VS, const int* LDVS, void* WORK,
+                            const int* LWORK, double* RWORK, int* BWORK, int* INFO);
 
 /* Moves the eigenvalue, or the block of order 2, in row IFST of a Schur form T to row ILST; Q follows with COMPQ = 'V'.
  * Real: IFST and ILST become the first rows of the block, before and after. INFO = 1: two blocks were too close to
