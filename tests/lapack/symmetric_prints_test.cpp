@@ -39,8 +39,8 @@ void solve_symmetric(named_prints<T>& keep) {
         std::vector<T> work(sizes.best);
         numbers w(n), real_work(sizes.real);
         std::vector<int> integers(sizes.integers);
-        heevd<T>(vectors, half, n, {a.data(), n}, w.data(), {work.data(), sizes.best}, real_work.data(),
-                 integers.data());
+        heevd<T>(vectors, half, n, {a.data(), n}, w.data(), {work.data(), static_cast<index>(work.size())},
+                 real_work.data(), integers.data());
         keep(vectors ? "heevd V" : "heevd N", w);
         if (vectors) keep("heevd V", a);
       }
