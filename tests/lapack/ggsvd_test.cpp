@@ -160,7 +160,7 @@ TYPED_TEST(generalized_svd, of_hard_pairs) {
   }
 }
 
-// Factors that are not wanted are left alone, and change nothing else; numbers that are none come to an end.
+// Factors that are not wanted are left alone, and change nothing else; numbers that are none come to an end, and show.
 TYPED_TEST(generalized_svd, without_factors) {
   using T = TypeParam;
   const dense<T> a = this->random(6, 5), b = this->random(4, 5);
@@ -177,7 +177,7 @@ TYPED_TEST(generalized_svd, without_factors) {
       dense<T> wrong = in_b ? b : a;
       wrong(1, 2) = T(bad);
       decomposition<T> d(in_b ? a : wrong, in_b ? wrong : b);
-      EXPECT_GE(d.compute(), 0);
+      EXPECT_TRUE(d.compute() > 0 || std::isnan(d.alpha[4])) << bad << in_b;
     }
 }
 
