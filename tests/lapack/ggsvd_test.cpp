@@ -1,6 +1,8 @@
 // The generalized singular value decomposition: both matrices are multiplied back from what they have in common.
 #include "lapack/generalized/ggsvd.h"
 
+#include <cfenv>
+
 #include "support/lapack.h"
 
 namespace ruv::test {
@@ -158,6 +160,15 @@ TYPED_TEST(generalized_svd, of_hard_pairs) {
     const auto filled = [&](const element& e) { return dense(c.n, c.n, [&](index i, index j) { return T(e(i, j)); }); };
     this->check(filled(c.a), filled(c.b), c.k, c.l);
   }
+}
+
+// A host may have divisions by 0 trapped.
+TYPED_TEST(generalized_svd, of_nothing_divides_by_no_zero) {
+  using T = TypeParam;
+  decomposition<T> d(dense(3, 3, [](index, index) { return T(0); }), this->random(3, 3));
+  std::feclearexcept(FE_ALL_EXCEPT);
+  EXPECT_EQ(d.compute(), 0);
+  EXPECT_EQ(std::fetestexcept(FE_DIVBYZERO), 0);
 }
 
 // Factors that are not wanted are left alone, and change nothing else; numbers that are none come to an end, and show.
