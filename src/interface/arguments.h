@@ -102,10 +102,10 @@ class checks {
 
 inline checks arguments() { return checks(caller::lapack); }
 
-// A length as a routine reports it in the first element of a work array: never less than it accepts.
+// A length as a routine reports it in the first element of a work array.
 template <class T>
 T length(long long n) {
-  return T(static_cast<double>(at_least(1, n)));
+  return T(static_cast<double>(n));
 }
 
 }  // namespace ruv

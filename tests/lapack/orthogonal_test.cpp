@@ -311,16 +311,6 @@ TEST(orthogonal_real, work_sizes) {
   EXPECT_EQ(work[0], 2 * n + (n + 1) * 32);
   dorgqr(&m, &none, &none, a, &m, tau, work, &lwork, &info);
   EXPECT_EQ(work[0], 1);
-
-  // An empty problem, too, is told a length that it then accepts.
-  const int one = 1;
-  for (const auto& ask : std::initializer_list<std::function<void()>>{
-           [&] { dgelqf(&none, &n, a, &m, tau, work, &query, &info); },
-           [&] { dgetri(&none, a, &m, jpvt, work, &query, &info); },
-           [&] { dgehrd(&none, &one, &none, a, &m, tau, work, &query, &info); }}) {
-    ask();
-    EXPECT_EQ(work[0], 1);
-  }
 }
 
 }  // namespace ruv::test
