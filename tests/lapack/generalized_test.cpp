@@ -30,7 +30,6 @@ TYPED_TEST(generalized, hessenberg_and_triangular) {
     const argument<T> h2(a, CblasColMajor), t2(b, CblasColMajor), q2(given, CblasColMajor),
         unused(given, CblasColMajor);
     const int one = 1;
-    RUV_Thread_Free_Buffers();
     {
       const memory_refused none_left;
       ASSERT_EQ(lapack<T>(dgghrd, zgghrd, 'v', 'n', n, ilo, ihi, h2, h2.ld, t2, t2.ld, q2, q2.ld, unused, one), 0);
@@ -68,7 +67,6 @@ TEST_F(generalized_schur, triangular_form) {
         const guarded<cplx> alpha(n), beta(n), alpha2(n), beta2(n), work(n);
         const guarded<double> real_work(n);
         int info = 99;
-        RUV_Thread_Free_Buffers();
         {
           const memory_refused none_left(refused ? 1 : SIZE_MAX);
           zhgeqz("S", "I", "I", &n, &one, &n, s, &s.ld, p, &p.ld, alpha, beta, q, &q.ld, z, &z.ld, work, &n, real_work,
