@@ -4,6 +4,7 @@
 #include <initializer_list>
 
 #include "core/blas.h"
+#include "lapack/auxiliary/norms.h"
 #include "lapack/auxiliary/scalar.h"
 #include "service/service.h"
 
@@ -50,6 +51,13 @@ void lascl(band_storage b, double from, double to, index m, index n, matrix<T> a
     const index first = at_least(0, j - b.above), end = at_most(m, j + b.below + 1);
     return range{first - j + b.diagonal, end - first};
   });
+}
+
+template <class T>
+scaling bring_into_range(index m, index n, matrix<T> a) {
+  const scaling found(lange<T>(norm::largest, m, n, a), 0x1p-459, 0x1p459);
+  found.apply(m, n, a);
+  return found;
 }
 
 template <class T>
@@ -131,6 +139,7 @@ void lacrm(index m, index n, matrix<const cplx> a, matrix<const double> b, matri
 #define RUV_FOR(T)                                                            \
   template void lascl(part, double, double, index, index, matrix<T>);         \
   template void lascl(band_storage, double, double, index, index, matrix<T>); \
+  template scaling bring_into_range(index, index, matrix<T>);                 \
   template void divide_by_pivot(index, T, T*);                                \
   template void lacpy(part, index, index, matrix<const T>, matrix<T>);        \
   template void laset(part, index, index, T, T, matrix<T>);                   \

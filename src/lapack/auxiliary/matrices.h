@@ -34,14 +34,17 @@ struct scaling {
                                     : from) {}
   bool needed() const { return to < from || to > from; }  // not with a NaN
   template <class T>
-  void apply(index m, index n, matrix<T> a) const {
-    if (needed()) lascl(part::full, from, to, m, n, a);
+  void apply(index m, index n, matrix<T> a, part which = part::full) const {
+    if (needed()) lascl(which, from, to, m, n, a);
   }
   template <class T>
   void undo(index m, index n, matrix<T> a, part which = part::full) const {
     if (needed()) lascl(which, to, from, m, n, a);
   }
 };
+// Does so for the bounds between which the iterations for eigenvalues and singular values are at ease.
+template <class T>
+scaling bring_into_range(index m, index n, matrix<T> a);
 
 // Divides a column by its pivot, which may be as small as a number can be.
 template <class T>

@@ -7,7 +7,6 @@
 
 #include "core/blas.h"
 #include "lapack/auxiliary/matrices.h"
-#include "lapack/auxiliary/norms.h"
 #include "lapack/auxiliary/rotations.h"
 #include "lapack/auxiliary/scalar.h"
 #include "lapack/auxiliary/tuning.h"
@@ -78,8 +77,7 @@ void normalise(index n, matrix<cplx> v, eigenvalues<cplx>, double* sizes) {
 template <class T>
 index geev(index n, matrix<T> a, eigenvalues<T> w, const matrix<T>* vl, const matrix<T>* vr, double* scale,
            work<T> space) {
-  const scaling range(lange<T>(norm::largest, n, n, a), 0x1p-459, 0x1p459);
-  range.apply(n, n, a);
+  const scaling range = bring_into_range(n, n, a);
 
   const bool vectors = vl || vr;
   const matrix<T> q = vl ? *vl : vr ? *vr : matrix<T>{};

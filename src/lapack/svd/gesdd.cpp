@@ -4,7 +4,6 @@
 // Below, `tall` says which side is the long one: U for a tall matrix, V^H for a wide one.
 #include "core/blas.h"
 #include "lapack/auxiliary/matrices.h"
-#include "lapack/auxiliary/norms.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/orthogonal/orthogonal.h"
 #include "lapack/svd/paths.h"
@@ -307,17 +306,10 @@ int gesdd(svd_job job, index m, index n, matrix<T> a, double* s, matrix<T> u, ma
           double* real_work, int* iwork) {
   if (m == 0 || n == 0) return 0;
   const index order = at_most(m, n);
-  const double size = lange<T>(norm::largest, m, n, a), smallest = 0x1p-459, largest = 0x1p459,
-               to = size > 0 && size < smallest ? smallest
-                    : size > largest            ? largest
-                                                : size;
-  const bool scaled = to < size || to > size;  // not with a NaN
-  if (scaled) lascl(part::full, size, to, m, n, a);
+  const scaling range = bring_into_range(m, n, a);
   const int info = decomposition<T>(job, m, n, a, s, u, vt, w, real_work, iwork).run();
-  if (scaled) {
-    lascl(to, size, order, s);
-    if (is_complex<T> && info != 0) lascl(to, size, order - 1, real_work);
-  }
+  range.undo<double>(order, 1, {s, order});
+  if (is_complex<T> && info != 0) range.undo<double>(order - 1, 1, {real_work, order});  // what is left beside them
   return info;
 }
 

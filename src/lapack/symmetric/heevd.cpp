@@ -13,8 +13,6 @@
 namespace ruv {
 namespace {
 
-constexpr double least_norm = 0x1p-485, largest_norm = 0x1p485;  // between them, squares stay in range
-
 // The width of the band on the way to the tridiagonal form, 0 where the direct way is quicker.
 template <class T>
 index band_width(bool vectors, index n) {
@@ -53,14 +51,10 @@ int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> spac
     return 0;
   }
   const index width = space.size < heevd_sizes<T>(vectors, half, n).best ? 0 : band_width<T>(vectors, n);
-  const double size = lanhe<T>(half, n, a);
-  const double scale = size > 0 && size < least_norm ? least_norm / size
-                       : size > largest_norm         ? largest_norm / size
-                                                     : 1;
-  if (scale != 1) {
-    for (index i = 0; i < n; ++i) a(i, i) = T(real_part_of(a(i, i)));  // whatever the caller left in imaginary parts
-    lascl(half == uplo::upper ? part::upper : part::lower, 1, scale, n, n, a);
-  }
+  const scaling range(lanhe<T>(half, n, a), 0x1p-485, 0x1p485);  // between them, squares stay in range
+  if (range.needed())                                            // whatever the caller left in imaginary parts
+    for (index i = 0; i < n; ++i) a(i, i) = T(real_part_of(a(i, i)));
+  range.apply(n, n, a, part_of(half));
 
   double* e = real_work;
   if constexpr (is_complex<T>)
@@ -86,7 +80,7 @@ int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> spac
   } else {
     info = sterf(n, w, e);
   }
-  if (scale != 1) scal(is_complex<T> && info ? std::min<index>(info - 1, n) : n, 1 / scale, w, 1);
+  if (range.needed()) scal(is_complex<T> && info ? std::min<index>(info - 1, n) : n, 1 / (range.to / range.from), w, 1);
   return info;
 }
 template int heevd(bool, uplo, index, matrix<double>, double*, work<double>, double*, int*);
