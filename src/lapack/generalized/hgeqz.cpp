@@ -111,15 +111,7 @@ int complex_qz::run() {
 
 int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<cplx> h,
           matrix<cplx> t, alpha_beta<cplx> w, matrix<cplx> q, matrix<cplx> z) {
-  if (want_q == factor_wanted::alone) laset<cplx>(part::full, n, n, cplx(0), cplx(1), q);
-  if (want_z == factor_wanted::alone) laset<cplx>(part::full, n, n, cplx(0), cplx(1), z);
-  complex_qz pair(schur, n, first, end, h, t, w, want_q == factor_wanted::no ? nullptr : &q,
-                  want_z == factor_wanted::no ? nullptr : &z);
-  pair.finish(end, n);
-  if (end > first)
-    if (const int info = pair.run()) return info;
-  pair.finish(0, first);
-  return 0;
+  return solve_pair<complex_qz>(schur, want_q, want_z, n, first, end, h, t, w, q, z);
 }
 
 }  // namespace ruv
