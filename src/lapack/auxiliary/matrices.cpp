@@ -136,15 +136,26 @@ void lacrm(index m, index n, matrix<const cplx> a, matrix<const double> b, matri
   });
 }
 
-#define RUV_FOR(T)                                                            \
-  template void lascl(part, double, double, index, index, matrix<T>);         \
-  template void lascl(band_storage, double, double, index, index, matrix<T>); \
-  template scaling bring_into_range(index, index, matrix<T>);                 \
-  template void divide_by_pivot(index, T, T*);                                \
-  template void lacpy(part, index, index, matrix<const T>, matrix<T>);        \
-  template void laset(part, index, index, T, T, matrix<T>);                   \
-  template index last_row(index, index, matrix<const T>);                     \
-  template index last_column(index, index, matrix<const T>);
+template <class T>
+void larcm(index m, index n, matrix<const T> a, matrix<const T> b, matrix<T> c, double*) {
+  gemm(op::none, op::none, m, n, m, T(1), a, b, T(0), c);
+}
+template <class T>
+void lacrm(index m, index n, matrix<const T> a, matrix<const T> b, matrix<T> c, double*) {
+  gemm(op::none, op::none, m, n, n, T(1), a, b, T(0), c);
+}
+
+#define RUV_FOR(T)                                                                         \
+  template void lascl(part, double, double, index, index, matrix<T>);                      \
+  template void lascl(band_storage, double, double, index, index, matrix<T>);              \
+  template scaling bring_into_range(index, index, matrix<T>);                              \
+  template void divide_by_pivot(index, T, T*);                                             \
+  template void lacpy(part, index, index, matrix<const T>, matrix<T>);                     \
+  template void laset(part, index, index, T, T, matrix<T>);                                \
+  template index last_row(index, index, matrix<const T>);                                  \
+  template index last_column(index, index, matrix<const T>);                               \
+  template void larcm(index, index, matrix<const T>, matrix<const T>, matrix<T>, double*); \
+  template void lacrm(index, index, matrix<const T>, matrix<const T>, matrix<T>, double*);
 RUV_FOR(double)
 RUV_FOR(cplx)
 #undef RUV_FOR

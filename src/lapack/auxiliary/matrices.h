@@ -62,9 +62,13 @@ index last_row(index m, index n, matrix<const T> a);
 template <class T>
 index last_column(index m, index n, matrix<const T> a);
 
-// c = a b for one real and one complex factor; a is m by k. real_work holds as many numbers as the complex factor and c
-// together.
+// c = a b for an m by n matrix c, one factor of its size and a square one, a in larcm and b in lacrm. That may be real
+// beside complex ones; real_work holds 2 m n numbers then.
 void larcm(index m, index n, matrix<const double> a, matrix<const cplx> b, matrix<cplx> c, double* real_work);
 void lacrm(index m, index n, matrix<const cplx> a, matrix<const double> b, matrix<cplx> c, double* real_work);
+template <class T>
+void larcm(index m, index n, matrix<const T> a, matrix<const T> b, matrix<T> c, double* = nullptr);
+template <class T>
+void lacrm(index m, index n, matrix<const T> a, matrix<const T> b, matrix<T> c, double* = nullptr);
 
 }  // namespace ruv

@@ -11,14 +11,6 @@
 namespace ruv {
 namespace {
 
-// c = a b for m by n matrices a and c; room: 2 m n elements for complex ones.
-void times(index m, index n, matrix<const double> a, matrix<const double> b, matrix<double> c, double*) {
-  gemm(op::none, op::none, m, n, n, 1, a, b, 0, c);
-}
-void times(index m, index n, matrix<const cplx> a, matrix<const double> b, matrix<cplx> c, double* room) {
-  lacrm(m, n, a, b, c, room);
-}
-
 // Puts the vectors of D + rho z z^T in place of the distances.
 void small_vectors(const rank_one& m, matrix<double> v) {
   m.adjust_weights(v, m.z);
@@ -39,7 +31,7 @@ struct carried {
   int* const integers;
 
   void take_vectors(range part, matrix<const T> columns, matrix<const double> v, index left) const {
-    times(rows, left, columns, v, to.block(0, part.first), vectors + left * left);
+    lacrm(rows, left, columns, v, to.block(0, part.first), vectors + left * left);
   }
   bool join(range part, index half, double rho) const;
 };
