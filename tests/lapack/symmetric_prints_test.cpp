@@ -1,7 +1,6 @@
 // The results of the symmetric eigenvalue problems, to the last bit: a short print for each routine.
 #include "lapack/symmetric/reduction.h"
 #include "lapack/symmetric/symmetric.h"
-#include "support/judge.h"
 #include "support/print.h"
 
 namespace ruv::test {
@@ -9,8 +8,7 @@ namespace ruv::test {
 using numbers = std::vector<double>;
 
 template <class T>
-void solve_tridiagonal(named_prints<T>& keep) {
-  random_numbers random;
+void solve_tridiagonal(named_prints<T>& keep, random_numbers random) {
   for (const index n : {2, 5, 16, 17, 25, 26, 60, 130, 230})
     for (const bool clustered : {false, true}) {
       numbers d(n), e(n - 1), work(stedc_work<T>(basis::set, n));
@@ -27,8 +25,7 @@ void solve_tridiagonal(named_prints<T>& keep) {
 }
 
 template <class T>
-void solve_symmetric(named_prints<T>& keep) {
-  random_numbers random;
+void solve_symmetric(named_prints<T>& keep, random_numbers random) {
   for (const index n : {2, 9, 30, 70, 150, 320})
     for (const uplo half : {uplo::upper, uplo::lower}) {
       std::vector<T> source(n * n);
@@ -53,14 +50,8 @@ void solve_symmetric(named_prints<T>& keep) {
     }
 }
 
-template <class T>
-void solve_all() {
-  named_prints<T> keep;
-  solve_tridiagonal(keep), solve_symmetric(keep);
-}
-
 TEST(prints, of_symmetric_eigenvalues) {
-  expect_prints([] { solve_all<double>(), solve_all<cplx>(); },
+  expect_prints([](auto& keep, auto numbers) { solve_tridiagonal(keep, numbers), solve_symmetric(keep, numbers); },
                 "dheevd N ab54\ndheevd V 261b\ndstedc e490\ndsterf 75a0\ndsytob 4658\n"
                 "zheevd N cd40\nzheevd V c8b4\nzstedc cef4\nzsytob 3712\n",
                 "dheevd N 45e2\ndheevd V 75a8\ndstedc 9fc9\ndsterf 75a0\ndsytob 1550\n"
