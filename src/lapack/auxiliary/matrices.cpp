@@ -67,7 +67,7 @@ void divide_by_pivot(index n, T pivot, T* x) {
 }
 
 template <class T, class From>
-void lacpy(part which, index m, index n, matrix<const From> from, matrix<T> to) {
+void lacpy(part which, index m, index n, matrix<const std::type_identity_t<From>> from, matrix<T> to) {
   for (index j = 0; j < n; ++j) {
     const range rows = stored(which, j, m, n);
     for (index i = rows.first; i < rows.end(); ++i) to(i, j) = T(from(i, j));
@@ -150,7 +150,7 @@ void lacrm(index m, index n, matrix<const T> a, matrix<const T> b, matrix<T> c, 
   template void lascl(band_storage, double, double, index, index, matrix<T>);              \
   template scaling bring_into_range(index, index, matrix<T>);                              \
   template void divide_by_pivot(index, T, T*);                                             \
-  template void lacpy(part, index, index, matrix<const T>, matrix<T>);                     \
+  template void lacpy<T>(part, index, index, matrix<const T>, matrix<T>);                  \
   template void laset(part, index, index, T, T, matrix<T>);                                \
   template index last_row(index, index, matrix<const T>);                                  \
   template index last_column(index, index, matrix<const T>);                               \
@@ -159,6 +159,6 @@ void lacrm(index m, index n, matrix<const T> a, matrix<const T> b, matrix<T> c, 
 RUV_FOR(double)
 RUV_FOR(cplx)
 #undef RUV_FOR
-template void lacpy(part, index, index, matrix<const double>, matrix<cplx>);
+template void lacpy<cplx, double>(part, index, index, matrix<const double>, matrix<cplx>);
 
 }  // namespace ruv

@@ -50,8 +50,8 @@ scaling bring_into_range(index m, index n, matrix<T> a);
 template <class T>
 void divide_by_pivot(index n, T pivot, T* x);
 
-template <class T, class From>
-void lacpy(part which, index m, index n, matrix<const From> from, matrix<T> to);
+template <class T, class From = T>
+void lacpy(part which, index m, index n, matrix<const std::type_identity_t<From>> from, matrix<T> to);
 // Sets the diagonal, and what the part has beside it.
 template <class T>
 void laset(part which, index m, index n, T beside, T diagonal, matrix<T> a);

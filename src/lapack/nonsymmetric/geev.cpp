@@ -26,7 +26,7 @@ schur_found schur_form(balancing job, bool schur, index n, matrix<T> a, eigenval
   T* const tau = space.data;
   gehrd(n, first, end, a, tau, space.after(n));
   if (q.data) {
-    lacpy<T, T>(part::lower, n, n, a, q);
+    lacpy(part::lower, n, n, a, q);
     orghr<T>(n, first, end, q, tau, space.after(n));
   }
   const factor_wanted want_q = q.data ? factor_wanted::onto_given : factor_wanted::no;
@@ -83,7 +83,7 @@ index geev(index n, matrix<T> a, eigenvalues<T> w, const matrix<T>* vl, const ma
   const matrix<T> q = vl ? *vl : vr ? *vr : matrix<T>{};
   const auto [active, missing] = schur_form(balancing::both, vectors, n, a, w, q, scale, space);
   if (vectors && missing == 0) {
-    if (vl && vr) lacpy<T, T>(part::full, n, n, *vl, *vr);
+    if (vl && vr) lacpy(part::full, n, n, *vl, *vr);
     double* sums;
     if constexpr (is_complex<T>)
       sums = scale + n;

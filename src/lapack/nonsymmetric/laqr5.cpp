@@ -173,7 +173,7 @@ void bulge_chase<T>::turn(side at, bool by_blocks, range used, index lines, matr
   const op trans = left ? adjoint<T> : op::none;
   const auto line = [&](matrix<T> x, index k) { return left ? x.block(k, 0) : x.block(0, k); };
   const auto move = [&](index k, matrix<T> from, matrix<T> to) {
-    lacpy<T, T>(part::full, left ? k : lines, left ? lines : k, from, to);
+    lacpy(part::full, left ? k : lines, left ? lines : k, from, to);
   };
   const auto multiply = [&](index m, index k, matrix<T> factor, matrix<T> x, T beta, matrix<T> to) {
     if (left)

@@ -9,11 +9,6 @@
 namespace ruv {
 
 template <class T>
-void copy_all(index m, index n, matrix<const T> from, matrix<T> to) {
-  lacpy<T, T>(part::full, m, n, from, to);
-}
-
-template <class T>
 class decomposition {
   const svd_job job;
   const index m, n, order, length;  // order is the shorter side, length the longer one
@@ -107,7 +102,7 @@ class decomposition {
       const index count = at_most(chunk, length - i);
       const matrix<T> lines = tall ? a.block(i, 0) : a.block(0, i);
       multiply_long<Factor>(count, lines, small, buffer, scratch);
-      copy_all<T>(tall ? count : m, tall ? n : count, buffer, lines);
+      lacpy(part::full, tall ? count : m, tall ? n : count, buffer, lines);
     }
   }
 

@@ -25,7 +25,7 @@ void decomposition<T>::direct_in_place(const reduced& r) {
     solve(r, tall ? x : u, tall ? vt : x);
     carry_u(r, tall ? n : m, tall ? x : u);
     carry_vt(r, tall ? n : m, tall ? vt : x);
-    return copy_all<T>(m, n, x, a);
+    return lacpy(part::full, m, n, x, a);
   }
   // The small factor stays real. Q or P^H is formed in a, and multiplied with it.
   real_vectors found;
@@ -62,9 +62,9 @@ void decomposition<T>::with_formed_factors() {
   const bool in_place = job == svd_job::overwrite;
   const index lines = job == svd_job::all ? length : order;
   const matrix<T> shorter = tall ? vt : u, longer = in_place ? a : tall ? u : vt;
-  lacpy<T, T>(triangle(), order, order, a, shorter);
+  lacpy(triangle(), order, order, a, shorter);
   orgbr(tall ? factor::p : factor::q, order, order, length, shorter, tall ? r.taup : r.tauq, w);
-  if (!in_place) lacpy<T, T>(other_triangle(), m, n, a, longer);
+  if (!in_place) lacpy(other_triangle(), m, n, a, longer);
   orgbr(tall ? factor::q : factor::p, tall ? m : lines, tall ? lines : n, order, longer, tall ? r.tauq : r.taup, w);
 
   const real_vectors found = solve_real(r);
@@ -74,12 +74,12 @@ void decomposition<T>::with_formed_factors() {
     larcm(n, n, found.vt, vt, buffer, real_work);
   else
     lacrm(m, m, u, found.u, buffer, real_work);
-  copy_all<T>(order, order, buffer, shorter);
+  lacpy(part::full, order, order, buffer, shorter);
   const matrix<double> small = tall ? found.u : found.vt;
   double* const scratch = tall ? found.vt.data : job == svd_job::all ? real_work : found.u.data;
   if (in_place) return multiply_in_place<double>(small, buffer, chunk, scratch);
   multiply_long<double>(length, longer, small, a, scratch);
-  copy_all<T>(m, n, a, longer);
+  lacpy(part::full, m, n, a, longer);
 }
 
 template <class T>

@@ -18,7 +18,7 @@ void decomposition<T>::compressed() {
     const matrix<T> x = w.take(order, order);
     const reduced r = reduce_triangle(x);
     solve_and_carry(r, u, vt);
-    copy_all<T>(order, order, tall ? u : vt, x);
+    lacpy(part::full, order, order, tall ? u : vt, x);
     multiply_long<T>(length, a, x, tall ? u : vt);
   } else {
     compressed_in_place();
@@ -31,7 +31,7 @@ typename decomposition<T>::reduced decomposition<T>::reduce_triangle(matrix<T> x
   const work<T> behind = w;
   T* const tau = w.take(order);
   compress(tau);
-  lacpy<T, T>(triangle(), order, order, a, x);
+  lacpy(triangle(), order, order, a, x);
   clear_beside(x);
   form_q(m, n, a, tau);
   w = behind;
@@ -44,14 +44,14 @@ void decomposition<T>::compressed_with_all() {
   const work<T> behind = w;
   T* const tau = w.take(order);
   compress(tau);
-  lacpy<T, T>(other_triangle(), m, n, a, q);
+  lacpy(other_triangle(), m, n, a, q);
   form_q(length, length, q, tau);
   clear_beside(a);
   w = behind;
   const reduced r = reduce(order, order, a);
   solve_and_carry(r, tall ? small : u, tall ? vt : small);
   multiply_long<T>(length, q, small, a);
-  copy_all<T>(m, n, a, q);
+  lacpy(part::full, m, n, a, q);
 }
 
 template <class T>

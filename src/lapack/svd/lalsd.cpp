@@ -67,7 +67,7 @@ int solve_in_blocks(index n, index nrhs, double* d, double* e, matrix<double> b,
     }
     if (size > 1)
       if (const int info = solve_small(size, nrhs, di, ei, factors.vt.block(start, 0), own, free)) return info;
-    lacpy<double, double>(part::full, size, nrhs, own, own_bx);
+    lacpy(part::full, size, nrhs, own, own_bx);
   }
   rank = divide_by_values(n, nrhs, d, limit, bx);
   for (index k = 0; k < blocks; ++k) {
@@ -78,7 +78,7 @@ int solve_in_blocks(index n, index nrhs, double* d, double* e, matrix<double> b,
     else if (size > 1)
       gemm(op::trans, op::none, size, nrhs, size, 1.0, factors.vt.block(start, 0), own_bx, 0.0, own);
     else
-      lacpy<double, double>(part::full, 1, nrhs, own_bx, own);
+      lacpy(part::full, 1, nrhs, own_bx, own);
   }
   return 0;
 }
@@ -119,7 +119,7 @@ int lalsd(uplo half, index n, index nrhs, double* d, double* e, matrix<double> b
     if (const int info = solve_small(n, nrhs, d, e, vt, b, w.data)) return info;
     rank = divide_by_values(n, nrhs, d, limit, b);
     gemm(op::trans, op::none, n, nrhs, n, 1.0, vt, b, 0.0, result);
-    lacpy<double, double>(part::full, n, nrhs, result, b);
+    lacpy(part::full, n, nrhs, result, b);
   }
   lascl(1, size, n, d);
   lasrt(order::descending, n, d);

@@ -76,7 +76,7 @@ int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> spac
       gemm(op::none, op::none, n, n, n, T(1), a, z, T(0), product);
     else
       ormtr<T>(side::left, half, op::none, n, n, a, tau, product, space);
-    lacpy(part::full, n, n, matrix<const T>(product), a);
+    lacpy(part::full, n, n, product, a);
   } else {
     info = sterf(n, w, e);
   }

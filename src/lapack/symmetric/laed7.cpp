@@ -51,7 +51,7 @@ bool carried<T>::join(range part, index half, double rho) const {
   });
   const index left = m.left;
   for (index j = 0; j < n; ++j) copy(rows, own.column(m.columns[j]), 1, sorted.column(j), 1);
-  lacpy<T>(part::full, rows, n - left, matrix<const T>(sorted.block(0, left)), own.block(0, left));
+  lacpy(part::full, rows, n - left, sorted.block(0, left), own.block(0, left));
 
   const matrix<double> v{vectors, left};
   if (!m.solve(v)) return false;

@@ -38,7 +38,7 @@ int stedc(basis q, index n, double* d, double* e, matrix<T> z, matrix<T> spare, 
     if (q == basis::set) {
       const matrix<double> real_z{work, n};
       const int info = stedc(q, n, d, e, real_z, {}, work + n * n, integers);
-      lacpy(part::full, n, n, matrix<const double>(real_z), z);
+      lacpy<T, double>(part::full, n, n, real_z, z);
       return info;
     }
   if (q == basis::set) laset(part::full, n, n, T(0), T(1), z);
