@@ -11,8 +11,6 @@
 namespace ruv {
 namespace {
 
-constexpr double least_pivot = safe_minimum / precision;
-
 // Rows k and k + 1 and the columns of that number, but for the diagonal block itself.
 template <class T>
 void turn(index n, matrix<T> t, index k, double c, T s, index rows, matrix<T> q) {

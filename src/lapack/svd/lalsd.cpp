@@ -44,17 +44,10 @@ int solve_in_blocks(index n, index nrhs, double* d, double* e, matrix<double> b,
     if (std::fabs(d[i]) < rounding) d[i] = with_sign(rounding, d[i]);
 
   index blocks = 0;
-  const auto add = [&](index start, index size) {
-    starts[blocks] = static_cast<int>(start), sizes[blocks++] = static_cast<int>(size);
-  };
-  for (index start = 0, i = 0; i < n - 1; ++i) {
-    const bool apart = std::fabs(e[i]) < rounding, at_end = i == n - 2;
-    if (!apart && !at_end) continue;
-    add(start, (apart ? i + 1 : n) - start);
-    if (apart && at_end) add(n - 1, 1);
-    start = i + 1;
-  }
-
+  visit_parts(n, e, rounding, [&](index first, index rows) {
+    starts[blocks] = static_cast<int>(first), sizes[blocks++] = static_cast<int>(rows);
+    return 0;
+  });
   for (index k = 0; k < blocks; ++k) {
     const index start = starts[k], size = sizes[k];
     const matrix<double> own = b.block(start, 0), own_bx = bx.block(start, 0);
