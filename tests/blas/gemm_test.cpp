@@ -117,7 +117,7 @@ template <class Call>
 std::string report_without_memory(std::size_t size, Call call) {
   testing::internal::CaptureStdout();
   {
-    const memory_refused refused(size);
+    const heap_refused refused(size);
     call();
   }
   return testing::internal::GetCapturedStdout();

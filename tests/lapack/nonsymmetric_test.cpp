@@ -184,7 +184,6 @@ TYPED_TEST(general, hessenberg_form) {
       const int lwork = static_cast<int>(work.size()), least = std::max(1, ihi - ilo);
       ASSERT_EQ(lapack<T>(dgehrd, zgehrd, n, ilo, ihi, as, as.ld, tau, best, query), 0);
       EXPECT_EQ(best[0], T(n > 10 ? 32.0 * n : n));
-      RUV_Thread_Free_Buffers();
       {
         const memory_refused refused(columns ? SIZE_MAX : 1);
         ASSERT_EQ(lapack<T>(dgehrd, zgehrd, n, ilo, ihi, as, as.ld, tau, work, lwork), 0);

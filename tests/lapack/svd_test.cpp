@@ -165,6 +165,21 @@ TYPED_TEST(singular_values, nothing_and_no_numbers) {
   testing::internal::GetCapturedStdout();
 }
 
+// Of finite numbers without a finite modulus only the largest value is lost.
+TEST(singular_values, of_a_modulus_beyond_the_range) {
+  const auto a = dense(3, 3, [](index i, index j) {
+    return j != (i + 1) % 3 ? cplx(0) : i == 0 ? cplx(1.5e308, -1.5e308) : i == 1 ? cplx(1e307) : cplx(0, 1e308);
+  });
+  for (const char jobz : {'N', 'S'}) {
+    const decomposed<cplx> d = decompose(jobz, a, room::best);
+    EXPECT_EQ(d.info, 0);
+    EXPECT_EQ(d.s[0], infinity);
+    EXPECT_NEAR(d.s[1], 1e308, 1e293);
+    EXPECT_NEAR(d.s[2], 1e307, 1e293);
+    EXPECT_TRUE(jobz == 'N' || (orthonormal(d.u) && orthonormal(adjoint_of(d.vt))));
+  }
+}
+
 // Values that a merge takes out late stand between others that it took out before.
 TEST(singular_values, of_a_matrix_whose_values_are_taken_out_in_no_order) {
   const auto a = dense(171, 171, [](index i, index j) {

@@ -41,7 +41,7 @@ struct preprocessing {
     orm2<T>(direction::forward, along::columns, side::left, adjoint<T>, m, beside, k, x, tau, x.block(0, n), work);
     if (w) {
       laset(part::full, m, m, T(0), T(0), w.x);
-      if (m > 1) lacpy<T, T>(part::lower, m - 1, n, x.block(1, 0), w.x.block(1, 0));
+      if (m > 1) lacpy(part::lower, m - 1, n, x.block(1, 0), w.x.block(1, 0));
       org2r(m, m, k, w.x, tau, work);
     }
     clear_below_diagonal(rank, rank, x);

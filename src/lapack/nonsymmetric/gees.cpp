@@ -2,7 +2,6 @@
 #include <utility>
 
 #include "core/blas.h"
-#include "lapack/auxiliary/norms.h"
 #include "lapack/nonsymmetric/nonsymmetric.h"
 
 namespace ruv {
@@ -49,8 +48,7 @@ std::pair<index, bool> count_chosen(index n, eigenvalues<double> w, choice<doubl
 template <class T>
 schur_sorted gees(index n, matrix<T> a, eigenvalues<T> w, matrix<T> q, choice<T> chosen, int* selected, double* scale,
                   work<T> space) {
-  const scaling range(lange<T>(norm::largest, n, n, a), 0x1p-459, 0x1p459);
-  range.apply(n, n, a);
+  const scaling range = bring_into_range(n, n, a);
   const auto [active, missing] = schur_form(balancing::permute, true, n, a, w, q, scale, space);
   schur_sorted result{missing, 0};
   if (selected && missing == 0) {

@@ -65,7 +65,7 @@ class problem {
     const index ld = fits(a.ld) && size >= m * a.ld + m + m * nrhs ? a.ld : m;
     work<double> rest = w;
     const matrix<double> l{rest.take(ld * m), ld};
-    lacpy<double, double>(part::lower, m, m, a, l);
+    lacpy(part::lower, m, m, a, l);
     laset(part::upper, m - 1, m - 1, 0.0, 0.0, l.block(0, 1));
     if (const int info = solve(m, m, l, rest)) return info;
     laset(part::full, n - m, nrhs, 0.0, 0.0, b.block(m, 0));
@@ -91,7 +91,7 @@ least_squares gelsd(index m, index n, index nrhs, matrix<double> a, matrix<doubl
   of_a.apply(m, n, a);
   const double size_b = lange<double>(norm::largest, m, nrhs, b);
   if (std::isnan(size_b)) return {-6, 0};
-  // Vectors that have not been normalized yet multiply b: so it must be far from the largest numbers.
+  // Vectors that have not been normalised yet multiply b: so it must be far from the largest numbers.
   const scaling of_b(size_b, 0x1p-970, 0x1p459);
   of_b.apply(m, nrhs, b);
   if (m < n) laset(part::full, n - m, nrhs, 0.0, 0.0, b.block(m, 0));
