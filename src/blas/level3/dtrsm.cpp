@@ -2,6 +2,7 @@
 #include "blas/level3/trsm_plain.h"
 #include "blas/panels.h"
 #include "blas/scale.h"
+#include "blas/symmetric_columns.h"
 #include "blas/triangular_problem.h"
 #include "core/kernels.h"
 #include "core/workspace.h"
@@ -18,58 +19,74 @@ constexpr block_size on_left[][2] = {
 };
 constexpr block_size on_right[] = {{256, 1024}, {128, 1024}, {64, 256}};
 
-// Some unknowns of V vectors of right-hand sides, which lie side by side: unknown i starts at x + i V lanes.
+// Some right-hand sides, packed in panels of V vectors: unknown i of a panel stands at x + i V lanes. Two panels hide
+// from each other how long a division or a multiply-add takes.
 template <int V>
 struct unknowns {
   static constexpr int width = V * lanes;
   op_matrix<const double> a;
   bool forward, unit;
-  double* x;
+  index order, columns;
+  double* panels;
 
-  RUV_INLINE static real_vector at(const double* x, index i, int v) {
-    return load<real_vector>(x + i * width, v * lanes);
+  template <class F>
+  RUV_INLINE void each_panel(F f) const {
+    for (index j = 0; j < columns; j += width) f(panels + j * order, j);
   }
 
   // Up to four unknowns, each freed from those solved before it.
-  RUV_INLINE void substitute(range w) const {
-    const bool turned = fused && unit && forward && w.count == 4;  // the third takes the second before the first
+  RUV_INLINE void substitute(range w, double* x) const {
     const op_matrix<const double> a = this->a;
-    double* const x = this->x;
-    const auto solved = [first = forward ? w.first : w.end() - 1, step = forward ? 1 : -1](index s) {
-      return first + s * step;
-    };
-    for (index s = 0; s < w.count; ++s) {
-      const index i = solved(s);
-      many<real_vector, V> t;
-      for (int v = 0; v < V; ++v) t[v] = at(x, i, v);
-      for (index u = 0; u < s; ++u) {
-        const index k = solved(turned && s == 2 ? 1 - u : u);
-        const real_vector c = a(i, k);
-        for (int v = 0; v < V; ++v) t[v] = msub(c, at(x, k, v), t[v]);
-      }
-      const real_vector own = unit ? 1 : a(i, i);
-      for (int v = 0; v < V; ++v) store(x + i * width, v * lanes, unit ? t[v] : real_vector(t[v].v / own.v));
-    }
+    const bool unit = this->unit;
+    const bool turned = fused && unit && forward && w.count == 4;  // the third takes the second before the first
+    const index first = forward ? w.first : w.end() - 1, step = forward ? 1 : -1;
+    real_vector t[4 * V];
+    unrolled<4>([&](auto s) {
+      if (s >= w.count) return;
+      const index i = first + s * step;
+      double* const own = x + i * width;
+      unrolled<V>([&](auto v) { t[s * V + v] = load<real_vector>(own, v * lanes); });
+      const auto take = [&](auto u) {
+        const real_vector c = a(i, first + u * step);
+        unrolled<V>([&](auto v) { t[s * V + v] = msub(c, t[u * V + v], t[s * V + v]); });
+      };
+      if (s == 2 && turned)
+        take(std::integral_constant<int, 1>()), take(std::integral_constant<int, 0>());
+      else
+        unrolled<s>(take);
+      const real_vector divisor = unit ? 1 : a(i, i);
+      unrolled<V>([&](auto v) {
+        const real_vector found(unit ? t[s * V + v].v : t[s * V + v].v / divisor.v);
+        store(own, v * lanes, found);
+        t[s * V + v] = found;
+      });
+    });
   }
 
-  // Frees `to` from the unknowns `from`: those with even and those with odd numbers have sums of their own.
-  RUV_INLINE void subtract(range to, range from) const {
-    constexpr int rows = V == 1 ? 4 : 8 / V;
-    using tile = many<real_vector, rows * V>;
-    const double* const solved = x + from.first * width;
+  // Frees `to` from the unknowns `from`: those with even and those with odd numbers have sums of their own. Nothing
+  // else lives in this function: the sums need every register.
+  [[gnu::noinline]] void subtract(range to, range from, double* x) const {
+    constexpr int rows = V == 1 ? 4 : 2, elements = rows * V;
     for (index i = to.first; i < to.end(); i += rows) {
-      const op_matrix<const double> c = a.block(i, from.first);
-      tile s{};
-      add_interleaved<2>(s, 0, from.count, [=](tile s, index k) {
-        for (int r = 0; r < rows; ++r) {
-          const real_vector f = spread<real_vector>(c.at(r, k));
-          for (int v = 0; v < V; ++v) s[r * V + v] = s[r * V + v] + f * at(solved, k, v);
-        }
-        return s;
-      });
+      real_vector s[2 * elements];
+      unrolled<2 * elements>([&](auto e) { s[e] = real_vector(0.0); });
+      const double *c = a.at(i, from.first), *solved = x + from.first * width;
+      for (index k = 0; k < from.count; k += 2)
+        unrolled<2>([&](auto odd) {
+          real_vector f[rows];
+          unrolled<rows>([&](auto r) { f[r] = spread<real_vector>(c + r * a.row_step); });
+          unrolled<V>([&](auto v) {
+            const real_vector y = in_register(load<real_vector>(solved, v * lanes));
+            unrolled<rows>([&](auto r) {
+              real_vector& sum = s[odd * elements + r * V + v];
+              sum = sum + f[r] * y;
+            });
+          });
+          c += a.column_step, solved += width;
+        });
       double* const open = x + i * width;
-      for (int r = 0; r < rows; ++r)
-        for (int v = 0; v < V; ++v) store(open + r * width, v * lanes, at(open, r, v) - s[r * V + v]);
+      unrolled<elements>(
+          [&](auto e) { store(open, e * lanes, load<real_vector>(open, e * lanes) - (s[e] + s[elements + e])); });
     }
   }
 
@@ -80,20 +97,24 @@ struct unknowns {
       while (k < 32 && 2 * k < w.count) k *= 2;
       const range head = w.cut(k, forward);
       solve(head);
-      subtract(w, head);
+      each_panel([&](double* x, index) { subtract(w, head, x); });
     }
-    substitute(w);
+    each_panel([&](double* x, index) { substitute(w, x); });
   }
 };
 
 template <int V>
-void solve_side_by_side(const triangular_problem<double>& p, range columns, double* x) {
-  constexpr int width = V * lanes;
+void solve_in_panels(const triangular_problem<double>& p, range columns, double* room) {
+  const unknowns<V> all{p.factors(), p.depends_on_earlier(), p.unit == diag::unit, p.order, columns.count, room};
+  constexpr int width = all.width;
   const matrix<double> b = p.b.block(0, columns.first);
-  pack_panel<width>(columns.count, p.order, p.order, op_matrix<const double>(b, op::trans), x,
-                    [](auto e) { return e; });
-  unknowns<V>{p.factors(), p.depends_on_earlier(), p.unit == diag::unit, x}.solve({0, p.order});
-  unpack_panel<width>(columns.count, p.order, x, b);
+  all.each_panel([&](double* x, index j) {
+    pack_panel<width>(at_most(width, columns.count - j), p.order, p.order,
+                      op_matrix<const double>(b.block(0, j), op::trans), x, [](auto e) { return e; });
+  });
+  all.solve({0, p.order});
+  all.each_panel(
+      [&](double* x, index j) { unpack_panel<width>(at_most(width, columns.count - j), p.order, x, b.block(0, j)); });
 }
 
 // A column comes out the same however many stand beside it. Many need work space where the triangle is large, and
@@ -102,15 +123,21 @@ void solve_all_columns(const triangular_problem<double>& p) {
   constexpr index few = 2048;
   static_assert(largest_order(on_left, 1) * lanes <= few, "one vector of columns always has room");
   alignas(32) double own[few];
-  const index wanted = p.order * 4 * lanes;
-  const workspace<double> more(wanted > few && p.width > lanes ? wanted : 0);
+  const index vector = p.order * lanes, wanted = at_most(6, ceiling(p.width, lanes)) * vector;
+  const workspace<double> more(wanted > few ? wanted : 0);
   double* const x = more ? static_cast<double*>(more) : own;
-  range columns{0, p.width};
-  while (columns.count > 2 * lanes && (more || wanted <= few))
-    solve_side_by_side<4>(p, columns.cut(at_most(columns.count, 4 * lanes), true), x);
-  while (columns.count > lanes && (more || wanted <= 2 * few))
-    solve_side_by_side<2>(p, columns.cut(at_most(columns.count, 2 * lanes), true), x);
-  while (columns.count > 0) solve_side_by_side<1>(p, columns.cut(at_most(columns.count, lanes), true), x);
+  const index room = more || wanted <= few ? 6 : few / vector;
+  for (range columns{0, p.width}; columns.count > 0;) {
+    const index vectors = at_most(room, ceiling(columns.count, lanes));
+    const index panels = vectors > 3 ? 2 : 1, in_panel = vectors / panels;
+    const range next = columns.cut(at_most(columns.count, panels * in_panel * lanes), true);
+    if (in_panel == 3)
+      solve_in_panels<3>(p, next, x);
+    else if (in_panel == 2)
+      solve_in_panels<2>(p, next, x);
+    else
+      solve_in_panels<1>(p, next, x);
+  }
 }
 
 // The last rows beyond a multiple of four are solved apart, in whichever direction.
