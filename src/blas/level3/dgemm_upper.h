@@ -135,7 +135,8 @@ void multiply_last_rows(const Packed& packed, range rows, range columns, range s
 inline void choose_packing(packed_blocks<1>& blocks, index m, index n, index k) {
   const bool small = at_least(m, n) <= 128 && k <= 128;
   const auto lies_well = [=](index uses, index step) {
-    return uses <= 16 || (step % 256 != 0 ? small || uses <= 32 : small && k <= 16);
+    const index few = step == 1 ? 96 : 32;
+    return uses <= 16 || (step % 256 != 0 ? small || uses <= few : small && k <= 16);
   };
   const op_matrix<const double>&a = blocks.a, &b = blocks.b;
   blocks.packs_a = a.row_step != 1 || (blocks.alpha != 1 && blocks.alpha != -1) || !lies_well(n, a.column_step);

@@ -19,23 +19,16 @@ constexpr block_size on_left[][2] = {
 };
 constexpr block_size on_right[] = {{256, 1024}, {128, 1024}, {64, 256}};
 
-// Some right-hand sides, packed in panels of V vectors: unknown i of a panel stands at x + i V lanes. Two panels hide
-// from each other how long a division or a multiply-add takes.
+// Some unknowns of V vectors of right-hand sides, which lie side by side: unknown i starts at x + i V lanes.
 template <int V>
 struct unknowns {
   static constexpr int width = V * lanes;
   op_matrix<const double> a;
   bool forward, unit;
-  index order, columns;
-  double* panels;
-
-  template <class F>
-  RUV_INLINE void each_panel(F f) const {
-    for (index j = 0; j < columns; j += width) f(panels + j * order, j);
-  }
+  double* x;
 
   // Up to four unknowns, each freed from those solved before it.
-  RUV_INLINE void substitute(range w, double* x) const {
+  RUV_INLINE void substitute(range w) const {
     const op_matrix<const double> a = this->a;
     const bool unit = this->unit;
     const bool turned = fused && unit && forward && w.count == 4;  // the third takes the second before the first
@@ -65,29 +58,32 @@ struct unknowns {
 
   // Frees `to` from the unknowns `from`: those with even and those with odd numbers have sums of their own. Nothing
   // else lives in this function: the sums need every register.
-  [[gnu::noinline]] void subtract(range to, range from, double* x) const {
-    constexpr int rows = V == 1 ? 4 : 2, elements = rows * V;
-    for (index i = to.first; i < to.end(); i += rows) {
-      real_vector s[2 * elements];
-      unrolled<2 * elements>([&](auto e) { s[e] = real_vector(0.0); });
-      const double *c = a.at(i, from.first), *solved = x + from.first * width;
-      for (index k = 0; k < from.count; k += 2)
-        unrolled<2>([&](auto odd) {
-          real_vector f[rows];
-          unrolled<rows>([&](auto r) { f[r] = spread<real_vector>(c + r * a.row_step); });
-          unrolled<V>([&](auto v) {
-            const real_vector y = in_register(load<real_vector>(solved, v * lanes));
-            unrolled<rows>([&](auto r) {
-              real_vector& sum = s[odd * elements + r * V + v];
-              sum = sum + f[r] * y;
+  [[gnu::noinline]] void subtract(range to, range from) const {
+    constexpr int vectors = V == 4 ? 2 : V, rows = V == 1 ? 4 : 2, elements = rows * vectors;
+    for (index i = to.first; i < to.end(); i += rows)
+      for (int side = 0; side < width; side += vectors * lanes) {
+        real_vector s[2 * elements];
+        unrolled<2 * elements>([&](auto e) { s[e] = real_vector(0.0); });
+        const double *c = a.at(i, from.first), *solved = x + from.first * width + side;
+        for (index k = 0; k < from.count; k += 2)
+          unrolled<2>([&](auto odd) {
+            real_vector f[rows];
+            unrolled<rows>([&](auto r) { f[r] = spread<real_vector>(c + r * a.row_step); });
+            unrolled<vectors>([&](auto v) {
+              const real_vector y = in_register(load<real_vector>(solved, v * lanes));
+              unrolled<rows>([&](auto r) {
+                real_vector& sum = s[odd * elements + r * vectors + v];
+                sum = sum + f[r] * y;
+              });
             });
+            c += a.column_step, solved += width;
           });
-          c += a.column_step, solved += width;
+        double* const open = x + i * width + side;
+        unrolled<elements>([&](auto e) {
+          const index at = e / vectors * width + e % vectors * lanes;
+          store(open, at, load<real_vector>(open, at) - (s[e] + s[elements + e]));
         });
-      double* const open = x + i * width;
-      unrolled<elements>(
-          [&](auto e) { store(open, e * lanes, load<real_vector>(open, e * lanes) - (s[e] + s[elements + e])); });
-    }
+      }
   }
 
   // A number of unknowns that is a multiple of four, or less than four.
@@ -97,24 +93,20 @@ struct unknowns {
       while (k < 32 && 2 * k < w.count) k *= 2;
       const range head = w.cut(k, forward);
       solve(head);
-      each_panel([&](double* x, index) { subtract(w, head, x); });
+      subtract(w, head);
     }
-    each_panel([&](double* x, index) { substitute(w, x); });
+    substitute(w);
   }
 };
 
 template <int V>
-void solve_in_panels(const triangular_problem<double>& p, range columns, double* room) {
-  const unknowns<V> all{p.factors(), p.depends_on_earlier(), p.unit == diag::unit, p.order, columns.count, room};
-  constexpr int width = all.width;
+void solve_side_by_side(const triangular_problem<double>& p, range columns, double* x) {
+  constexpr int width = V * lanes;
   const matrix<double> b = p.b.block(0, columns.first);
-  all.each_panel([&](double* x, index j) {
-    pack_panel<width>(at_most(width, columns.count - j), p.order, p.order,
-                      op_matrix<const double>(b.block(0, j), op::trans), x, [](auto e) { return e; });
-  });
-  all.solve({0, p.order});
-  all.each_panel(
-      [&](double* x, index j) { unpack_panel<width>(at_most(width, columns.count - j), p.order, x, b.block(0, j)); });
+  pack_panel<width>(columns.count, p.order, p.order, op_matrix<const double>(b, op::trans), x,
+                    [](auto e) { return e; });
+  unknowns<V>{p.factors(), p.depends_on_earlier(), p.unit == diag::unit, x}.solve({0, p.order});
+  unpack_panel<width>(columns.count, p.order, x, b);
 }
 
 // A column comes out the same however many stand beside it. Many need work space where the triangle is large, and
@@ -123,21 +115,18 @@ void solve_all_columns(const triangular_problem<double>& p) {
   constexpr index few = 2048;
   static_assert(largest_order(on_left, 1) * lanes <= few, "one vector of columns always has room");
   alignas(32) double own[few];
-  const index vector = p.order * lanes, wanted = at_most(6, ceiling(p.width, lanes)) * vector;
-  const workspace<double> more(wanted > few ? wanted : 0);
+  const index wanted = p.order * 4 * lanes;
+  const workspace<double> more(wanted > few && p.width > lanes ? wanted : 0);
   double* const x = more ? static_cast<double*>(more) : own;
-  const index room = more || wanted <= few ? 6 : few / vector;
-  for (range columns{0, p.width}; columns.count > 0;) {
-    const index vectors = at_most(room, ceiling(columns.count, lanes));
-    const index panels = vectors > 3 ? 2 : 1, in_panel = vectors / panels;
-    const range next = columns.cut(at_most(columns.count, panels * in_panel * lanes), true);
-    if (in_panel == 3)
-      solve_in_panels<3>(p, next, x);
-    else if (in_panel == 2)
-      solve_in_panels<2>(p, next, x);
-    else
-      solve_in_panels<1>(p, next, x);
-  }
+  range columns{0, p.width};
+  // Three vectors make the best use of sixteen wide registers, but four have less to wait for where the triangle is
+  // small.
+  const bool fours = lanes < 4 || sizeof(void*) < 8 || p.order <= 12 || p.width <= 4 * lanes;
+  unrolled<4>([&](auto fewer) {
+    constexpr int V = 4 - fewer;
+    while (columns.count > (V - 1) * lanes && (V < 4 || fours) && (more || p.order * V * lanes <= few))
+      solve_side_by_side<V>(p, columns.cut(at_most(columns.count, V * lanes), true), x);
+  });
 }
 
 // The last rows beyond a multiple of four are solved apart, in whichever direction.
