@@ -83,6 +83,11 @@ pair_ranks ggsvp(index m, index n, index p, matrix<T> a, matrix<T> b, double lea
 template <class T>
 int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b, double* alpha, double* beta,
           const pair_factors<T>& factors, T* work, double* real_work, int* places) {
+  // The length of a column must not leave the range. The same power of 2 for both matrices is one for R.
+  const double largest = larger_of(lange<T>(norm::largest, m, n, a), lange<T>(norm::largest, p, n, b));
+  const scaling smaller(largest > 0x1p1000 ? 0x1p64 : 1, 0, 1);
+  smaller.apply(m, n, a), smaller.apply(p, n, b);
+
   // What counts as 0. The norm comes first where it is large, lest the product overflow.
   const auto rounding_of = [n](index rows, matrix<T> x) {
     const double size = smaller_of(lange<T>(norm::one, rows, n, x), 0x1.fffffffffffffp+1023),
@@ -94,6 +99,7 @@ int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b
       ggsvp(m, n, p, a, b, least_a, least_b, factors, places, work, work + n, real_work + (is_complex<T> ? 0 : 2 * n));
   const double tolerance = least_b > least_a ? least_a : least_b;
   const int sweeps = tgsja(m, n, p, ranks, a, b, tolerance, alpha, beta, factors, work);
+  smaller.undo(m, n, a), smaller.undo(p, n, b);
 
   std::copy_n(alpha, n, real_work);
   double* const sorted = real_work + ranks.k;

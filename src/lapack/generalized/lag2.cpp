@@ -9,8 +9,31 @@
 #include "lapack/generalized/exchange.h"
 
 namespace ruv {
+namespace {
 
-// Neither w B nor scale A leaves the range.
+// Gives the eigenvalues of a scaled pair their scales, such that neither w B nor scale A leaves the range.
+void scale_values(pair_eigenvalues& w, double least, double a_scale, double b_size, double b_norm) {
+  const bool both = a_scale <= 1 && b_size <= 1, either = a_scale <= 1 || b_size <= 1;
+  const double c1 = b_size * (least * std::max(1.0, a_scale)), c2 = least * std::max(1.0, b_norm), c3 = b_size * least;
+  const double c4 = both ? std::min(1.0, a_scale / least * b_size) : 1;
+  const double c5 = either ? std::min(1.0, a_scale * b_size) : 1;
+  const auto scale_one = [&](pair_eigenvalues::value& v, double size) {
+    const double w_size = std::max({least, c1, 1.00001 * (size * c2 + c3), std::min(c4, 0.5 * std::max(size, c5))});
+    if (w_size == 1) return v.scale = a_scale * b_size, 1.0;
+    const double factor = 1 / w_size, larger = std::max(a_scale, b_size), smaller = std::min(a_scale, b_size);
+    v.scale = w_size > 1 ? larger * factor * smaller : smaller * factor * larger;
+    v.re *= factor;
+    return factor;
+  };
+  const double factor = scale_one(w.first, std::fabs(w.first.re) + std::fabs(w.im));
+  if (w.im != 0)
+    w.im *= factor, w.second = w.first;
+  else
+    scale_one(w.second, std::fabs(w.second.re));
+}
+
+}  // namespace
+
 pair_eigenvalues lag2(matrix<const double> a, matrix<const double> b, double least) {
   const double root = std::sqrt(least), inverse_root = 1 / root;
   const double a_norm =
@@ -62,23 +85,7 @@ pair_eigenvalues lag2(matrix<const double> a, matrix<const double> b, double lea
     w.first.re = w.second.re = shift + half_sum, w.im = r;
   }
 
-  const bool both = a_scale <= 1 && b_size <= 1, either = a_scale <= 1 || b_size <= 1;
-  const double c1 = b_size * (least * std::max(1.0, a_scale)), c2 = least * std::max(1.0, b_norm), c3 = b_size * least;
-  const double c4 = both ? std::min(1.0, a_scale / least * b_size) : 1;
-  const double c5 = either ? std::min(1.0, a_scale * b_size) : 1;
-  const auto bring_into_range = [&](pair_eigenvalues::value& v, double size) {
-    const double w_size = std::max({least, c1, 1.00001 * (size * c2 + c3), std::min(c4, 0.5 * std::max(size, c5))});
-    if (w_size == 1) return v.scale = a_scale * b_size, 1.0;
-    const double factor = 1 / w_size, larger = std::max(a_scale, b_size), smaller = std::min(a_scale, b_size);
-    v.scale = w_size > 1 ? larger * factor * smaller : smaller * factor * larger;
-    v.re *= factor;
-    return factor;
-  };
-  const double factor = bring_into_range(w.first, std::fabs(w.first.re) + std::fabs(w.im));
-  if (w.im != 0)
-    w.im *= factor, w.second = w.first;
-  else
-    bring_into_range(w.second, std::fabs(w.second.re));
+  scale_values(w, least, a_scale, b_size, b_norm);
   return w;
 }
 

@@ -85,22 +85,52 @@ void sweep_unshifted(active_part b, Store store) {
   b.e(b.last - 1) = h * left.s;
 }
 
-// Makes B diagonal; false where that takes too long.
-bool iterate(index n, double* d, double* e, const all_vectors& all, double* work) {
+double most_steps(index n) { return 6.0 * n * n; }
+
+// How large an element beside the diagonal may be and still count as 0: by a bound for the smallest singular value.
+double negligible_size(index n, const double* d, const double* e) {
   double smallest = std::fabs(d[0]), bound = smallest;
   for (index i = 1; i < n && smallest != 0; ++i) {
     bound = std::fabs(d[i]) * (bound / (bound + std::fabs(e[i - 1])));
     if (bound < smallest) smallest = bound;
   }
-  const double limit = 6.0 * n * n, least_negligible = limit * safe_minimum,
-               relative = tolerance * (smallest / std::sqrt(static_cast<double>(n))),
-               negligible = relative > least_negligible ? relative : least_negligible;  // a NaN does not count
+  const double least = most_steps(n) * safe_minimum,
+               relative = tolerance * (smallest / std::sqrt(static_cast<double>(n)));
+  return relative > least ? relative : least;  // a NaN does not count
+}
 
+// From the last two rows; 0 where it would take digits from the smallest value, or is next to nothing.
+double choose_shift(index n, active_part b, double smallest, double largest) {
+  if (n * tolerance * (smallest / largest) <= rounding) return 0;
+  const double start = std::fabs(b.d(0)), shift = las2(b.d(b.last - 1), b.e(b.last - 1), b.d(b.last)).smallest;
+  return start > 0 && shift / start * (shift / start) < rounding ? 0 : shift;
+}
+
+// A sweep over rows first to last starts with a rotation of columns where it goes forward, and of rows where it goes
+// back.
+void sweep(active_part b, double shift, index first, index last, gathered_sweeps& sweeps) {
+  const bool forward = sweeps.forward;
+  const matrix<double> one = forward ? sweeps.for_right() : sweeps.for_left(),
+                       other = forward ? sweeps.for_left() : sweeps.for_right();
+  const auto store = [&](index i, const rotation<double>& r, const rotation<double>& l) {
+    const index at = forward ? first + i : last - 1 - i;
+    one(at, 0) = r.c, one(at, 1) = forward ? r.s : -r.s;
+    other(at, 0) = l.c, other(at, 1) = forward ? l.s : -l.s;
+  };
+  if (shift == 0)
+    sweep_unshifted(b, store);
+  else
+    sweep_shifted(b, shift, store);
+}
+
+// Makes B diagonal; false where that takes too long.
+bool iterate(index n, double* d, double* e, const all_vectors& all, double* work) {
+  const double negligible = negligible_size(n, d, e);
   gathered_sweeps sweeps(n, all, work);
   index old_first = -1, old_last = -1;
   double steps = 0;
   for (index last = n - 1; last > 0;) {
-    if (steps > limit) {
+    if (steps > most_steps(n)) {
       sweeps.apply();
       return false;
     }
@@ -128,31 +158,12 @@ bool iterate(index n, double* d, double* e, const all_vectors& all, double* work
       sweeps.apply();
       sweeps.forward = std::fabs(d[first]) >= std::fabs(d[last]);
     }
-    const bool forward = sweeps.forward;
-    const active_part b(forward, first, last, d, e);
+    const active_part b(sweeps.forward, first, last, d, e);
+    double smallest;
     if (removed_element(b, smallest)) continue;
     old_first = first, old_last = last;
-
-    double shift = 0;
-    if (!(n * tolerance * (smallest / largest) <= rounding)) {
-      const double start = std::fabs(b.d(0));
-      shift = las2(b.d(b.last - 1), b.e(b.last - 1), b.d(b.last)).smallest;
-      if (start > 0 && shift / start * (shift / start) < rounding) shift = 0;
-    }
+    sweep(b, choose_shift(n, b, smallest, largest), first, last, sweeps);
     steps += last - first;
-
-    // A sweep starts with a rotation of columns where it goes forward, and of rows where it goes back.
-    const matrix<double> one = forward ? sweeps.for_right() : sweeps.for_left(),
-                         other = forward ? sweeps.for_left() : sweeps.for_right();
-    const auto store = [&](index i, const rotation<double>& r, const rotation<double>& l) {
-      const index at = forward ? first + i : last - 1 - i;
-      one(at, 0) = r.c, one(at, 1) = forward ? r.s : -r.s;
-      other(at, 0) = l.c, other(at, 1) = forward ? l.s : -l.s;
-    };
-    if (shift == 0)
-      sweep_unshifted(b, store);
-    else
-      sweep_shifted(b, shift, store);
     if (std::fabs(b.e(b.last - 1)) <= negligible) b.e(b.last - 1) = 0;
     if (!all.none()) sweeps.take(first, last);
   }
