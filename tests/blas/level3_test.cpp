@@ -24,7 +24,6 @@ class level3 : public operations<T> {
   }
   template <class Check>
   void without_memory(const size_list& sizes, Check check) {
-    RUV_Thread_Free_Buffers();
     testing::internal::CaptureStdout();  // takes the reports of the library, and those of a failure
     {
       const memory_refused refused;

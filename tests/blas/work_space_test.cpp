@@ -20,7 +20,7 @@ class work_space : public testing::Test {
   std::string said_without_memory(std::size_t size, const std::function<void()>& call) {
     testing::internal::CaptureStdout();
     {
-      const memory_refused refused(size);
+      const heap_refused refused(size);
       call();
     }
     return testing::internal::GetCapturedStdout();

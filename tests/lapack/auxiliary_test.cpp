@@ -283,7 +283,6 @@ TEST(auxiliary_real, work_of_the_caller_or_of_the_library) {
   const work<double> given{own, 10};
   EXPECT_EQ(work<double>(wanted_work<double>(given, 10)).data, own);
   EXPECT_EQ(wanted_work<double>(given, 11).size(), 11);
-  RUV_Thread_Free_Buffers();
   const memory_refused none_left;
   const wanted_work<double> refused(given, 11);
   EXPECT_TRUE(refused.size() == 10 && work<double>(refused).data == own);

@@ -112,7 +112,6 @@ TYPED_TEST(eigenvectors, do_not_depend_on_memory) {
     const matrix<T> left{v[0], v[0].ld}, right{v[1], v[1].ld};
     std::vector<T> work(2 * n);
     std::vector<double> sums(n);
-    RUV_Thread_Free_Buffers();
     {
       const memory_refused none_left(refused ? 1 : SIZE_MAX);
       trevc<T>(which_vectors::carried_back, nullptr, n, {&t(0, 0), n}, &left, &right, work.data(), sums.data());
@@ -220,7 +219,6 @@ TYPED_TEST(eigenvectors, on_the_edge) {
   EXPECT_TRUE(are_vectors(side::right, scaled(T(0.25), huge), h.w, h.right, 20));
 
   const dense<T> any = this->random(90, 90);
-  RUV_Thread_Free_Buffers();
   testing::internal::CaptureStdout();  // takes the reports of what is missing
   const solved<T> without = [&] {
     const memory_refused none_left;

@@ -1,6 +1,5 @@
 // The results for matrix pairs, to the last bit, under the settings of the other prints.
 #include "lapack/generalized/generalized.h"
-#include "support/judge.h"
 #include "support/print.h"
 
 namespace ruv::test {
@@ -14,9 +13,7 @@ alpha_beta<T> split(std::vector<T>& values, index n) {
 }
 
 template <class T>
-void solve_pairs() {
-  named_prints<T> keep;
-  random_numbers random;
+void solve_pairs(named_prints<T>& keep, random_numbers random) {
   using array = std::vector<T>;
   for (const index n : {3, 10, 40, 130, 270}) {
     array first(n * n), second(n * n);
@@ -54,7 +51,7 @@ void solve_pairs() {
 }
 
 TEST(prints, of_matrix_pairs) {
-  expect_prints([] { solve_pairs<double>(), solve_pairs<cplx>(); },
+  expect_prints([](auto& keep, auto numbers) { solve_pairs(keep, numbers); },
                 "dggev N 7a6e\ndggev V 9e17\ndschur form d064\nzggev N 5e00\nzggev V 0610\nzschur form b22b\n",
                 "dggev N b9ff\ndggev V 8f51\ndschur form 4e4c\nzggev N 5e00\nzggev V 0610\nzschur form b22b\n");
 }

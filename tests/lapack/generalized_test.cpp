@@ -30,7 +30,6 @@ TYPED_TEST(generalized, hessenberg_and_triangular) {
     const argument<T> h2(a, CblasColMajor), t2(b, CblasColMajor), q2(given, CblasColMajor),
         unused(given, CblasColMajor);
     const int one = 1;
-    RUV_Thread_Free_Buffers();
     {
       const memory_refused none_left;
       ASSERT_EQ(lapack<T>(dgghrd, zgghrd, 'v', 'n', n, ilo, ihi, h2, h2.ld, t2, t2.ld, q2, q2.ld, unused, one), 0);
@@ -68,7 +67,6 @@ TEST_F(generalized_schur, triangular_form) {
         const guarded<cplx> alpha(n), beta(n), alpha2(n), beta2(n), work(n);
         const guarded<double> real_work(n);
         int info = 99;
-        RUV_Thread_Free_Buffers();
         {
           const memory_refused none_left(refused ? 1 : SIZE_MAX);
           zhgeqz("S", "I", "I", &n, &one, &n, s, &s.ld, p, &p.ld, alpha, beta, q, &q.ld, z, &z.ld, work, &n, real_work,
@@ -169,143 +167,93 @@ TEST_F(generalized_real, triangular_form) {
 
 TEST(generalized_arguments, wrong_ones) {
   double a[4] = {1}, b[4] = {1};
-  const int zero = 0, one = 1, two = 2, three = 3, minus = -2;
-  const auto gghrd = [&](const char* name, int position, const char* compq, const char* compz, const int& n,
-                         const int& ilo, const int& ihi, const int& lda, const int& ldb, const int& ldq,
-                         const int& ldz) {
-    return wrong_call{name, position, [&, name, compq, compz](int* info) {
-                        (*name == 'D' ? dgghrd(compq, compz, &n, &ilo, &ihi, a, &lda, b, &ldb, a, &ldq, b, &ldz, info)
-                                      : zgghrd(compq, compz, &n, &ilo, &ihi, a, &lda, b, &ldb, a, &ldq, b, &ldz, info));
-                      }};
-  };
-  const auto tgexc = [&](int position, const int& n, const int& lda, const int& ldb, const int& ldq, const int& ldz,
-                         const int& from, int to) {
-    return wrong_call{"ZTGEXC", position, [&, to](int* info) {
-                        int place = to;
-                        ztgexc(&one, &one, &n, a, &lda, b, &ldb, a, &ldq, b, &ldz, &from, &place, info);
-                      }};
-  };
-  const auto hgeqz = [&](int position, const char* job, const char* compq, const char* compz, const int& n,
-                         const int& ilo, const int& ihi, const int& ldh, const int& ldt, const int& ldq, const int& ldz,
-                         const int& lwork) {
-    return wrong_call{"ZHGEQZ", position, [&, job, compq, compz](int* info) {
-                        zhgeqz(job, compq, compz, &n, &ilo, &ihi, a, &ldh, b, &ldt, a, b, a, &ldq, b, &ldz, a, &lwork,
-                               b, info);
-                      }};
-  };
-  double turned[8] = {1, 1, 0, 0, 0, 0, 1, 0};  // the diagonal of P must be real
-  const auto tgevc = [&](int position, const char* which, double* p, const int& n, const int& lds, const int& ldp,
-                         const int& ldvl, const int& ldvr, const int& mm) {
-    return wrong_call{"ZTGEVC", position, [&, which, p](int* info) {
-                        int m;
-                        ztgevc(which, which + 1, nullptr, &n, a, &lds, p, &ldp, a, &ldvl, b, &ldvr, &mm, &m, a, b,
-                               info);
-                      }};
-  };
-  double real_diagonal[8] = {1, 0, 0, 0, 0, 0, 1, 0};
-  const auto ggev = [&](int position, const char* jobs, const int& n, const int& lda, const int& ldb, const int& ldvl,
-                        const int& ldvr, const int& lwork) {
-    return wrong_call{"ZGGEV ", position, [&, jobs](int* info) {
-                        zggev(jobs, jobs + 1, &n, a, &lda, b, &ldb, a, b, a, &ldvl, b, &ldvr, a, &lwork, b, info);
-                      }};
-  };
-  const auto real_ggev = [&](int position, const char* jobs, const int& ldvl, const int& ldvr, const int& lwork) {
-    return wrong_call{"DGGEV ", position, [&, jobs](int* info) {
-                        dggev(jobs, jobs + 1, &two, a, &two, b, &two, a, a, b, a, &ldvl, b, &ldvr, a, &lwork, info);
-                      }};
-  };
-  const auto gges = [&](int position, const char* jobs, const int& n, const int& lda, const int& ldb, const int& ldvsl,
-                        const int& ldvsr, const int& lwork) {
-    return wrong_call{"DGGES ", position, [&, jobs](int* info) {
-                        int selected;
-                        dgges(jobs, jobs + 1, jobs + 2, nullptr, &n, a, &lda, b, &ldb, &selected, a, a, b, a, &ldvsl, b,
-                              &ldvsr, a, &lwork, nullptr, info);
-                      }};
-  };
-  double split[] = {1, 1, 0, 0, 1, 1, 0, 0, 1}, one_pair[] = {1, 1, 0, 0, 1, 0, 0, 0, 1},
-         beside[] = {1, 0, 0, 1, 1, 0, 0, 0, 1};
-  const auto real_tgevc = [&](int position, const double* s, const double* p) {
-    return wrong_call{"DTGEVC", position, [&, s, p](int* info) {
-                        int m;
-                        dtgevc("R", "A", nullptr, &three, s, &three, p, &three, nullptr, &one, b, &three, &two, &m, a,
-                               info);
-                      }};
-  };
+  int m, places[2];
+  const std::array<given, 13> reduced{"N", "N", 2, 1, 2, a, 2, b, 2, a, 2, b, 2};
+  const auto dgghrd = good_arguments("DGGHRD", ::dgghrd, reduced);
+  const auto zgghrd = good_arguments("ZGGHRD", ::zgghrd, reduced);
+  const auto dhgeqz =
+      good_arguments("DHGEQZ", ::dhgeqz, {"E", "N", "N", 2, 1, 2, a, 2, b, 2, a, a, a, a, 2, b, 2, a, 2});
+  const auto zhgeqz =
+      good_arguments("ZHGEQZ", ::zhgeqz, {"E", "N", "N", 2, 1, 2, a, 2, b, 2, a, b, a, 2, b, 2, a, 2, b});
+  const auto dtgexc = good_arguments("DTGEXC", ::dtgexc, {1, 1, 2, a, 2, b, 2, a, 2, b, 2, 1, 2, b, 24});
+  const auto ztgexc = good_arguments("ZTGEXC", ::ztgexc, {1, 1, 2, a, 2, b, 2, a, 2, b, 2, 1, 2});
+  const auto dggev = good_arguments("DGGEV ", ::dggev, {"N", "N", 2, a, 2, b, 2, a, a, b, a, 1, b, 1, a, 16});
+  const auto zggev = good_arguments("ZGGEV ", ::zggev, {"N", "N", 2, a, 2, b, 2, a, b, a, 1, b, 1, a, 4, b});
+  const auto dgges = good_arguments("DGGES ", ::dgges,
+                                    {"N", "N", "N", nullptr, 2, a, 2, b, 2, &m, a, a, b, a, 1, b, 1, a, 28, places});
+  // Of a complex form the diagonal of P must be real, and of a real one the blocks must fit.
+  double real_diagonal[8] = {1, 0, 0, 0, 0, 0, 1, 0}, turned[8] = {1, 1, 0, 0, 0, 0, 1, 0};
+  const double one_pair[] = {1, 1, 0, 0, 1, 0, 0, 0, 1}, two_pairs[] = {1, 1, 0, 0, 1, 1, 0, 0, 1},
+               beside[] = {1, 0, 0, 1, 1, 0, 0, 0, 1};
+  const auto ztgevc =
+      good_arguments("ZTGEVC", ::ztgevc, {"B", "A", nullptr, 2, a, 2, real_diagonal, 2, a, 2, b, 2, 2, &m, a, b});
+  const auto dtgevc =
+      good_arguments("DTGEVC", ::dtgevc, {"R", "A", nullptr, 3, one_pair, 3, one_pair, 3, nullptr, 1, b, 3, 3, &m, a});
   expect_reports({
-      real_ggev(12, "VN", one, two, two),
-      real_ggev(14, "NV", one, one, two),
-      real_ggev(16, "NN", one, one, two),
-      gges(1, "XNN", two, two, two, two, two, two),
-      gges(2, "NXN", two, two, two, two, two, two),
-      gges(3, "NNX", two, two, two, two, two, two),
-      gges(5, "NNN", minus, two, two, two, two, two),
-      gges(7, "NNN", two, one, two, two, two, two),
-      gges(9, "NNN", two, two, one, two, two, two),
-      gges(15, "VNN", two, two, two, one, two, two),
-      gges(17, "NVS", two, two, two, one, one, two),
-      gges(19, "NNS", two, two, two, one, one, two),
-      real_tgevc(5, split, beside),
-      real_tgevc(7, one_pair, beside),
-      real_tgevc(13, one_pair, one_pair),
-      ggev(1, "XX", two, two, two, two, two, three),
-      ggev(2, "NX", two, two, two, two, two, three),
-      ggev(3, "NN", minus, two, two, two, two, three),
-      ggev(5, "NN", two, one, two, two, two, three),
-      ggev(7, "NN", two, two, one, two, two, three),
-      ggev(11, "VN", two, two, two, one, two, three),
-      ggev(13, "NV", two, two, two, one, one, three),
-      ggev(15, "NN", two, two, two, one, one, three),
-      tgevc(1, "XX", turned, two, two, two, two, two, two),
-      tgevc(2, "BX", turned, two, two, two, two, two, two),
-      tgevc(4, "BA", turned, minus, two, two, two, two, two),
-      tgevc(6, "BA", turned, two, one, two, two, two, two),
-      tgevc(8, "BA", turned, two, two, one, two, two, two),
-      tgevc(7, "BA", turned, two, two, two, one, two, two),
-      tgevc(10, "LA", real_diagonal, two, two, two, one, one, two),
-      tgevc(12, "RA", real_diagonal, two, two, two, one, one, two),
-      tgevc(13, "RA", real_diagonal, two, two, two, one, two, one),
-      {"DHGEQZ", 15,
-       [&](int* info) {
-         dhgeqz("E", "V", "N", &two, &one, &two, a, &two, b, &two, a, a, a, a, &one, b, &two, a, &two, info);
-       }},
-      {"DHGEQZ", 19,
-       [&](int* info) {
-         dhgeqz("E", "N", "N", &two, &one, &two, a, &two, b, &two, a, a, a, a, &one, b, &one, a, &one, info);
-       }},
-      hgeqz(1, "X", "N", "N", two, one, two, two, two, two, two, two),
-      hgeqz(2, "E", "X", "N", two, one, two, two, two, two, two, two),
-      hgeqz(3, "E", "N", "X", two, one, two, two, two, two, two, two),
-      hgeqz(4, "E", "N", "N", minus, one, two, two, two, two, two, two),
-      hgeqz(5, "E", "N", "N", two, zero, two, two, two, two, two, two),
-      hgeqz(6, "E", "N", "N", two, one, three, two, two, two, two, two),
-      hgeqz(8, "E", "N", "N", two, one, two, one, two, two, two, two),
-      hgeqz(10, "E", "N", "N", two, one, two, two, one, two, two, two),
-      hgeqz(14, "E", "I", "N", two, one, two, two, two, one, two, two),
-      hgeqz(16, "S", "I", "V", two, one, two, two, two, two, one, two),
-      hgeqz(18, "S", "I", "V", two, one, two, two, two, two, two, one),
-      gghrd("DGGHRD", 1, "X", "X", two, one, two, two, two, two, two),
-      gghrd("ZGGHRD", 2, "N", "X", two, one, two, two, two, two, two),
-      gghrd("DGGHRD", 3, "N", "N", minus, one, two, two, two, two, two),
-      gghrd("DGGHRD", 4, "N", "N", two, zero, two, two, two, two, two),
-      gghrd("ZGGHRD", 5, "N", "N", two, one, three, two, two, two, two),
-      gghrd("DGGHRD", 5, "N", "N", two, two, zero, two, two, two, two),
-      gghrd("DGGHRD", 7, "N", "N", two, one, two, one, two, two, two),
-      gghrd("DGGHRD", 9, "N", "N", two, one, two, two, one, two, two),
-      gghrd("ZGGHRD", 11, "V", "N", two, one, two, two, two, one, two),
-      gghrd("DGGHRD", 11, "N", "N", two, one, two, two, two, zero, two),
-      gghrd("DGGHRD", 13, "N", "I", two, one, two, two, two, one, one),
-      tgexc(3, minus, zero, zero, zero, zero, zero, 0),
-      tgexc(5, two, one, two, two, two, one, 2),
-      tgexc(7, two, two, one, two, two, one, 2),
-      tgexc(9, two, two, two, one, two, one, 2),
-      tgexc(11, two, two, two, two, one, one, 2),
-      tgexc(12, zero, one, one, one, one, one, 1),
-      tgexc(13, two, two, two, two, two, one, 3),
-      {"DTGEXC", 15,
-       [&](int* info) {
-         int from = 1, to = 2;
-         dtgexc(&one, &one, &two, a, &two, b, &two, a, &two, b, &two, &from, &to, b, &two, info);
-       }},
+      dgghrd({{1, "X"}, {2, "X"}}),
+      zgghrd({{2, "X"}, {3, -2}}),
+      dgghrd({{3, -2}, {4, 0}}),
+      dgghrd({{4, 0}, {5, 3}}),
+      zgghrd({{5, 3}, {7, 1}}),
+      dgghrd({{5, 0}, {4, 2}}),
+      dgghrd({{7, 1}, {9, 1}}),
+      dgghrd({{9, 1}, {11, 0}}),
+      zgghrd({{11, 1}, {1, "V"}}),
+      dgghrd({{11, 0}, {13, 0}}),
+      dgghrd({{13, 1}, {2, "I"}, {11, 1}}),
+      dhgeqz({{15, 1}, {2, "V"}, {17, 1}}),
+      dhgeqz({{19, 1}, {15, 1}, {17, 1}}),
+      zhgeqz({{1, "X"}, {2, "X"}}),
+      zhgeqz({{2, "X"}, {3, "X"}}),
+      zhgeqz({{3, "X"}, {4, -2}}),
+      zhgeqz({{4, -2}, {5, 0}}),
+      zhgeqz({{5, 0}, {6, 3}}),
+      zhgeqz({{6, 3}, {8, 1}}),
+      zhgeqz({{8, 1}, {10, 1}}),
+      zhgeqz({{10, 1}, {14, 0}}),
+      zhgeqz({{14, 1}, {2, "I"}, {16, 0}}),
+      zhgeqz({{16, 1}, {3, "V"}, {18, 1}}),
+      zhgeqz({{18, 1}}),
+      dtgexc({{15, 2}}),
+      ztgexc({{3, -2}, {5, 0}}),
+      ztgexc({{5, 1}, {7, 1}}),
+      ztgexc({{7, 1}, {9, 1}}),
+      ztgexc({{9, 1}, {11, 1}}),
+      ztgexc({{11, 1}, {12, 3}}),
+      ztgexc({{12, 1}, {3, 0}}),
+      ztgexc({{13, 3}}),
+      dggev({{12, 1}, {1, "V"}, {16, 2}}),
+      dggev({{14, 1}, {2, "V"}, {16, 2}}),
+      dggev({{16, 2}}),
+      zggev({{1, "X"}, {2, "X"}}),
+      zggev({{2, "X"}, {3, -2}}),
+      zggev({{3, -2}, {5, 0}}),
+      zggev({{5, 1}, {7, 1}}),
+      zggev({{7, 1}, {11, 0}}),
+      zggev({{11, 1}, {1, "V"}, {13, 0}}),
+      zggev({{13, 1}, {2, "V"}, {15, 3}}),
+      zggev({{15, 3}}),
+      dgges({{1, "X"}, {2, "X"}}),
+      dgges({{2, "X"}, {3, "X"}}),
+      dgges({{3, "X"}, {5, -2}}),
+      dgges({{5, -2}, {7, 0}}),
+      dgges({{7, 1}, {9, 1}}),
+      dgges({{9, 1}, {15, 0}}),
+      dgges({{15, 1}, {1, "V"}, {17, 0}}),
+      dgges({{17, 1}, {2, "V"}, {3, "S"}, {19, 2}}),
+      dgges({{19, 2}}),
+      ztgevc({{1, "X"}, {2, "X"}, {7, turned}}),
+      ztgevc({{2, "X"}, {4, -2}, {7, turned}}),
+      ztgevc({{4, -2}, {6, 0}, {7, turned}}),
+      ztgevc({{6, 1}, {8, 1}, {7, turned}}),
+      ztgevc({{8, 1}, {7, turned}}),
+      ztgevc({{7, turned}, {10, 1}}),
+      ztgevc({{10, 1}, {1, "L"}, {12, 1}}),
+      ztgevc({{12, 1}, {1, "R"}, {10, 1}, {13, 1}}),
+      ztgevc({{13, 1}}),
+      dtgevc({{5, two_pairs}, {7, beside}}),
+      dtgevc({{7, beside}}),
+      dtgevc({{13, 2}}),
   });
 }
 

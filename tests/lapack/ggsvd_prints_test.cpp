@@ -1,14 +1,11 @@
 // The results of generalized singular value decompositions, to the last bit.
 #include "lapack/generalized/ggsvd.h"
-#include "support/judge.h"
 #include "support/print.h"
 
 namespace ruv::test {
 
 template <class T>
-void decompose_pairs() {
-  named_prints<T> keep;
-  random_numbers numbers;
+void decompose_pairs(named_prints<T>& keep, random_numbers numbers) {
   using array = std::vector<T>;
   for (const auto& [m, n, p] : {std::array<index, 3>{3, 3, 3}, {9, 5, 7}, {4, 20, 12}, {40, 33, 20}, {7, 40, 36}}) {
     array a(m * n), b(p * n), u(m * m), v(p * p), q(n * n), work(4 * n + m + p);
@@ -27,7 +24,7 @@ void decompose_pairs() {
 }
 
 TEST(prints, of_generalized_singular_values) {
-  expect_prints([] { decompose_pairs<double>(), decompose_pairs<cplx>(); }, "dggsvd 72c5\nzggsvd 2c90\n",
+  expect_prints([](auto& keep, auto numbers) { decompose_pairs(keep, numbers); }, "dggsvd 72c5\nzggsvd 2c90\n",
                 "dggsvd dee7\nzggsvd 2c90\n");
 }
 

@@ -1,6 +1,8 @@
 // The generalized singular value decomposition: both matrices are multiplied back from what they have in common.
 #include "lapack/generalized/ggsvd.h"
 
+#include <cfenv>
+
 #include "support/lapack.h"
 
 namespace ruv::test {
@@ -160,7 +162,16 @@ TYPED_TEST(generalized_svd, of_hard_pairs) {
   }
 }
 
-// Factors that are not wanted are left alone, and change nothing else; numbers that are none come to an end.
+// A host may have divisions by 0 trapped.
+TYPED_TEST(generalized_svd, of_nothing_divides_by_no_zero) {
+  using T = TypeParam;
+  decomposition<T> d(dense(3, 3, [](index, index) { return T(0); }), this->random(3, 3));
+  std::feclearexcept(FE_ALL_EXCEPT);
+  EXPECT_EQ(d.compute(), 0);
+  EXPECT_EQ(std::fetestexcept(FE_DIVBYZERO), 0);
+}
+
+// Factors that are not wanted are left alone, and change nothing else; numbers that are none come to an end, and show.
 TYPED_TEST(generalized_svd, without_factors) {
   using T = TypeParam;
   const dense<T> a = this->random(6, 5), b = this->random(4, 5);
@@ -177,7 +188,7 @@ TYPED_TEST(generalized_svd, without_factors) {
       dense<T> wrong = in_b ? b : a;
       wrong(1, 2) = T(bad);
       decomposition<T> d(in_b ? a : wrong, in_b ? wrong : b);
-      EXPECT_GE(d.compute(), 0);
+      EXPECT_TRUE(d.compute() > 0 || std::isnan(d.alpha[4])) << bad << in_b;
     }
 }
 
@@ -229,32 +240,24 @@ TYPED_TEST(generalized_svd, of_small_triangles) {
 
 TEST(generalized_svd_arguments, wrong_ones) {
   double x[16] = {};
-  const int zero = 0, one = 1, two = 2, minus = -1;
-  const auto call = [&](const char* name, int position, const char* jobs, const int& m, const int& n, const int& p,
-                        const int& lda, const int& ldb, const int& ldu, const int& ldv, const int& ldq) {
-    return wrong_call{name, position, [&, name, jobs](int* info) {
-                        int k, l, places[2];
-                        if (*name == 'D')
-                          dggsvd(jobs, jobs + 1, jobs + 2, &m, &n, &p, &k, &l, x, &lda, x, &ldb, x, x, x, &ldu, x, &ldv,
-                                 x, &ldq, x, places, info);
-                        else
-                          zggsvd(jobs, jobs + 1, jobs + 2, &m, &n, &p, &k, &l, x, &lda, x, &ldb, x, x, x, &ldu, x, &ldv,
-                                 x, &ldq, x, x, places, info);
-                      }};
-  };
+  int k, l, places[2];
+  const auto dggsvd = good_arguments("DGGSVD", ::dggsvd,
+                                     {"U", "V", "Q", 2, 2, 2, &k, &l, x, 2, x, 2, x, x, x, 2, x, 2, x, 2, x, places});
+  const auto zggsvd = good_arguments(
+      "ZGGSVD", ::zggsvd, {"U", "V", "Q", 2, 2, 2, &k, &l, x, 2, x, 2, x, x, x, 2, x, 2, x, 2, x, x, places});
   expect_reports({
-      call("DGGSVD", 1, "INN", two, two, two, two, two, two, two, two),
-      call("ZGGSVD", 2, "UUN", two, two, two, two, two, two, two, two),
-      call("DGGSVD", 3, "UVV", minus, two, two, two, two, two, two, two),
-      call("ZGGSVD", 4, "UVQ", minus, minus, two, two, two, two, two, two),
-      call("DGGSVD", 5, "UVQ", two, minus, minus, two, two, two, two, two),
-      call("DGGSVD", 6, "UVQ", two, two, minus, one, two, two, two, two),
-      call("ZGGSVD", 10, "UVQ", two, two, two, one, one, two, two, two),
-      call("DGGSVD", 12, "UVQ", two, two, two, two, one, one, two, two),
-      call("DGGSVD", 16, "UVQ", two, two, two, two, two, one, one, two),
-      call("ZGGSVD", 16, "NNN", two, two, two, two, two, zero, one, one),
-      call("DGGSVD", 18, "NVQ", two, two, two, two, two, one, one, one),
-      call("DGGSVD", 20, "NNQ", two, two, two, two, two, one, one, one),
+      dggsvd({{1, "I"}, {2, "U"}}),
+      zggsvd({{2, "U"}, {3, "V"}}),
+      dggsvd({{3, "V"}, {4, -1}}),
+      zggsvd({{4, -1}, {5, -1}}),
+      dggsvd({{5, -1}, {6, -1}}),
+      dggsvd({{6, -1}, {10, 1}}),
+      zggsvd({{10, 1}, {12, 1}}),
+      dggsvd({{12, 1}, {16, 1}}),
+      dggsvd({{16, 1}, {18, 1}}),
+      zggsvd({{16, 0}, {1, "N"}, {18, 1}}),
+      dggsvd({{18, 1}, {1, "N"}, {16, 1}, {20, 1}}),
+      dggsvd({{20, 1}, {2, "N"}, {18, 1}}),
   });
 }
 

@@ -1,16 +1,13 @@
 // The results of the linear systems, to the last bit: a short print for each routine, taken when all agreed with a
 // plain transcript of their steps.
 #include "lapack/linear/linear.h"
-#include "support/judge.h"
 #include "support/levels.h"
 #include "support/print.h"
 
 namespace ruv::test {
 
 template <class T>
-void solve_all() {
-  named_prints<T> keep;
-  random_numbers numbers;
+void solve_all(named_prints<T>& keep, random_numbers numbers) {
   constexpr index nrhs = 13;
   constexpr op ops[] = {op::none, op::trans, op::conj_trans};
   using array = std::vector<T>;
@@ -79,7 +76,7 @@ void solve_all() {
 }
 
 TEST(prints, of_linear_systems) {
-  expect_prints([] { solve_all<double>(), solve_all<cplx>(); },
+  expect_prints([](auto& keep, auto numbers) { solve_all(keep, numbers); },
                 "dgbtrf c26e\ndgbtrs 7723\ndgetrf f75c\ndgetri 45c1\ndgetrs 20b6\ndgttrf b2b0\n"
                 "dgttrs fb15\ndpotrf 8910\ndpotri f939\ndpotrs b2f3\ndpptrf 8e38\ndpptri 84a7\n"
                 "dpptrs 0e68\ndtptri 1e7e\ndtptrs e5dd\ndtrtri 9935\nzgbtrf c441\nzgbtrs ab98\n"

@@ -192,7 +192,6 @@ TYPED_TEST(linear, positive_definite_matrices) {
         const argument<T> as(seen, CblasColMajor), bs(b, CblasColMajor), ap(a, packed(uplo, n)), bp(b, CblasColMajor);
 
         testing::internal::CaptureStdout();
-        RUV_Thread_Free_Buffers();
         {
           const memory_refused none_left(refused ? 1 : SIZE_MAX);
           EXPECT_EQ(lapack<T>(dposv, zposv, half, n, nrhs, as, as.ld, bs, bs.ld), 0);
@@ -268,7 +267,6 @@ TYPED_TEST(linear, band_systems) {
         return lapack<T>(dgbsv, zgbsv, n, kl, ku, nrhs, a, ldab, pivots, x, x.ld);
       };
       {
-        RUV_Thread_Free_Buffers();
         const argument<T> ab_again(a, band), x(b, CblasColMajor);
         testing::internal::CaptureStdout();
         int info;
@@ -287,7 +285,6 @@ TYPED_TEST(linear, band_systems) {
         for (const auto& [trans, named] : transposed) {
           const argument<T> x(b, CblasColMajor);
           testing::internal::CaptureStdout();
-          RUV_Thread_Free_Buffers();
           {
             const memory_refused none_left(refused ? 1 : SIZE_MAX);
             gbtrs<T>(trans, n, kl, ku, nrhs, {ab, ldab}, pivots.data(), {x, x.ld});
@@ -309,7 +306,6 @@ TYPED_TEST(linear, packed_systems_of_any_size_without_memory) {
       const dense<T> b = scaled(T(s), this->random(n, 60));
       const argument<T> ap(a, packed(half == 'U' ? CblasUpper : CblasLower, n)), bs(b, CblasColMajor);
       testing::internal::CaptureStdout();
-      RUV_Thread_Free_Buffers();
       {
         const memory_refused none_left;
         EXPECT_EQ(lapack<T>(dpptrf, zpptrf, half, n, ap), 0) << s;
@@ -324,7 +320,6 @@ TYPED_TEST(linear, packed_systems_of_any_size_without_memory) {
 TEST(linear_complex, packed_factorization_leaves_the_failing_element) {
   const int n = 33;
   std::vector<cplx> ap(n * (n + 1) / 2, cplx(-1, 5));
-  RUV_Thread_Free_Buffers();
   const memory_refused none_left;
   EXPECT_EQ(pptrf(uplo::lower, n, ap.data()), 1);
   EXPECT_EQ(ap[0], cplx(-1, 5));

@@ -6,9 +6,7 @@
 namespace ruv::test {
 
 template <class T>
-void solve_general() {
-  named_prints<T> keep;
-  random_numbers numbers;
+void solve_general(named_prints<T>& keep, random_numbers numbers) {
   for (const index n : {2, 9, 14, 60, 130})
     for (const hard_matrix* m = hard_matrices; m != std::end(hard_matrices); ++m) {
       const dense<T> a = made<T>(*m, n);
@@ -40,10 +38,8 @@ void solve_general() {
 
 // Large enough for sweeps that gather their reflectors.
 template <class T>
-void iterate_on_many_rows() {
+void iterate_on_many_rows(named_prints<T>& keep, random_numbers numbers) {
   const index n = 170;
-  named_prints<T> keep;
-  random_numbers numbers;
   std::vector<T> h(n * n), z(n * n), space(40 * n);
   numbers.fill(h);
   for (index j = 0; j < n; ++j)
@@ -54,7 +50,7 @@ void iterate_on_many_rows() {
 }
 
 TEST(prints, of_general_eigenvalues) {
-  expect_prints([] { solve_general<double>(), solve_general<cplx>(); },
+  expect_prints([](auto& keep, auto numbers) { solve_general(keep, numbers); },
                 "dgees 24a5\ndgeev left f060\ndgeev right fa99\ndgeev values 29fe\ndtrsen 2266\n"
                 "dtrsyl 8034\nzgees d242\nzgeev left 8ebf\nzgeev right 8e21\nzgeev values 7fca\n"
                 "ztrsen 221a\nztrsyl 6e5d\n",
@@ -64,7 +60,7 @@ TEST(prints, of_general_eigenvalues) {
 }
 
 TEST(prints, of_large_schur_forms) {
-  expect_prints([] { iterate_on_many_rows<double>(), iterate_on_many_rows<cplx>(); }, "dhseqr d5b5\nzhseqr 7959\n",
+  expect_prints([](auto& keep, auto numbers) { iterate_on_many_rows(keep, numbers); }, "dhseqr d5b5\nzhseqr 7959\n",
                 "dhseqr 7d0f\nzhseqr 7959\n");
 }
 

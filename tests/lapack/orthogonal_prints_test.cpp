@@ -1,14 +1,11 @@
 // The results of orthogonal factorizations, to the last bit: a short print for each routine.
 #include "lapack/orthogonal/orthogonal.h"
-#include "support/judge.h"
 #include "support/print.h"
 
 namespace ruv::test {
 
 template <class T>
-void factor_all() {
-  named_prints<T> keep;
-  random_numbers numbers;
+void factor_all(named_prints<T>& keep, random_numbers numbers) {
   using array = std::vector<T>;
   for (const auto& [m, n] :
        {std::pair<index, index>{3, 3}, {9, 5}, {33, 70}, {90, 40}, {150, 130}, {100, 300}, {400, 120}}) {
@@ -51,7 +48,7 @@ void factor_all() {
 }
 
 TEST(prints, of_orthogonal_factorizations) {
-  expect_prints([] { factor_all<double>(), factor_all<cplx>(); },
+  expect_prints([](auto& keep, auto numbers) { factor_all(keep, numbers); },
                 "dgelqf cc10\ndgeqp3 c8ac\ndgeqrf ebff\ndorglq 0b4a\ndorgqr d264\ndormlq 33e2\n"
                 "dormqr c3a2\nzgelqf dbee\nzgeqp3 803d\nzgeqrf c4dd\nzorglq dab7\nzorgqr 9021\n"
                 "zormlq 2d65\nzormqr 36a0\n",

@@ -267,7 +267,6 @@ TYPED_TEST(orthogonal, q_applied) {
             const argument<T> as(a, CblasColMajor), cs(c, CblasColMajor);
             const auto apply = lq ? ormlq<T> : ql ? ormql<T> : ormqr<T>;
             const guarded<T> own(given == 1 ? ormqr_work<T>(at, c.rows, c.columns, k) : lines);
-            RUV_Thread_Free_Buffers();
             {
               const memory_refused none_left(given == 2 ? 1 : SIZE_MAX);
               apply(at, trans, c.rows, c.columns, k, in(as), tau.data(), in(cs), {own, own.size()});

@@ -246,30 +246,49 @@ TEST(schur_of_a_subnormal_pair, becomes_triangular) {
   }
 }
 
+// SELECT gets the eigenvalues where they stand, so that it can tell which one it is asked for. BWORK keeps its answers.
+const void* first_value;
+TEST(schur_exported, selection_by_place) {
+  const int n = 3, length = 3 * n;
+  const auto diagonal = dense(n, n, [](index i, index j) { return i == j ? 1.0 + i : 0.0; });
+  const argument<double> a(diagonal, CblasColMajor);
+  const argument<cplx> z(dense(n, n, [&](index i, index j) { return cplx(diagonal(i, j)); }), CblasColMajor);
+  double re[n], im[n], work[2 * length], real_work[n];
+  cplx w[n];
+  int chosen, answers[n], info;
+  const auto check = [&] {
+    EXPECT_EQ(std::tuple(info, chosen), std::tuple(0, 1));
+    EXPECT_EQ(std::tuple(answers[0], answers[1], answers[2]), std::tuple(5, 0, 0));
+  };
+  first_value = re;
+  dgees(
+      "N", "S", [](const double* value, const double*) { return value == first_value ? 5 : 0; }, &n, a, &a.ld, &chosen,
+      re, im, nullptr, &n, work, &length, answers, &info);
+  check();
+  first_value = w;
+  zgees(
+      "N", "S", [](const void* value) { return value == first_value ? 5 : 0; }, &n, z, &z.ld, &chosen, w, nullptr, &n,
+      work, &length, real_work, answers, &info);
+  check();
+}
+
 TEST(schur_exported, wrong_arguments) {
-  const int minus = -1, zero = 0, one = 1, two = 2, three = 3, five = 5;
-  double a[8] = {1}, work[8] = {};
+  double a[8] = {1}, w[2], work[8];
   int chosen = 99, answers[2];
-  const auto real_case = [&](const char* q, const char* sort, const int& n, const int& ld, const int& ldq,
-                             const int& length) {
-    return [&, q, sort](int* info) {
-      dgees(q, sort, nullptr, &n, a, &ld, &chosen, work, work, a, &ldq, work, &length, answers, info);
-    };
-  };
-  const auto complex_case = [&](const char* q, const char* sort, const int& n, const int& ld, const int& ldq,
-                                const int& length) {
-    return [&, q, sort](int* info) {
-      zgees(q, sort, nullptr, &n, a, &ld, &chosen, work, a, &ldq, work, &length, work, answers, info);
-    };
-  };
-  expect_reports({{"DGEES ", 1, real_case("I", "N", two, two, two, five)},
-                  {"ZGEES ", 2, complex_case("N", "V", two, two, two, five)},
-                  {"DGEES ", 4, real_case("N", "N", minus, two, two, five)},
-                  {"ZGEES ", 6, complex_case("N", "N", two, one, two, five)},
-                  {"DGEES ", 11, real_case("V", "S", two, two, one, five)},
-                  {"ZGEES ", 10, complex_case("N", "N", two, two, zero, five)},
-                  {"DGEES ", 13, real_case("N", "N", two, two, one, five)},
-                  {"ZGEES ", 12, complex_case("V", "N", two, two, two, three)}});
+  const auto dgees =
+      good_arguments("DGEES ", ::dgees, {"N", "N", nullptr, 2, a, 2, &chosen, w, w, a, 1, work, 6, answers});
+  const auto zgees =
+      good_arguments("ZGEES ", ::zgees, {"N", "N", nullptr, 2, a, 2, &chosen, w, a, 1, work, 4, work, answers});
+  expect_reports({
+      dgees({{1, "I"}, {2, "V"}}),
+      zgees({{2, "V"}, {4, -1}}),
+      dgees({{4, -1}, {6, 0}}),
+      zgees({{6, 1}, {10, 0}}),
+      dgees({{11, 1}, {1, "V"}, {2, "S"}, {13, 5}}),
+      zgees({{10, 0}, {12, 3}}),
+      dgees({{13, 5}}),
+      zgees({{12, 3}}),
+  });
   EXPECT_EQ(std::pair(a[0], chosen), std::pair(1.0, 99));
 }
 

@@ -1,14 +1,11 @@
 // The results of singular value decompositions and least squares, to the last bit: a short print for each job.
 #include "lapack/svd/svd.h"
-#include "support/judge.h"
 #include "support/print.h"
 
 namespace ruv::test {
 
 template <class T>
-void decompose_all() {
-  named_prints<T> keep;
-  random_numbers numbers;
+void decompose_all(named_prints<T>& keep, random_numbers numbers) {
   using array = std::vector<T>;
   for (const auto& [m, n] :
        {std::pair<index, index>{3, 3}, {9, 5}, {20, 20}, {40, 33}, {33, 58}, {33, 70}, {80, 30}, {150, 130}}) {
@@ -44,7 +41,7 @@ void decompose_all() {
 }
 
 TEST(prints, of_singular_values) {
-  expect_prints([] { decompose_all<double>(), decompose_all<cplx>(); },
+  expect_prints([](auto& keep, auto numbers) { decompose_all(keep, numbers); },
                 "dgelsd b9fe\ndgesdd A 6db7\ndgesdd N 950b\ndgesdd O 4407\ndgesdd S 9529\n"
                 "zgesdd A 4157\nzgesdd N 89c4\nzgesdd O fb43\nzgesdd S 208a\n",
                 "dgelsd 8043\ndgesdd A 5e36\ndgesdd N 9378\ndgesdd O 579f\ndgesdd S 30a6\n"

@@ -165,6 +165,21 @@ TYPED_TEST(singular_values, nothing_and_no_numbers) {
   testing::internal::GetCapturedStdout();
 }
 
+// Of finite numbers without a finite modulus only the largest value is lost.
+TEST(singular_values, of_a_modulus_beyond_the_range) {
+  const auto a = dense(3, 3, [](index i, index j) {
+    return j != (i + 1) % 3 ? cplx(0) : i == 0 ? cplx(1.5e308, -1.5e308) : i == 1 ? cplx(1e307) : cplx(0, 1e308);
+  });
+  for (const char jobz : {'N', 'S'}) {
+    const decomposed<cplx> d = decompose(jobz, a, room::best);
+    EXPECT_EQ(d.info, 0);
+    EXPECT_EQ(d.s[0], infinity);
+    EXPECT_NEAR(d.s[1], 1e308, 1e293);
+    EXPECT_NEAR(d.s[2], 1e307, 1e293);
+    EXPECT_TRUE(jobz == 'N' || (orthonormal(d.u) && orthonormal(adjoint_of(d.vt))));
+  }
+}
+
 // Values that a merge takes out late stand between others that it took out before.
 TEST(singular_values, of_a_matrix_whose_values_are_taken_out_in_no_order) {
   const auto a = dense(171, 171, [](index i, index j) {
@@ -281,7 +296,7 @@ TEST_F(least_squares_problems, of_any_size) {
 TEST(singular_values, wrong_arguments) {
   double a[64], s[4], work[2], rcond = 0;
   int iwork[64], info, rank;
-  const int one = 1, two = 2, three = 3, minus = -1, zero = 0, many = 1000, large = 30000, most = 0x7fffffff;
+  const int one = 1, two = 2, three = 3, minus = -1, zero = 0, few = 675, many = 1000, large = 30000, most = 0x7fffffff;
   struct {
     const char* name;
     int position;
@@ -303,6 +318,8 @@ TEST(singular_values, wrong_arguments) {
        [&] { dgelsd(&two, &three, &one, a, &two, a, &two, s, &rcond, &rank, work, &minus, iwork, &info); }},
       {"DGELSD", 12, 0,
        [&] { dgelsd(&three, &many, &one, a, &three, a, &many, s, &rcond, &rank, work, &many, iwork, &info); }},
+      {"DGELSD", 12, 676,
+       [&] { dgelsd(&three, &zero, &one, a, &three, a, &three, s, &rcond, &rank, work, &few, iwork, &info); }},
   };
   for (const auto& c : cases) {
     work[0] = 0;

@@ -1,7 +1,6 @@
 // The results of the symmetric eigenvalue problems, to the last bit: a short print for each routine.
 #include "lapack/symmetric/reduction.h"
 #include "lapack/symmetric/symmetric.h"
-#include "support/judge.h"
 #include "support/print.h"
 
 namespace ruv::test {
@@ -9,11 +8,10 @@ namespace ruv::test {
 using numbers = std::vector<double>;
 
 template <class T>
-void solve_tridiagonal(named_prints<T>& keep) {
-  random_numbers random;
+void solve_tridiagonal(named_prints<T>& keep, random_numbers random) {
   for (const index n : {2, 5, 16, 17, 25, 26, 60, 130, 230})
     for (const bool clustered : {false, true}) {
-      numbers d(n), e(n - 1), work(stedc_work<T>(basis::set, n));
+      numbers d(n), e(n - 1), work(stedc_work<T>(factor_wanted::alone, n));
       std::vector<T> z(n * n);
       std::vector<int> integers(5 * n);
       random.fill(d), random.fill(e);
@@ -21,14 +19,13 @@ void solve_tridiagonal(named_prints<T>& keep) {
         for (index i = 0; i < n; ++i) d[i] = static_cast<double>(i % 4), e[at_most(i, n - 2)] *= i % 5 ? 1e-9 : 1;
       numbers values = d, beside = e;
       if (!is_complex<T>) sterf(n, values.data(), beside.data()), keep("sterf", values);
-      stedc<T>(basis::set, n, d.data(), e.data(), {z.data(), n}, {}, work.data(), integers.data());
+      stedc<T>(factor_wanted::alone, n, d.data(), e.data(), {z.data(), n}, {}, work.data(), integers.data());
       keep("stedc", d), keep("stedc", z);
     }
 }
 
 template <class T>
-void solve_symmetric(named_prints<T>& keep) {
-  random_numbers random;
+void solve_symmetric(named_prints<T>& keep, random_numbers random) {
   for (const index n : {2, 9, 30, 70, 150, 320})
     for (const uplo half : {uplo::upper, uplo::lower}) {
       std::vector<T> source(n * n);
@@ -44,23 +41,18 @@ void solve_symmetric(named_prints<T>& keep) {
         keep(vectors ? "heevd V" : "heevd N", w);
         if (vectors) keep("heevd V", a);
       }
-      const index width = n / 5 + 1, size = sytob_work<T>(basis::set, n, width);
+      const index width = n / 5 + 1, size = sytob_work<T>(factor_wanted::alone, n, width);
       if (width >= n - 1) continue;
       std::vector<T> a = source, tau(n), work(size);
       numbers d(n), e(n);
-      sytob<T>(basis::set, half, n, width, {a.data(), n}, d.data(), e.data(), tau.data(), {}, {work.data(), size});
+      sytob<T>(factor_wanted::alone, half, n, width, {a.data(), n}, d.data(), e.data(), tau.data(), {},
+               {work.data(), size});
       keep("sytob", d), keep("sytob", e), keep("sytob", a);
     }
 }
 
-template <class T>
-void solve_all() {
-  named_prints<T> keep;
-  solve_tridiagonal(keep), solve_symmetric(keep);
-}
-
 TEST(prints, of_symmetric_eigenvalues) {
-  expect_prints([] { solve_all<double>(), solve_all<cplx>(); },
+  expect_prints([](auto& keep, auto numbers) { solve_tridiagonal(keep, numbers), solve_symmetric(keep, numbers); },
                 "dheevd N ab54\ndheevd V 261b\ndstedc e490\ndsterf 75a0\ndsytob 4658\n"
                 "zheevd N cd40\nzheevd V c8b4\nzstedc cef4\nzsytob 3712\n",
                 "dheevd N 45e2\ndheevd V 75a8\ndstedc 9fc9\ndsterf 75a0\ndsytob 1550\n"

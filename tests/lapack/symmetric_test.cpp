@@ -152,6 +152,20 @@ TYPED_TEST(symmetric, no_numbers) {
       }
 }
 
+// Of finite numbers without a finite modulus only the largest values are lost.
+TEST(symmetric, modulus_beyond_the_range) {
+  const dense<cplx> a = dense(3, 3, [](index i, index j) {
+    return i == j ? cplx(i == 1 ? 1e308 : 0) : i + j != 2 ? cplx(0) : cplx(1.5e308, i < j ? 1.5e308 : -1.5e308);
+  });
+  for (const bool vectors : {false, true}) {
+    const solved<cplx> got = solve(vectors, CblasUpper, a, true);
+    EXPECT_EQ(got.info, 0);
+    EXPECT_TRUE(got.values[0] == -infinity && got.values[2] == infinity);
+    EXPECT_NEAR(got.values[1], 1e308, 1e293);
+    EXPECT_TRUE(!vectors || orthonormal(got.vectors));
+  }
+}
+
 // Wrong arguments by position, and the lengths that a question brings back.
 TEST(symmetric, arguments) {
   struct {

@@ -76,26 +76,26 @@ TYPED_TEST(tridiagonal_form, is_reached_through_a_band) {
       const dense<T> whole = mirrored(half, true, this->random(n, n));
       const dense<T> turned(n, n, [&](index i, index j) { return whole(n - 1 - i, n - 1 - j); });
       const dense<T> z(n, n, [&](index i, index j) { return T(i == n - 1 - j); });
-      const index best = sytob_work<T>(basis::set, n, width), least = (2 * width + 2) * n;
+      const index best = sytob_work<T>(factor_wanted::alone, n, width), least = (2 * width + 2) * n;
       for (const index size : {best, (3 * width + 2) * n, least})
         for (const bool refused : {false, true}) {
           SCOPED_TRACE(testing::Message() << "n " << n << ", width " << width << ", half " << half << ", work " << size
                                           << ", refused " << refused);
           const memory_refused from(refused ? 1 : SIZE_MAX);
-          const auto reduce = [&](basis q) {
+          const auto reduce = [&](factor_wanted q) {
             std::vector<double> d(n), e(n - 1);
             std::vector<T> tau(n);
             dense<T> a = only(half, diagonal::real, whole), product = z;
             const guarded<T> room(size);
             sytob<T>(q, half == CblasUpper ? uplo::upper : uplo::lower, n, width, {&a(0, 0), n}, d.data(), e.data(),
                      tau.data(), {&product(0, 0), n}, {room, size});
-            return std::tuple(d, e, q == basis::set ? a : product);
+            return std::tuple(d, e, q == factor_wanted::alone ? a : product);
           };
-          auto [d, e, q] = reduce(basis::set);
+          auto [d, e, q] = reduce(factor_wanted::alone);
           this->expect_similar(whole, q, d, e);
-          const auto [other_d, other_e, zq] = reduce(basis::multiplied);
+          const auto [other_d, other_e, zq] = reduce(factor_wanted::onto_given);
           this->expect_similar(turned, zq, other_d, other_e);
-          auto [d_alone, e_alone, untouched] = reduce(basis::unwanted);
+          auto [d_alone, e_alone, untouched] = reduce(factor_wanted::no);
           sterf(n, d.data(), e.data()), sterf(n, d_alone.data(), e_alone.data());
           EXPECT_TRUE(near(d_alone, d, largest(d), 10 + 4 * n));
         }
@@ -120,8 +120,8 @@ TYPED_TEST(tridiagonal_form, comes_from_a_band) {
           for (index i = upper ? at_least(0, j - width) : j; i <= (upper ? j : at_most(n - 1, j + width)); ++i)
             band[diagonal + i - j + j * ld] = whole(i, j);
         std::vector<double> d(n), e(n - 1);
-        sbtot<T>(basis::set, upper ? uplo::upper : uplo::lower, n, width, {band, ld}, d.data(), e.data(), {&q(0, 0), n},
-                 {room, size});
+        sbtot<T>(factor_wanted::alone, upper ? uplo::upper : uplo::lower, n, width, {band, ld}, d.data(), e.data(),
+                 {&q(0, 0), n}, {room, size});
         if (n < 100) this->expect_similar(whole, q, d, e);
         return q;
       };

@@ -51,13 +51,13 @@ std::vector<tridiagonal> problems() {
 
 // Solves with vectors and compares the values with others. Where z is multiplied it turns the rows upside down.
 template <class T, class Solver>
-void expect_pairs(const tridiagonal& t, const numbers& values, basis q, Solver solve) {
+void expect_pairs(const tridiagonal& t, const numbers& values, factor_wanted q, Solver solve) {
   const index n = t.n;
-  SCOPED_TRACE(testing::Message() << (is_complex<T> ? "complex" : "real") << ", basis " << static_cast<int>(q));
-  const auto row = [&](index i) { return q == basis::multiplied ? n - 1 - i : i; };
+  SCOPED_TRACE(testing::Message() << (is_complex<T> ? "complex" : "real") << ", wanted " << static_cast<int>(q));
+  const auto row = [&](index i) { return q == factor_wanted::onto_given ? n - 1 - i : i; };
   numbers d = t.d, e = t.e;
   dense<T> z(n, n, [&](index i, index j) {
-    return q == basis::set ? T(7) : i != row(j) ? T(0) : number<T>(!is_complex<T>, 1);
+    return q == factor_wanted::alone ? T(7) : i != row(j) ? T(0) : number<T>(!is_complex<T>, 1);
   });
   ASSERT_EQ(solve(d.data(), e.data(), matrix<T>{&z(0, 0), n}), 0);
   EXPECT_TRUE(ascending(d, n));
@@ -86,10 +86,11 @@ void expect_solved(const tridiagonal& t, const numbers& values) {
   const guarded<int> integers(5 * n);
   const guarded<double> rotations(2 * n - 2);
   dense<T> spare(n, n, [](index, index) { return T(7); });
-  for (const basis q : {basis::set, basis::multiplied}) {
+  for (const factor_wanted q : {factor_wanted::alone, factor_wanted::onto_given}) {
     const guarded<double> work(stedc_work<T>(q, n));
     expect_pairs<T>(t, values, q, [&](double* d, double* e, matrix<T> z) {
-      return stedc<T>(q, n, d, e, z, q == basis::set ? matrix<T>{} : matrix<T>{&spare(0, 0), n}, work, integers);
+      return stedc<T>(q, n, d, e, z, q == factor_wanted::alone ? matrix<T>{} : matrix<T>{&spare(0, 0), n}, work,
+                      integers);
     });
     const auto iterate = [&](double* d, double* e, matrix<T> z) { return steqr(q, n, d, e, z, rotations); };
     expect_pairs<T>(t, values, q, iterate);
@@ -97,10 +98,10 @@ void expect_solved(const tridiagonal& t, const numbers& values) {
     expect_pairs<T>(t, values, q, iterate);
   }
   // Values alone.
-  const guarded<double> work(stedc_work<T>(basis::multiplied, n));
+  const guarded<double> work(stedc_work<T>(factor_wanted::onto_given, n));
   const std::function<int(double*, double*)> solvers[] = {
-      [&](double* d, double* e) { return steqr<T>(basis::unwanted, n, d, e, {}, nullptr); },
-      [&](double* d, double* e) { return stedc<T>(basis::unwanted, n, d, e, {}, {}, nullptr, nullptr); },
+      [&](double* d, double* e) { return steqr<T>(factor_wanted::no, n, d, e, {}, nullptr); },
+      [&](double* d, double* e) { return stedc<T>(factor_wanted::no, n, d, e, {}, {}, nullptr, nullptr); },
       [&](double* d, double* e) { return static_cast<int>(laed0<T>(0, n, d, e, {}, {}, work, integers).count); }};
   for (const auto& solve : solvers) {
     numbers d = t.d, e = t.e;
@@ -128,11 +129,11 @@ TEST(tridiagonal, no_numbers) {
       for (bool beside : {false, true})
         for (bool vectors : {false, true}) {
           SCOPED_TRACE(testing::Message() << wrong << ", n " << n << ", beside " << beside << ", vectors " << vectors);
-          numbers d(n, 1), e(n - 1, 1), z(n * n), work(stedc_work<double>(basis::set, n));
+          numbers d(n, 1), e(n - 1, 1), z(n * n), work(stedc_work<double>(factor_wanted::alone, n));
           std::vector<int> integers(5 * n);
           (beside ? e : d)[n / 2 - (beside && n == 2)] = wrong;
-          const int info = vectors ? stedc<double>(basis::set, n, d.data(), e.data(), {z.data(), n}, {}, work.data(),
-                                                   integers.data())
+          const int info = vectors ? stedc<double>(factor_wanted::alone, n, d.data(), e.data(), {z.data(), n}, {},
+                                                   work.data(), integers.data())
                                    : sterf(n, d.data(), e.data());
           const bool seen = std::any_of(d.begin(), d.end(), [](double x) { return !std::isfinite(x); });
           EXPECT_TRUE(info > 0 || seen);

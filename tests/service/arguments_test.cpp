@@ -267,7 +267,7 @@ TEST_F(refusals, memory) {
   // One buffer waits from an earlier call, the second is refused: the first is given back and serves the next call.
   zher(CblasUpper, 4);
   const std::vector<cplx> before(a, a + 16);
-  const memory_refused refused;
+  const heap_refused refused;
   EXPECT_EQ(printed([&] { zher2(CblasUpper, 4); }), no_room("cblas_zher2"));
   EXPECT_TRUE(same_bits(a, before.data(), 16));
   EXPECT_EQ(printed([&] { zher(CblasUpper, 4); }), "");

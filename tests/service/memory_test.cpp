@@ -45,7 +45,7 @@ TEST(memory, absurd_sizes_give_null) {
 
 // Whether a buffer can be had without the heap.
 bool pooled(std::size_t size, int alignment = 64) {
-  const memory_refused refused;
+  const heap_refused refused;
   void* buffer = svc_alloc(size, alignment);
   svc_release(buffer);
   return buffer;
@@ -91,7 +91,7 @@ TEST(memory, a_thread_keeps_five_buffers) {
     for (void* b : buffers) svc_release(b);
     EXPECT_FALSE(pooled(1000));
   }).join();
-  const memory_refused refused;
+  const heap_refused refused;
   std::vector<void*> again;
   while (void* b = svc_alloc(1000, 64)) again.push_back(b);
   EXPECT_EQ(again.size(), 5u);

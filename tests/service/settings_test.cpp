@@ -163,7 +163,7 @@ TEST(settings, disable_the_pools) {
   for (const auto& [value, stays] : {std::pair{"", true}, {"0", false}, {"12345678901234567890123456789012", true}}) {
     const outcome got = in_process({std::string("RUV_DISABLE_FAST_MM=") + value}, [] {
       svc_release(svc_alloc(1000, 64));
-      const memory_refused refused;
+      const heap_refused refused;
       std::printf(svc_alloc(1000, 64) ? "pooled" : "refused");
     });
     EXPECT_EQ(got.output, stays ? "pooled" : "refused") << value;

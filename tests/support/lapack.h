@@ -28,12 +28,36 @@ int lapack(Real real, Complex complex, Arguments&&... arguments) {
   return info;
 }
 
-// Calls with one wrong argument: *INFO is minus its position, and the report names it.
+// Calls with a wrong argument: *INFO is minus its position, and the report names it.
 struct wrong_call {
   const char* name;
   int position;
   std::function<void(int* info)> call;
 };
+// What goes by reference: a number, letters, an array.
+struct given {
+  int number = 0;
+  const void* elsewhere = nullptr;
+  bool here = false;
+  given(int number) : number(number), here(true) {}
+  given(const void* x) : elsewhere(x) {}
+  template <class Pointer>
+  operator Pointer() {
+    return (Pointer)(here ? &number : elsewhere);
+  }
+};
+// From arguments that are good, dgges({{5, -2}, {7, 0}}) makes a call with others in these positions; the first is the
+// one to be reported.
+template <class... Parameters>
+auto good_arguments(const char* name, void (*function)(Parameters...),
+                    const std::array<given, sizeof...(Parameters) - 1>& good) {
+  return [=](std::initializer_list<std::pair<int, given>> others) {
+    auto arguments = good;
+    for (const auto& [position, x] : others) arguments[position - 1] = x;
+    const auto call = [=](int* info) mutable { std::apply([&](auto&... x) { function(x..., info); }, arguments); };
+    return wrong_call{name, others.begin()->first, call};
+  };
+}
 inline void expect_reports(const std::vector<wrong_call>& calls) {
   for (const wrong_call& c : calls) {
     int info = 99;

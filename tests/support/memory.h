@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/types.h"
+#include "ruvalis.h"
 #include "support/system.h"
 
 namespace ruv::test {
@@ -40,11 +41,16 @@ class guarded {
   T* end() const { return first + n; }
 };
 
-// While it lives the library gets no block of `size` bytes or more.
+// While it lives the heap gives the library no block of `size` bytes or more. Buffers that the library has kept still
+// serve it.
 extern std::size_t refuse_from;
-struct memory_refused {
-  explicit memory_refused(std::size_t size = 1) { refuse_from = size; }
-  ~memory_refused() { refuse_from = SIZE_MAX; }
+struct heap_refused {
+  explicit heap_refused(std::size_t size = 1) { refuse_from = size; }
+  ~heap_refused() { refuse_from = SIZE_MAX; }
+};
+// The same without such buffers.
+struct memory_refused : heap_refused {
+  explicit memory_refused(std::size_t size = 1) : heap_refused(size) { RUV_Free_Buffers(); }
 };
 
 }  // namespace ruv::test

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "core/types.h"
+#include "support/judge.h"
 #include "support/process.h"
 
 namespace ruv::test {
@@ -78,12 +78,18 @@ class named_prints {
   }
 };
 
-// Compares what a test tells with the prints that it has had. Below it serve kernels that every machine has: those of a
-// level whose results depend on addresses, and the reproducible ones.
+// Compares what a test keeps of real and of complex results with the prints that these have had: test(keep, numbers).
+// Below it serve kernels that every machine has: those of a level whose results depend on addresses, and the
+// reproducible ones.
 template <class Test>
 void expect_prints(Test test, const char* by_address, const char* reproducible) {
-  EXPECT_EQ(in_process({"RUV_DEBUG_CPU_TYPE=3"}, test).output, by_address);
-  EXPECT_EQ(in_process({"RUV_CBWR=COMPATIBLE"}, test).output, reproducible);
+  const auto both = [=] {
+    const auto run = [=](auto keep) { test(keep, random_numbers()); };
+    run(named_prints<double>());
+    run(named_prints<cplx>());
+  };
+  EXPECT_EQ(in_process({"RUV_DEBUG_CPU_TYPE=3"}, both).output, by_address);
+  EXPECT_EQ(in_process({"RUV_CBWR=COMPATIBLE"}, both).output, reproducible);
 }
 
 }  // namespace ruv::test

@@ -103,7 +103,7 @@ void NTAPI call_late(void*, DWORD event, void*) {
 TEST(host, calls_from_threads_that_have_ended) {
   for (int i = 0; i < 1100; ++i) std::thread([] {}).join();
   svc_release(svc_alloc(1000, 64));
-  const memory_refused refused;
+  const heap_refused refused;
   void* const pooled = svc_alloc(1000, 64);
   EXPECT_TRUE(pooled);
   svc_release(pooled);

@@ -34,21 +34,24 @@ struct scaling {
                                     : from) {}
   bool needed() const { return to < from || to > from; }  // not with a NaN
   template <class T>
-  void apply(index m, index n, matrix<T> a) const {
-    if (needed()) lascl(part::full, from, to, m, n, a);
+  void apply(index m, index n, matrix<T> a, part which = part::full) const {
+    if (needed()) lascl(which, from, to, m, n, a);
   }
   template <class T>
   void undo(index m, index n, matrix<T> a, part which = part::full) const {
     if (needed()) lascl(which, to, from, m, n, a);
   }
 };
+// Does so for the bounds between which the iterations for eigenvalues and singular values are at ease.
+template <class T>
+scaling bring_into_range(index m, index n, matrix<T> a);
 
 // Divides a column by its pivot, which may be as small as a number can be.
 template <class T>
 void divide_by_pivot(index n, T pivot, T* x);
 
-template <class T, class From>
-void lacpy(part which, index m, index n, matrix<const From> from, matrix<T> to);
+template <class T, class From = T>
+void lacpy(part which, index m, index n, matrix<const std::type_identity_t<From>> from, matrix<T> to);
 // Sets the diagonal, and what the part has beside it.
 template <class T>
 void laset(part which, index m, index n, T beside, T diagonal, matrix<T> a);
@@ -59,9 +62,13 @@ index last_row(index m, index n, matrix<const T> a);
 template <class T>
 index last_column(index m, index n, matrix<const T> a);
 
-// c = a b for one real and one complex factor; a is m by k. real_work holds as many numbers as the complex factor and c
-// together.
+// c = a b for an m by n matrix c, one factor of its size and a square one, a in larcm and b in lacrm. That may be real
+// beside complex ones; real_work holds 2 m n numbers then.
 void larcm(index m, index n, matrix<const double> a, matrix<const cplx> b, matrix<cplx> c, double* real_work);
 void lacrm(index m, index n, matrix<const cplx> a, matrix<const double> b, matrix<cplx> c, double* real_work);
+template <class T>
+void larcm(index m, index n, matrix<const T> a, matrix<const T> b, matrix<T> c, double* = nullptr);
+template <class T>
+void lacrm(index m, index n, matrix<const T> a, matrix<const T> b, matrix<T> c, double* = nullptr);
 
 }  // namespace ruv

@@ -40,7 +40,7 @@ class window {
            block(row, column), y);
   }
   void move(matrix<double> from, index count, matrix<double> to) const {
-    lacpy(part::full, right() ? length : count, right() ? count : length, matrix<const double>(from), to);
+    lacpy(part::full, right() ? length : count, right() ? count : length, from, to);
   }
 
   // W for `order` lines from `base` on. At the first window all sweeps begin together, at the last they end together.

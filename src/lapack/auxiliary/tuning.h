@@ -206,6 +206,6 @@ inline index deflation_window(index active) {
 }
 
 // Generalized eigenvalues of complex matrices.
-inline constexpr index block_gghrd = 128, crossover_gghrd = 256, block_hgeqz = 48, crossover_hgeqz = 100;
+inline constexpr index block_gghrd = 128, crossover_gghrd = 256, block_hgeqz = 48;
 
 }  // namespace ruv

@@ -3,22 +3,12 @@
 #include <algorithm>
 
 #include "lapack/auxiliary/matrices.h"
-#include "lapack/auxiliary/norms.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/generalized/generalized.h"
 #include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
 namespace {
-
-constexpr double smallest = 0x1p-459, largest = 0x1p459;  // what the iteration is at ease with
-
-template <class T>
-scaling scaled(index n, matrix<T> a) {
-  const scaling found(lange<T>(norm::largest, n, n, a), smallest, largest);
-  found.apply(n, n, a);
-  return found;
-}
 
 template <class T>
 class driver {
@@ -40,8 +30,8 @@ class driver {
         vr(vr),
         rows(exchanged),
         columns(exchanged + n),
-        of_a(scaled(n, a)),
-        of_b(scaled(n, b)),
+        of_a(bring_into_range(n, n, a)),
+        of_b(bring_into_range(n, n, b)),
         active(ggbal(balancing::permute, n, a, b, rows, columns)) {}
 
   int find_eigenvalues(bool schur, alpha_beta<T> w, work<T> space) const;
@@ -70,7 +60,7 @@ int driver<T>::find_eigenvalues(bool schur, alpha_beta<T> w, work<T> space) cons
   ormqr<T>(side::left, adjoint<T>, order, reached, order, active_b, tau, active_a, rest);
   if (vl) {
     laset(part::full, n, n, T(0), T(1), *vl);
-    if (order > 1) lacpy<T, T>(part::lower, order - 1, order - 1, active_b.block(1, 0), vl->block(first + 1, first));
+    if (order > 1) lacpy(part::lower, order - 1, order - 1, active_b.block(1, 0), vl->block(first + 1, first));
     orgqr<T>(order, order, order, vl->block(first, first), tau, rest);
   }
   if (vr) laset(part::full, n, n, T(0), T(1), *vr);
@@ -86,20 +76,21 @@ int driver<T>::find_eigenvalues(bool schur, alpha_beta<T> w, work<T> space) cons
 }
 
 // The largest element of each vector becomes 1, unless it is next to nothing.
-void normalize(index n, matrix<cplx> v, const alpha_beta<cplx>&) {
+constexpr double next_to_nothing = 0x1p-459;
+void normalise(index n, matrix<cplx> v, const alpha_beta<cplx>&) {
   for (index j = 0; j < n; ++j) {
     double size = 0;
     for (index i = 0; i < n; ++i) size = std::max(size, magnitude(v(i, j)));
-    if (size < smallest) continue;
+    if (size < next_to_nothing) continue;
     for (index i = 0; i < n; ++i) v(i, j) = mul(1 / size, v(i, j));
   }
 }
-void normalize(index n, matrix<double> v, const alpha_beta<double>& w) {
+void normalise(index n, matrix<double> v, const alpha_beta<double>& w) {
   for (index j = 0, parts; j < n; j += parts) {
     parts = w.alpha_i[j] != 0 && j + 1 < n ? 2 : 1;
     double size = 0;
     for (index i = 0; i < n; ++i) size = std::max(size, std::fabs(v(i, j)) + (parts == 2 ? std::fabs(v(i, j + 1)) : 0));
-    if (size < smallest) continue;
+    if (size < next_to_nothing) continue;
     for (index k = j; k < j + parts; ++k)
       for (index i = 0; i < n; ++i) v(i, k) *= 1 / size;
   }
@@ -146,8 +137,8 @@ int ggev(index n, matrix<T> a, matrix<T> b, alpha_beta<T> w, const matrix<T>* vl
       info = static_cast<int>(n + 2);
     } else {
       pair.undo_exchanges();
-      if (vl) normalize(n, *vl, w);
-      if (vr) normalize(n, *vr, w);
+      if (vl) normalise(n, *vl, w);
+      if (vr) normalise(n, *vr, w);
     }
   }
   pair.undo_scaling(w);

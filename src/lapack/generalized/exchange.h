@@ -65,7 +65,7 @@ class block_pair {
     return scale * std::sqrt(sum);
   }
   // How far an exchange may be off.
-  double allowed() const { return std::fmax(20 * precision * norm_of_both(), safe_minimum / precision); }
+  double allowed() const { return std::fmax(20 * precision * norm_of_both(), least_pivot); }
   // Is this, turned back, what the blocks were?
   bool restores(const block_pair& before, double allowed) const {
     block_pair difference = *this;

@@ -5,10 +5,19 @@
 
 #include "core/blas.h"
 #include "core/workspace.h"
+#include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/rotations.h"
 #include "lapack/auxiliary/scalar.h"
+#include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
+
+// The factor that takes the rotations, or null. One that stands alone starts from 1.
+template <class T>
+const matrix<T>* started(factor_wanted wanted, index n, const matrix<T>& factor) {
+  if (wanted == factor_wanted::alone) laset(part::full, n, n, T(0), T(1), factor);
+  return wanted == factor_wanted::no ? nullptr : &factor;
+}
 
 template <class T>
 class factor_updates {

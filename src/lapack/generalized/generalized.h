@@ -46,6 +46,12 @@ struct pair_eigenvalues {
   double im;
 };
 pair_eigenvalues lag2(matrix<const double> a, matrix<const double> b, double least);
+// What complex eigenvalues have as beta, for a B that is diagonal: its elements as complex rotations would leave them
+// that make A triangular, too.
+struct pair_betas {
+  double first, second;
+};
+pair_betas betas_of_pair(matrix<const double> a, double b11, double b22, const pair_eigenvalues& w);
 
 // Left and right eigenvectors of such a triangular form, y^H S beta = y^H P alpha and S x beta = P x alpha: those of
 // the m selected eigenvalues side by side, or all, or all multiplied onto the Q and Z that stand in their place. The

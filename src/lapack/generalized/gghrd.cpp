@@ -72,13 +72,11 @@ void in_windows(index n, index first, index end, matrix<T> a, matrix<T> b, facto
 template <class T>
 void gghrd(factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<T> a, matrix<T> b,
            matrix<T> q, matrix<T> z) {
-  if (want_q == factor_wanted::alone) laset<T>(part::full, n, n, T(0), T(1), q);
-  if (want_z == factor_wanted::alone) laset<T>(part::full, n, n, T(0), T(1), z);
+  const matrix<T>*const to_q = started(want_q, n, q), *const to_z = started(want_z, n, z);
   if (n <= 1) return;
   laset<T>(part::lower, n - 1, n - 1, T(0), T(0), b.block(1, 0));
 
-  factor_updates<T> factors(n, n < crossover_gghrd ? 0 : width, false, want_q == factor_wanted::no ? nullptr : &q,
-                            want_z == factor_wanted::no ? nullptr : &z);
+  factor_updates<T> factors(n, n < crossover_gghrd ? 0 : width, false, to_q, to_z);
   if (factors.keeps()) return in_windows(n, first, end, a, b, factors);
   for (index j = first; j < end - 2; ++j)
     for (index k = end - 1; k > j + 1; --k) {

@@ -11,7 +11,7 @@ namespace {
 class complex_qz : qz_pair<cplx> {
   const alpha_beta<cplx> w;
 
-  bool standardize(index j, cplx& factor);
+  bool standardise(index j, cplx& factor);
   bool deflate();
   cplx shift(cplx& start) const;
   void sweep(index first);
@@ -25,13 +25,13 @@ class complex_qz : qz_pair<cplx> {
   void finish(index from, index end) {
     cplx factor;
     for (index j = from; j < end; ++j)
-      if (standardize(j, factor)) factors.scale_column(j, factor);
+      if (standardise(j, factor)) factors.scale_column(j, factor);
   }
   int run();
 };
 
 // Makes T(j, j) real and not negative, which completes eigenvalue j. True if column j of Z is to be multiplied, too.
-bool complex_qz::standardize(index j, cplx& factor) {
+bool complex_qz::standardise(index j, cplx& factor) {
   const double size = modulus(t(j, j));
   const bool turned = size > safe_minimum;
   if (turned) {
@@ -47,7 +47,7 @@ bool complex_qz::standardize(index j, cplx& factor) {
 // H(last, last - 1) = 0: one eigenvalue more. False if it was the last one.
 bool complex_qz::deflate() {
   cplx factor;
-  if (standardize(last, factor))
+  if (standardise(last, factor))
     factors.keeps() ? factors.keep(last, last, factor) : factors.scale_column(last, factor);
   return go_on(last);
 }
@@ -111,15 +111,7 @@ int complex_qz::run() {
 
 int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<cplx> h,
           matrix<cplx> t, alpha_beta<cplx> w, matrix<cplx> q, matrix<cplx> z) {
-  if (want_q == factor_wanted::alone) laset<cplx>(part::full, n, n, cplx(0), cplx(1), q);
-  if (want_z == factor_wanted::alone) laset<cplx>(part::full, n, n, cplx(0), cplx(1), z);
-  complex_qz pair(schur, n, first, end, h, t, w, want_q == factor_wanted::no ? nullptr : &q,
-                  want_z == factor_wanted::no ? nullptr : &z);
-  pair.finish(end, n);
-  if (end > first)
-    if (const int info = pair.run()) return info;
-  pair.finish(0, first);
-  return 0;
+  return solve_pair<complex_qz>(schur, want_q, want_z, n, first, end, h, t, w, q, z);
 }
 
 }  // namespace ruv

@@ -75,10 +75,12 @@ class real_qz : qz_pair<double> {
         z(z),
         passes(45 * static_cast<double>(end - lowest)) {}
 
-  // A real eigenvalue; T(j, j) becomes positive.
-  void store(index j) const {
-    if (t(j, j) < 0) negate_column(j, schur ? 0 : j);
-    values.alpha_r[j] = h(j, j), values.alpha_i[j] = 0, values.beta[j] = t(j, j);
+  // Real eigenvalues; T(j, j) becomes positive.
+  void finish(index from, index end) const {
+    for (index j = from; j < end; ++j) {
+      if (t(j, j) < 0) negate_column(j, schur ? 0 : j);
+      values.alpha_r[j] = h(j, j), values.alpha_i[j] = 0, values.beta[j] = t(j, j);
+    }
   }
   int run();
 };
@@ -170,57 +172,14 @@ bool real_qz::complex_pair() {
   return true;
 }
 
-// The diagonal of T as complex rotations would leave it that make H triangular, too, gives the two beta.
 void real_qz::store_pair(const pair_eigenvalues& w) const {
   const index k = last - 1;
-  const double a11 = h(k, k), a21 = h(last, k), a12 = h(k, last), a22 = h(last, last), b11 = t(k, k),
-               b22 = t(last, last);
-  const double scale = w.first.scale, re = w.first.re, im = w.im;
-
-  // From the right: c and s.
-  const cplx c11(scale * a11 - re * b11, -im * b11), c22(scale * a22 - re * b22, -im * b22);
-  const double c12 = scale * a12, c21 = scale * a21;
-  double cz;
-  cplx sz;
-  if (magnitude(c11) + std::fabs(c12) > std::fabs(c21) + magnitude(c22)) {
-    const double length = lapy3(c12, c11.re, c11.im);
-    cz = c12 / length, sz = {-c11.re / length, -c11.im / length};
-  } else {
-    cz = lapy2(c22.re, c22.im);
-    if (cz <= safe_minimum) {
-      cz = 0, sz = cplx(1);
-    } else {
-      const double re_part = c22.re / cz, im_part = c22.im / cz, length = lapy2(cz, c21);
-      cz /= length, sz = {-c21 * re_part / length, c21 * im_part / length};
-    }
-  }
-
-  // From the left.
-  const double a_size = std::fabs(a11) + std::fabs(a12) + std::fabs(a21) + std::fabs(a22),
-               b_size = std::fabs(b11) + std::fabs(b22);
-  double cq;
-  cplx sq;
-  if (scale * a_size > (std::fabs(re) + std::fabs(im)) * b_size) {
-    cq = cz * b11, sq = {sz.re * b22, -sz.im * b22};
-  } else {
-    const cplx a1(cz * a11 + sz.re * a12, sz.im * a12), a2(cz * a21 + sz.re * a22, sz.im * a22);
-    cq = lapy2(a1.re, a1.im);
-    if (cq <= safe_minimum) {
-      cq = 0, sq = cplx(1);
-    } else {
-      const double re_part = a1.re / cq, im_part = a1.im / cq;
-      sq = {re_part * a2.re + im_part * a2.im, im_part * a2.re - re_part * a2.im};
-    }
-  }
-  const double length = lapy3(cq, sq.re, sq.im);
-  cq /= length, sq = {sq.re / length, sq.im / length};
-
-  const cplx product(sq.re * sz.re - sq.im * sz.im, sq.re * sz.im + sq.im * sz.re);
-  const auto store_one = [&](index j, double b, double other, double sign) {
-    const double beta = values.beta[j] = lapy2(cq * cz * b + product.re * other, product.im * other);
-    values.alpha_r[j] = re * beta * (1 / scale), values.alpha_i[j] = sign * (im * beta) * (1 / scale);
+  const auto [first, second] = betas_of_pair(h.block(k, k), t(k, k), t(last, last), w);
+  const auto store_one = [&](index j, double beta, double im) {
+    values.beta[j] = beta;
+    values.alpha_r[j] = w.first.re * beta * (1 / w.first.scale), values.alpha_i[j] = im * beta * (1 / w.first.scale);
   };
-  store_one(k, b11, b22, 1), store_one(last, b22, b11, -1);
+  store_one(k, first, w.im), store_one(last, second, -w.im);
 }
 
 // One pass over a block. False: it was the last one.
@@ -256,7 +215,7 @@ int real_qz::run() {
     if (what == found::block) {
       more = step(first);
     } else {
-      store(last);
+      finish(last, last + 1);
       more = go_on(last);
     }
   }
@@ -267,15 +226,7 @@ int real_qz::run() {
 
 int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<double> h,
           matrix<double> t, alpha_beta<double> w, matrix<double> q, matrix<double> z) {
-  if (want_q == factor_wanted::alone) laset<double>(part::full, n, n, 0, 1, q);
-  if (want_z == factor_wanted::alone) laset<double>(part::full, n, n, 0, 1, z);
-  real_qz pair(schur, n, first, end, h, t, w, want_q == factor_wanted::no ? nullptr : &q,
-               want_z == factor_wanted::no ? nullptr : &z);
-  for (index j = end; j < n; ++j) pair.store(j);
-  if (end > first)
-    if (const int info = pair.run()) return info;
-  for (index j = 0; j < first; ++j) pair.store(j);
-  return 0;
+  return solve_pair<real_qz>(schur, want_q, want_z, n, first, end, h, t, w, q, z);
 }
 
 }  // namespace ruv

@@ -82,6 +82,53 @@ pair_eigenvalues lag2(matrix<const double> a, matrix<const double> b, double lea
   return w;
 }
 
+pair_betas betas_of_pair(matrix<const double> a, double b11, double b22, const pair_eigenvalues& w) {
+  const double a11 = a(0, 0), a21 = a(1, 0), a12 = a(0, 1), a22 = a(1, 1);
+  const double scale = w.first.scale, re = w.first.re, im = w.im;
+
+  // From the right: c and s.
+  const cplx c11(scale * a11 - re * b11, -im * b11), c22(scale * a22 - re * b22, -im * b22);
+  const double c12 = scale * a12, c21 = scale * a21;
+  double cz;
+  cplx sz;
+  if (magnitude(c11) + std::fabs(c12) > std::fabs(c21) + magnitude(c22)) {
+    const double length = lapy3(c12, c11.re, c11.im);
+    cz = c12 / length, sz = {-c11.re / length, -c11.im / length};
+  } else {
+    cz = lapy2(c22.re, c22.im);
+    if (cz <= safe_minimum) {
+      cz = 0, sz = cplx(1);
+    } else {
+      const double re_part = c22.re / cz, im_part = c22.im / cz, length = lapy2(cz, c21);
+      cz /= length, sz = {-c21 * re_part / length, c21 * im_part / length};
+    }
+  }
+
+  // From the left.
+  const double a_size = std::fabs(a11) + std::fabs(a12) + std::fabs(a21) + std::fabs(a22),
+               b_size = std::fabs(b11) + std::fabs(b22);
+  double cq;
+  cplx sq;
+  if (scale * a_size > (std::fabs(re) + std::fabs(im)) * b_size) {
+    cq = cz * b11, sq = {sz.re * b22, -sz.im * b22};
+  } else {
+    const cplx a1(cz * a11 + sz.re * a12, sz.im * a12), a2(cz * a21 + sz.re * a22, sz.im * a22);
+    cq = lapy2(a1.re, a1.im);
+    if (cq <= safe_minimum) {
+      cq = 0, sq = cplx(1);
+    } else {
+      const double re_part = a1.re / cq, im_part = a1.im / cq;
+      sq = {re_part * a2.re + im_part * a2.im, im_part * a2.re - re_part * a2.im};
+    }
+  }
+  const double length = lapy3(cq, sq.re, sq.im);
+  cq /= length, sq = {sq.re / length, sq.im / length};
+
+  const cplx product(sq.re * sz.re - sq.im * sz.im, sq.re * sz.im + sq.im * sz.re);
+  const auto beta = [&](double b, double other) { return lapy2(cq * cz * b + product.re * other, product.im * other); };
+  return {beta(b11, b22), beta(b22, b11)};
+}
+
 standard_pair lagv2(matrix<double> a, matrix<double> b) {
   const double a_norm =
       std::max({std::fabs(a(0, 0)) + std::fabs(a(1, 0)), std::fabs(a(0, 1)) + std::fabs(a(1, 1)), safe_minimum});

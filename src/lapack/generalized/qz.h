@@ -6,6 +6,7 @@
 
 #include "lapack/auxiliary/norms.h"
 #include "lapack/generalized/factor_updates.h"
+#include "lapack/generalized/generalized.h"
 
 namespace ruv {
 
@@ -209,6 +210,18 @@ void qz_pair<T>::sweep_from(index begin, rotation<T> rows) {
       turn_columns(x, j, first_row, j + 1, c, s);
     }
   factors.keep(begin, last);
+}
+
+// All eigenvalues by such an iteration; those outside of the part to reduce stand on the diagonals already.
+template <class Iteration, class T>
+int solve_pair(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<T> h,
+               matrix<T> t, const alpha_beta<T>& w, const matrix<T>& q, const matrix<T>& z) {
+  Iteration pair(schur, n, first, end, h, t, w, started(want_q, n, q), started(want_z, n, z));
+  pair.finish(end, n);
+  if (end > first)
+    if (const int info = pair.run()) return info;
+  pair.finish(0, first);
+  return 0;
 }
 
 }  // namespace ruv

@@ -67,7 +67,7 @@ void triangular_pair::right(index j, cplx* x) const {
 
 // Copies the rows of a vector so that the largest becomes 1; the others are 0, and so are all where there is nothing to
 // enlarge.
-void normalized(index n, const cplx* x, range rows, cplx* to) {
+void normalised(index n, const cplx* x, range rows, cplx* to) {
   double size = 0;
   for (index i = rows.first; i < rows.end(); ++i) size = std::max(size, magnitude(x[i]));
   std::fill_n(to, n, cplx(0));
@@ -102,7 +102,7 @@ int tgevc(which_vectors which, const int* selected, index m, index n, matrix<con
       const range rows = left ? range{j, n - j} : range{0, j + 1};
       if (carry)
         gemv(op::none, n, rows.count, cplx(1), v->block(0, rows.first), x + rows.first, 1, cplx(0), carried, 1);
-      normalized(n, carry ? carried : x, carry ? range{0, n} : rows, to);
+      normalised(n, carry ? carried : x, carry ? range{0, n} : rows, to);
     }
   }
   return 0;

@@ -117,10 +117,9 @@ bool choose_pair(const pencil<double>& pair, index k, pencil_value<cplx>& w) {
   w.a = found.first.scale, w.b = {found.first.re, found.im};
   pair.measure(w);
   const auto lost = [](double size) { return size * precision < safe_minimum && size >= safe_minimum; };
-  constexpr double enough = safe_minimum / precision;
   double by = 1;
-  if (lost(w.a_size)) by = enough / w.a_size;
-  if (lost(w.b_size)) by = std::max(by, enough / w.b_size);
+  if (lost(w.a_size)) by = least_pivot / w.a_size;
+  if (lost(w.b_size)) by = std::max(by, least_pivot / w.b_size);
   if (safe_minimum * w.a_size > pair.s_scale) by = pair.s_scale / (safe_minimum * w.a_size);
   if (safe_minimum * w.b_size > pair.p_scale) by = std::min(by, pair.p_scale / (safe_minimum * w.b_size));
   w.a *= by, w.b = mul(by, w.b);

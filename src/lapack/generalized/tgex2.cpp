@@ -22,7 +22,7 @@ void transform(side at, op trans, index m, index n, matrix<const double> f, matr
     gemm(trans, op::none, m, n, m, 1.0, f, x, 0.0, product);
   else
     gemm(op::none, trans, m, n, n, 1.0, x, f, 0.0, product);
-  lacpy<double, double>(part::full, m, n, product, x);
+  lacpy(part::full, m, n, product, x);
 }
 
 // left^T (S, T) right^T has the blocks in their new order, but for rounding errors in the lower left corner of S.
@@ -58,8 +58,8 @@ bool find(index n1, index n2, candidate& found) {
   int starts[10];
 
   const matrix<double> r = right.block(n2, n1);
-  lacpy<double, double>(part::full, n1, n2, s.block(0, n1), r);
-  lacpy<double, double>(part::full, n1, n2, t.block(0, n1), left);
+  lacpy(part::full, n1, n2, s.block(0, n1), r);
+  lacpy(part::full, n1, n2, t.block(0, n1), left);
   const double scale = tgsyl(op::none, {n1, n2, s, s.block(n1, n1), r, t, t.block(n1, n1), left}, starts).scale;
   for (index j = 0; j < n2; ++j) scal(n1, -1.0, left.column(j), 1), left(n1 + j, j) = scale;
   geqr2(m, n2, left, tau, work), org2r(m, m, n2, left, tau, work);
@@ -92,8 +92,8 @@ bool tgex2(index n, index j, index n1, index n2, matrix<double> a, matrix<double
   candidate found{{m, a_block, b_block}, {}, {}};
   if (!find(n1, n2, found)) return false;
   found.blocks.scale(-found.blocks.s_exponent, -found.blocks.t_exponent);
-  lacpy<double, double>(part::full, m, m, found.blocks.s(), a_block);
-  lacpy<double, double>(part::full, m, m, found.blocks.t(), b_block);
+  lacpy(part::full, m, m, found.blocks.s(), a_block);
+  lacpy(part::full, m, m, found.blocks.t(), b_block);
 
   // The blocks of order 2 in their standard form, and what stands above the lower of them.
   small_matrix rows, columns;

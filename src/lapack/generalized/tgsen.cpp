@@ -48,8 +48,8 @@ projections projections_of(const cluster& first, index n, matrix<const double> a
   if (first.refused) return {0, 0};
   if (m == 0 || others == 0) return {1, 1};
   const sylvester s = between(m, 0, others, m, a, b, work);
-  lacpy<double, double>(part::full, m, others, a.block(0, m), s.c);
-  lacpy<double, double>(part::full, m, others, b.block(0, m), s.f);
+  lacpy(part::full, m, others, a.block(0, m), s.c);
+  lacpy(part::full, m, others, b.block(0, m), s.f);
   const double scale = tgsyl(op::none, s, integers).scale;
   const auto condition = [&](matrix<const double> x) {
     return reciprocal_norm(scale, lange<double>(norm::frobenius, m, others, x));

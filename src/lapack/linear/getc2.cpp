@@ -23,7 +23,7 @@ int getc2(index n, matrix<double> a, int* row_pivots, int* column_pivots) {
     for (index j = i; j < n; ++j)
       for (index r = i; r < n; ++r)
         if (std::fabs(a(r, j)) >= largest) largest = std::fabs(a(r, j)), row = r, column = j;
-    if (i == 0) least = std::fmax(precision * largest, safe_minimum / precision);
+    if (i == 0) least = std::fmax(precision * largest, least_pivot);
 
     if (row != i) swap(n, &a(row, 0), a.ld, &a(i, 0), a.ld);
     if (column != i) swap(n, a.column(column), 1, a.column(i), 1);
@@ -101,7 +101,7 @@ double gesc2(const small_factors& a, double* b) {
     for (index j = i + 1; j < a.n; ++j) b[j] -= a.lu(j, i) * b[i];
   double scale = 1;
   const double largest = std::fabs(b[iamax(a.n, b, 1) - 1]);
-  if (2 * (safe_minimum / precision) * largest > std::fabs(a.lu(a.n - 1, a.n - 1))) {
+  if (2 * least_pivot * largest > std::fabs(a.lu(a.n - 1, a.n - 1))) {
     scale = 0.5 / largest;
     scal(a.n, scale, b, 1);
   }

@@ -2,7 +2,6 @@
 #include <utility>
 
 #include "core/blas.h"
-#include "lapack/auxiliary/norms.h"
 #include "lapack/nonsymmetric/nonsymmetric.h"
 
 namespace ruv {
@@ -35,9 +34,9 @@ std::pair<index, bool> count_chosen(index n, eigenvalues<double> w, choice<doubl
   index count = 0;
   bool in_front = true, before = true;
   for (index k = 0; k < n; ++k) {
-    bool here = chosen(w[k]);
+    bool here = chosen(w, k);
     index size = 1;
-    if (w.im[k] != 0 && k + 1 < n) here |= chosen(w[++k]), size = 2;
+    if (w.im[k] != 0 && k + 1 < n) here |= chosen(w, ++k) != 0, size = 2;
     if (here) count += size, in_front &= before;
     before = here;
   }
@@ -49,13 +48,12 @@ std::pair<index, bool> count_chosen(index n, eigenvalues<double> w, choice<doubl
 template <class T>
 schur_sorted gees(index n, matrix<T> a, eigenvalues<T> w, matrix<T> q, choice<T> chosen, int* selected, double* scale,
                   work<T> space) {
-  const scaling range(lange<T>(norm::largest, n, n, a), 0x1p-459, 0x1p459);
-  range.apply(n, n, a);
+  const scaling range = bring_into_range(n, n, a);
   const auto [active, missing] = schur_form(balancing::permute, true, n, a, w, q, scale, space);
   schur_sorted result{missing, 0};
   if (selected && missing == 0) {
     scale_back(range, n, w);
-    for (index i = 0; i < n; ++i) selected[i] = chosen(w[i]);
+    for (index i = 0; i < n; ++i) selected[i] = chosen(w, i);
     const cluster front = trsen(n, a, q, selected);
     diagonal_values<T>(0, n, a, w);
     result = {front.refused ? n + 1 : 0, front.size};

@@ -7,7 +7,6 @@
 
 #include "core/blas.h"
 #include "lapack/auxiliary/matrices.h"
-#include "lapack/auxiliary/norms.h"
 #include "lapack/auxiliary/rotations.h"
 #include "lapack/auxiliary/scalar.h"
 #include "lapack/auxiliary/tuning.h"
@@ -27,7 +26,7 @@ schur_found schur_form(balancing job, bool schur, index n, matrix<T> a, eigenval
   T* const tau = space.data;
   gehrd(n, first, end, a, tau, space.after(n));
   if (q.data) {
-    lacpy<T, T>(part::lower, n, n, a, q);
+    lacpy(part::lower, n, n, a, q);
     orghr<T>(n, first, end, q, tau, space.after(n));
   }
   const factor_wanted want_q = q.data ? factor_wanted::onto_given : factor_wanted::no;
@@ -78,14 +77,13 @@ void normalise(index n, matrix<cplx> v, eigenvalues<cplx>, double* sizes) {
 template <class T>
 index geev(index n, matrix<T> a, eigenvalues<T> w, const matrix<T>* vl, const matrix<T>* vr, double* scale,
            work<T> space) {
-  const scaling range(lange<T>(norm::largest, n, n, a), 0x1p-459, 0x1p459);
-  range.apply(n, n, a);
+  const scaling range = bring_into_range(n, n, a);
 
   const bool vectors = vl || vr;
   const matrix<T> q = vl ? *vl : vr ? *vr : matrix<T>{};
   const auto [active, missing] = schur_form(balancing::both, vectors, n, a, w, q, scale, space);
   if (vectors && missing == 0) {
-    if (vl && vr) lacpy<T, T>(part::full, n, n, *vl, *vr);
+    if (vl && vr) lacpy(part::full, n, n, *vl, *vr);
     double* sums;
     if constexpr (is_complex<T>)
       sums = scale + n;

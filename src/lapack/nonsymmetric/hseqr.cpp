@@ -18,9 +18,9 @@ index retry(const hessenberg<T>& a, index first, index end, work<T> space) {
   hessenberg<T> copy = a;
   copy.n = copied_order, copy.h = {room, copied_order};
   laset(part::full, copy.n, copy.n, T(0), T(0), copy.h);
-  lacpy<T, T>(part::full, a.n, a.n, a.h, copy.h);
+  lacpy(part::full, a.n, a.n, a.h, copy.h);
   const index missing = laqr0(run::outer, copy, first, end, {copy.h.column(copied_order), copied_order});
-  if (a.schur || missing) lacpy<T, T>(part::full, a.n, a.n, copy.h, a.h);
+  if (a.schur || missing) lacpy(part::full, a.n, a.n, copy.h, a.h);
   return missing;
 }
 

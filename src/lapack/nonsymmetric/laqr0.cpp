@@ -125,7 +125,7 @@ index multishift<T>::own_shifts(index first, index count) {
   if (bottom - first > count / 2) return first;
   first = bottom - count;
   const matrix<T> copy = h.block(a.n - count, 0);
-  lacpy<T, T>(part::full, count, count, h.block(first, first), copy);
+  lacpy(part::full, count, count, h.block(first, first), copy);
   first += solve_part<T>(level, {false, count, copy, w.after(first), {}, {}}, space);
   if (first < bottom - 1) return first;
   last_pair(h, bottom - 2, w);

@@ -36,12 +36,6 @@ void order_blocks(index n, index first, index end, matrix<cplx> t, matrix<cplx> 
   }
 }
 
-// The triangle and the subdiagonal.
-template <class T>
-void copy_hessenberg(index n, matrix<T> from, matrix<T> to) {
-  lacpy<T, T>(part::hessenberg, n, n, from, to);
-}
-
 template <class T>
 struct window {
   const hessenberg<T>& a;
@@ -85,7 +79,7 @@ struct window {
       gehrd(order, 0, rest, t, tau, space);
     }
     if (begin > 0) h(begin, begin - 1) = mul(spike, conj(v(0, 0)));
-    copy_hessenberg(order, t, h.block(begin, begin));
+    lacpy(part::hessenberg, order, order, t, h.block(begin, begin));
     if (bent) ormqr<T>(side::right, op::none, order, rest - 1, rest - 1, t.block(1, 0), tau, v.block(0, 1), space);
   }
 
@@ -95,7 +89,7 @@ struct window {
       for (const range r : blocks(rows.count, lines)) {
         const matrix<T> strip = x.block(rows.first + r.first, begin);
         gemm(op::none, op::none, r.count, order, order, T(1), strip, v, T(0), tall);
-        lacpy<T, T>(part::full, r.count, order, tall, strip);
+        lacpy(part::full, r.count, order, tall, strip);
       }
     };
     const index top = a.schur ? 0 : first;
@@ -104,7 +98,7 @@ struct window {
       for (const range c : blocks(a.n - end, columns)) {
         const matrix<T> strip = a.h.block(begin, end + c.first);
         gemm(adjoint<T>, op::none, order, c.count, order, T(1), v, strip, T(0), t);
-        lacpy<T, T>(part::full, order, c.count, t, strip);
+        lacpy(part::full, order, c.count, t, strip);
       }
     if (a.z.data) turn_columns(a.z, a.rows);
   }
@@ -127,7 +121,7 @@ split_off laqr3(run level, const hessenberg<T>& a, index first, index end, index
   }
 
   window<T> last{a, first, begin, end, order, v, t, in_front};
-  copy_hessenberg(order, a.h.block(begin, begin), t);
+  lacpy(part::hessenberg, order, order, a.h.block(begin, begin), t);
   laset(part::full, order, order, T(0), T(1), v);
   const index missing = solve_part<T>(level, {true, order, t, a.w.after(begin), v, {0, order}}, space);
   clear_margin(t, 0, order);

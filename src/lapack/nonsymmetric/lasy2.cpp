@@ -8,8 +8,6 @@
 namespace ruv {
 namespace {
 
-constexpr double least_pivot = safe_minimum / precision;
-
 void scale_down(small_sylvester& s, index n, double* b, double to) {
   s.scale = to / std::fabs(b[iamax(n, b, 1) - 1]);
   for (index i = 0; i < n; ++i) b[i] *= s.scale;

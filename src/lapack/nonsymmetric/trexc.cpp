@@ -11,12 +11,12 @@
 namespace ruv {
 namespace {
 
-constexpr double least_pivot = safe_minimum / precision;
-
-void turn(index n, matrix<double> t, index k, double c, double s, index rows, matrix<double> q) {
+// Rows k and k + 1 and the columns of that number, but for the diagonal block itself.
+template <class T>
+void turn(index n, matrix<T> t, index k, double c, T s, index rows, matrix<T> q) {
   if (k + 2 < n) rot(n - k - 2, &t(k, k + 2), t.ld, &t(k + 1, k + 2), t.ld, c, s);
-  rot(k, t.column(k), 1, t.column(k + 1), 1, c, s);
-  if (q.data) rot(rows, q.column(k), 1, q.column(k + 1), 1, c, s);
+  rot(k, t.column(k), 1, t.column(k + 1), 1, c, conj(s));
+  if (q.data) rot(rows, q.column(k), 1, q.column(k + 1), 1, c, conj(s));
 }
 
 // The blocks of orders n1 and n2 from row j on change places, unless T would suffer.
@@ -100,10 +100,8 @@ moved trexc(index n, matrix<cplx> t, matrix<cplx> q, index from, index to) {
     const index k = down ? here : here - 1;
     const cplx upper = t(k, k), lower = t(k + 1, k + 1);
     const auto r = lartg(t(k, k + 1), lower - upper);
-    if (k + 2 < n) rot(n - k - 2, &t(k, k + 2), t.ld, &t(k + 1, k + 2), t.ld, r.c, r.s);
-    rot(k, t.column(k), 1, t.column(k + 1), 1, r.c, conj(r.s));
+    turn(n, t, k, r.c, r.s, n, q);
     t(k, k) = lower, t(k + 1, k + 1) = upper;
-    if (q.data) rot(n, q.column(k), 1, q.column(k + 1), 1, r.c, conj(r.s));
   }
   return {from, to, false};
 }

@@ -26,7 +26,7 @@ double mean_condition(index n, index size, matrix<const T> t, T* work) {
   const index others = n - size;
   if (size == 0 || others == 0) return 1;
   const matrix<T> r{work, size};
-  lacpy<T, T>(part::full, size, others, t.block(0, size), r);
+  lacpy(part::full, size, others, t.block(0, size), r);
   const double scale = trsyl<T>(op::none, op::none, -1, size, others, t, t.block(size, size), r).scale;
   return reciprocal_norm(scale, lange<T>(norm::frobenius, size, others, r));
 }

@@ -43,19 +43,14 @@ int solve_parts(const Vectors& vectors, index n, double* d, double* e, double* w
   lascl(size, 1, n - 1, e);
   for (index i = 0; i < n; ++i)
     if (std::fabs(d[i]) < negligible) d[i] = with_sign(negligible, d[i]);
-  for (index start = 0, i = 0; i < n - 1; ++i) {
-    const bool apart = std::fabs(e[i]) < negligible, at_end = i == n - 2;
-    if (!apart && !at_end) continue;
-    const index order = (apart ? i + 1 : n) - start;
-    if (apart && at_end) {
-      vectors.set(n - 1, with_sign(1, d[n - 1]));
-      d[n - 1] = std::fabs(d[n - 1]);
-    }
-    if (const int info = vectors.solve(start, order, d, e, work, iwork)) return info;
-    start = i + 1;
-  }
-  lascl(1, size, n, d);
-  return 0;
+  const int info = visit_parts(n, e, negligible, [&](index first, index rows) {
+    if (first < n - 1) return vectors.solve(first, rows, d, e, work, iwork);
+    vectors.set(first, with_sign(1, d[first]));
+    d[first] = std::fabs(d[first]);
+    return 0;
+  });
+  if (info == 0) lascl(1, size, n, d);
+  return info;
 }
 
 // In descending order; tells what each value was exchanged with on the way.

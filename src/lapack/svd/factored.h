@@ -29,7 +29,7 @@ struct merge_record {
     result[j] = x[j] / -from_pole[j] / (pole[j] + v);
     for (index i = j + 1; i < roots; ++i) result[i] = x[i] / (pole[i] - next - from_next[j]) / (pole[i] + v);
   }
-  // Element i of the normalized right singular vector to every value.
+  // Element i of the normalised right singular vector to every value.
   void right_elements(index i, double* result) const {
     const double x = z[i], p = pole[i];
     for (index j = 0; j < i; ++j) result[j] = x / (p - pole[j + 1] - from_next[j]) / (p + value[j]) / length[j];

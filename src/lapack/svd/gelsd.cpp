@@ -65,7 +65,7 @@ class problem {
     const index ld = fits(a.ld) && size >= m * a.ld + m + m * nrhs ? a.ld : m;
     work<double> rest = w;
     const matrix<double> l{rest.take(ld * m), ld};
-    lacpy<double, double>(part::lower, m, m, a, l);
+    lacpy(part::lower, m, m, a, l);
     laset(part::upper, m - 1, m - 1, 0.0, 0.0, l.block(0, 1));
     if (const int info = solve(m, m, l, rest)) return info;
     laset(part::full, n - m, nrhs, 0.0, 0.0, b.block(m, 0));
@@ -91,7 +91,7 @@ least_squares gelsd(index m, index n, index nrhs, matrix<double> a, matrix<doubl
   of_a.apply(m, n, a);
   const double size_b = lange<double>(norm::largest, m, nrhs, b);
   if (std::isnan(size_b)) return {-6, 0};
-  // Vectors that have not been normalized yet multiply b: so it must be far from the largest numbers.
+  // Vectors that have not been normalised yet multiply b: so it must be far from the largest numbers.
   const scaling of_b(size_b, 0x1p-970, 0x1p459);
   of_b.apply(m, nrhs, b);
   if (m < n) laset(part::full, n - m, nrhs, 0.0, 0.0, b.block(m, 0));
@@ -105,10 +105,10 @@ least_squares gelsd(index m, index n, index nrhs, matrix<double> a, matrix<doubl
 }
 
 least_squares_work gelsd_work(index m, index n, index nrhs) {
-  const index order = at_least(1, at_most(m, n));
+  const index order = at_most(m, n), some = at_least(1, order);
   const long long k = order, l = at_least(m, n), sides = nrhs, solver = solver_work(order, nrhs);
   const bool compressed = l >= compressed_from(m, n);
-  least_squares_work size{0, 0, 3 * k * cuts(order) + 11 * k};
+  least_squares_work size{0, 0, some * (3LL * cuts(some) + 11)};
   if (m >= n) {
     const long long rows = compressed ? n : m, reduced = 3LL * n;
     if (compressed) size.best = most({n + 1LL * n * block_geqrf(m, n), n + sides * block_ormqr<double>(m, nrhs)});

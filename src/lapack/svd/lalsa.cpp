@@ -42,7 +42,7 @@ void merge_left(const merge_record& r, const cut_part& part, const sides& x, dou
       lascl(part::full, length, 1, 1, nrhs, x.b.block(j, 0));
     }
   }
-  if (k < n) lacpy<double, double>(part::full, n - k, nrhs, x.scratch.block(k, 0), x.b.block(k, 0));
+  if (k < n) lacpy(part::full, n - k, nrhs, x.scratch.block(k, 0), x.b.block(k, 0));
 }
 
 void merge_right(const merge_record& r, const cut_part& part, const sides& x, double* vector) {
@@ -62,7 +62,7 @@ void merge_right(const merge_record& r, const cut_part& part, const sides& x, do
     x.move(n, x.b, n, x.scratch);
     rot(nrhs, x.scratch.data, x.scratch.ld, &x.scratch(n, 0), x.scratch.ld, r.c, r.s);
   }
-  if (k < n) lacpy<double, double>(part::full, n - k, nrhs, x.b.block(k, 0), x.scratch.block(k, 0));
+  if (k < n) lacpy(part::full, n - k, nrhs, x.b.block(k, 0), x.scratch.block(k, 0));
   x.move(0, x.scratch, part.left, x.b);
   if (m > n) x.move(n, x.scratch, n, x.b);
   for (index i = 1; i < n; ++i) x.move(i, x.scratch, r.line[i], x.b);

@@ -44,17 +44,10 @@ int solve_in_blocks(index n, index nrhs, double* d, double* e, matrix<double> b,
     if (std::fabs(d[i]) < rounding) d[i] = with_sign(rounding, d[i]);
 
   index blocks = 0;
-  const auto add = [&](index start, index size) {
-    starts[blocks] = static_cast<int>(start), sizes[blocks++] = static_cast<int>(size);
-  };
-  for (index start = 0, i = 0; i < n - 1; ++i) {
-    const bool apart = std::fabs(e[i]) < rounding, at_end = i == n - 2;
-    if (!apart && !at_end) continue;
-    add(start, (apart ? i + 1 : n) - start);
-    if (apart && at_end) add(n - 1, 1);
-    start = i + 1;
-  }
-
+  visit_parts(n, e, rounding, [&](index first, index rows) {
+    starts[blocks] = static_cast<int>(first), sizes[blocks++] = static_cast<int>(rows);
+    return 0;
+  });
   for (index k = 0; k < blocks; ++k) {
     const index start = starts[k], size = sizes[k];
     const matrix<double> own = b.block(start, 0), own_bx = bx.block(start, 0);
@@ -67,7 +60,7 @@ int solve_in_blocks(index n, index nrhs, double* d, double* e, matrix<double> b,
     }
     if (size > 1)
       if (const int info = solve_small(size, nrhs, di, ei, factors.vt.block(start, 0), own, free)) return info;
-    lacpy<double, double>(part::full, size, nrhs, own, own_bx);
+    lacpy(part::full, size, nrhs, own, own_bx);
   }
   rank = divide_by_values(n, nrhs, d, limit, bx);
   for (index k = 0; k < blocks; ++k) {
@@ -78,7 +71,7 @@ int solve_in_blocks(index n, index nrhs, double* d, double* e, matrix<double> b,
     else if (size > 1)
       gemm(op::trans, op::none, size, nrhs, size, 1.0, factors.vt.block(start, 0), own_bx, 0.0, own);
     else
-      lacpy<double, double>(part::full, 1, nrhs, own_bx, own);
+      lacpy(part::full, 1, nrhs, own_bx, own);
   }
   return 0;
 }
@@ -119,7 +112,7 @@ int lalsd(uplo half, index n, index nrhs, double* d, double* e, matrix<double> b
     if (const int info = solve_small(n, nrhs, d, e, vt, b, w.data)) return info;
     rank = divide_by_values(n, nrhs, d, limit, b);
     gemm(op::trans, op::none, n, nrhs, n, 1.0, vt, b, 0.0, result);
-    lacpy<double, double>(part::full, n, nrhs, result, b);
+    lacpy(part::full, n, nrhs, result, b);
   }
   lascl(1, size, n, d);
   lasrt(order::descending, n, d);

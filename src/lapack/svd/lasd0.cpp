@@ -83,8 +83,8 @@ void merge::reduce(const centre_row& row, const int* order, int* iwork) {
   join_last_rows(row, tolerance);
   if (kept == n) return;
   copy(n - kept, poles + kept, 1, d + kept, 1);
-  lacpy<double, double>(part::full, n, n - kept, u2.block(0, kept), u.block(0, kept));
-  lacpy<double, double>(part::full, n - kept, m, vt2.block(kept, 0), vt.block(kept, 0));
+  lacpy(part::full, n, n - kept, u2.block(0, kept), u.block(0, kept));
+  lacpy(part::full, n - kept, m, vt2.block(kept, 0), vt.block(kept, 0));
 }
 
 // The centre row has an element in the last row of vt of either half. A rotation leaves it with the first one.
@@ -133,7 +133,7 @@ void merge::update_u(matrix<const double> q) const {
   const index lefts = count[in_left], rights = count[in_right], both = count[in_both];
   if (lefts > 0) multiply(0, left, 1, lefts, 0);
   if (both > 0) multiply(0, left, 1 + lefts + rights, both, lefts > 0);
-  if (lefts + both == 0) lacpy<double, double>(part::full, left, k, u2, u);
+  if (lefts + both == 0) lacpy(part::full, left, k, u2, u);
   copy(k, q.data, q.ld, &u(left, 0), u.ld);
   multiply(below, n - below, 1 + lefts, rights + both, 0);
 }

@@ -11,6 +11,18 @@
 
 namespace ruv::bidiagonal {
 
+// Visits the parts of a matrix that negligible elements of e separate: take(first, rows) for one after the other. Ends
+// at the first answer that is not 0.
+template <class Take>
+int visit_parts(index n, const double* e, double negligible, Take take) {
+  for (index first = 0, last = 0; last < n; ++last) {
+    if (last < n - 1 && !(std::fabs(e[last]) < negligible)) continue;
+    if (const int info = take(first, last + 1 - first)) return info;
+    first = last + 1;
+  }
+  return 0;
+}
+
 // So often a matrix of order n is cut until no part is larger than a leaf.
 inline index cuts(index n) {
   index levels = n > (leaf_order + 1) / 2;

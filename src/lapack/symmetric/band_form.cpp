@@ -148,28 +148,29 @@ void form_q(bool upper, index n, index width, matrix<T> a, const T* tau, work<T>
 }  // namespace
 
 template <class T>
-index sytob_work(basis q, index n, index width) {
-  return (3 * width + 4) * n + (q == basis::unwanted ? 0 : 2 * ((width + 2) * n + 5 * width * (n + width)));
+index sytob_work(factor_wanted q, index n, index width) {
+  return (3 * width + 4) * n + (q == factor_wanted::no ? 0 : 2 * ((width + 2) * n + 5 * width * (n + width)));
 }
 
 template <class T>
-void sytob(basis q, uplo half, index n, index width, matrix<T> a, double* d, double* e, T* tau, matrix<T> z,
+void sytob(factor_wanted q, uplo half, index n, index width, matrix<T> a, double* d, double* e, T* tau, matrix<T> z,
            work<T> w) {
   const bool upper = half == uplo::upper;
-  reduce_to_band(q == basis::multiplied, half, n, width, a, tau, z, w);
+  reduce_to_band(q == factor_wanted::onto_given, half, n, width, a, tau, z, w);
   const matrix<T> band{w.take((2 * width + 1) * n), 2 * width + 1};
   for (index j = 0; j < n; ++j)
     for (index i = j; i < at_most(n, j + width + 1); ++i) band(i - j, j) = upper ? conj(a(j, i)) : a(i, j);
-  if (q == basis::set) {
+  if (q == factor_wanted::alone) {
     form_q(upper, n, width, a, tau, w);
-    z = a, q = basis::multiplied;
+    z = a, q = factor_wanted::onto_given;
   }
   sbtot(q, uplo::lower, n, width, band, d, e, z, w);
 }
 
-template index sytob_work<double>(basis, index, index);
-template index sytob_work<cplx>(basis, index, index);
-template void sytob(basis, uplo, index, index, matrix<double>, double*, double*, double*, matrix<double>, work<double>);
-template void sytob(basis, uplo, index, index, matrix<cplx>, double*, double*, cplx*, matrix<cplx>, work<cplx>);
+template index sytob_work<double>(factor_wanted, index, index);
+template index sytob_work<cplx>(factor_wanted, index, index);
+template void sytob(factor_wanted, uplo, index, index, matrix<double>, double*, double*, double*, matrix<double>,
+                    work<double>);
+template void sytob(factor_wanted, uplo, index, index, matrix<cplx>, double*, double*, cplx*, matrix<cplx>, work<cplx>);
 
 }  // namespace ruv

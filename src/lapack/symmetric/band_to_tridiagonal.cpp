@@ -132,10 +132,11 @@ void kept_reflectors<T>::apply_group(index p, index columns, matrix<T> z, T* buf
 }  // namespace
 
 template <class T>
-void sbtot(basis q, uplo half, index n, index width, matrix<T> band, double* d, double* e, matrix<T> z, work<T> w) {
-  const bool upper = half == uplo::upper, wanted = q != basis::unwanted, kept = wanted && w.size >= (width + 2) * n;
+void sbtot(factor_wanted q, uplo half, index n, index width, matrix<T> band, double* d, double* e, matrix<T> z,
+           work<T> w) {
+  const bool upper = half == uplo::upper, wanted = q != factor_wanted::no, kept = wanted && w.size >= (width + 2) * n;
   if (n == 0) return;
-  if (q == basis::set) laset(part::full, n, n, T(0), T(1), z);
+  if (q == factor_wanted::alone) laset(part::full, n, n, T(0), T(1), z);
   const matrix<T> a{band.data + (upper ? at_least(0, 2 * width - 1) : 0), band.ld - 1};
   const index along = upper ? a.ld : 1, columns = width < shortest<T> ? 0 : n - shortest<T>;
   const kept_reflectors<T> store(n, width, w.data);
@@ -169,7 +170,7 @@ void sbtot(basis q, uplo half, index n, index width, matrix<T> band, double* d, 
   for (index j = 0; j < n - 1; ++j) e[j] = width == 0 ? 0 : real_part_of(*at(j + 1, j).data);
 }
 
-template void sbtot(basis, uplo, index, index, matrix<double>, double*, double*, matrix<double>, work<double>);
-template void sbtot(basis, uplo, index, index, matrix<cplx>, double*, double*, matrix<cplx>, work<cplx>);
+template void sbtot(factor_wanted, uplo, index, index, matrix<double>, double*, double*, matrix<double>, work<double>);
+template void sbtot(factor_wanted, uplo, index, index, matrix<cplx>, double*, double*, matrix<cplx>, work<cplx>);
 
 }  // namespace ruv

@@ -66,7 +66,7 @@ void merge::pack() {
     if (what == lower || what == both) copy(n - n1, q.column(j) + n1, 1, down, 1), down += n - n1;
     if (what == out) copy(n, q.column(j), 1, whole, 1), whole += n;
   }
-  if (left < n) lacpy<double>(part::full, n, n - left, matrix<const double>{packed_out(), n}, q.block(0, left));
+  if (left < n) lacpy(part::full, n, n - left, {packed_out(), n}, q.block(0, left));
 }
 
 // Vectors of D + rho z z^T in the first columns of Q, with their elements in the order of the packed columns.
@@ -93,7 +93,7 @@ bool merge::solve_and_unpack() {
   vectors(s);
   const auto multiply = [&](index rows, index columns, index from, const double* factor, matrix<double> to) {
     if (columns == 0) return laset(part::full, rows, left, 0.0, 0.0, to);
-    lacpy<double>(part::full, columns, left, matrix<const double>(q.block(from, 0)), {s, columns});
+    lacpy<double>(part::full, columns, left, q.block(from, 0), {s, columns});
     gemm(op::none, op::none, rows, left, columns, 1.0, {factor, rows}, {s, columns}, 0.0, to);
   };
   // The upper rows of the small vectors are still needed for the second product.

@@ -11,14 +11,6 @@
 namespace ruv {
 namespace {
 
-// c = a b for m by n matrices a and c; room: 2 m n elements for complex ones.
-void times(index m, index n, matrix<const double> a, matrix<const double> b, matrix<double> c, double*) {
-  gemm(op::none, op::none, m, n, n, 1, a, b, 0, c);
-}
-void times(index m, index n, matrix<const cplx> a, matrix<const double> b, matrix<cplx> c, double* room) {
-  lacrm(m, n, a, b, c, room);
-}
-
 // Puts the vectors of D + rho z z^T in place of the distances.
 void small_vectors(const rank_one& m, matrix<double> v) {
   m.adjust_weights(v, m.z);
@@ -39,7 +31,7 @@ struct carried {
   int* const integers;
 
   void take_vectors(range part, matrix<const T> columns, matrix<const double> v, index left) const {
-    times(rows, left, columns, v, to.block(0, part.first), vectors + left * left);
+    lacrm(rows, left, columns, v, to.block(0, part.first), vectors + left * left);
   }
   bool join(range part, index half, double rho) const;
 };
@@ -59,7 +51,7 @@ bool carried<T>::join(range part, index half, double rho) const {
   });
   const index left = m.left;
   for (index j = 0; j < n; ++j) copy(rows, own.column(m.columns[j]), 1, sorted.column(j), 1);
-  lacpy<T>(part::full, rows, n - left, matrix<const T>(sorted.block(0, left)), own.block(0, left));
+  lacpy(part::full, rows, n - left, sorted.block(0, left), own.block(0, left));
 
   const matrix<double> v{vectors, left};
   if (!m.solve(v)) return false;
@@ -90,7 +82,7 @@ range laed0(index rows, index n, double* d, double* e, matrix<T> q, matrix<T> sp
                      .integers = integers + n};
   const auto solve = [&](range part) {
     const matrix<double> v{c.vectors, part.count};
-    if (steqr(basis::set, part.count, d + part.first, e + part.first, v, c.work)) return false;
+    if (steqr(factor_wanted::alone, part.count, d + part.first, e + part.first, v, c.work)) return false;
     copy(part.count, v.data, v.ld, c.first_row + part.first, 1);
     copy(part.count, v.data + part.count - 1, v.ld, c.last_row + part.first, 1);
     c.take_vectors(part, q.block(0, part.first), v, part.count);

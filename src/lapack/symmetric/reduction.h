@@ -22,14 +22,16 @@ void ormtr(side at, uplo half, op trans, index m, index n, matrix<const T> a, co
 // is wanted by itself: then it takes the place of A. work: at least (2 width + 1) n elements, and n, or without Q the
 // width, more.
 template <class T>
-void sytob(basis q, uplo half, index n, index width, matrix<T> a, double* d, double* e, T* tau, matrix<T> z, work<T> w);
+void sytob(factor_wanted q, uplo half, index n, index width, matrix<T> a, double* d, double* e, T* tau, matrix<T> z,
+           work<T> w);
 template <class T>
-index sytob_work(basis q, index n, index width);
+index sytob_work(factor_wanted q, index n, index width);
 
 // The second half of it: reduces a matrix in band storage that has width - 1 more rows, above an upper band and below a
 // lower one. work: at least n elements, or without Q the width.
 template <class T>
-void sbtot(basis q, uplo half, index n, index width, matrix<T> band, double* d, double* e, matrix<T> z, work<T> w);
+void sbtot(factor_wanted q, uplo half, index n, index width, matrix<T> band, double* d, double* e, matrix<T> z,
+           work<T> w);
 
 // Where A becomes A - v w^H - w v^H, the share of v in w.
 inline double minus_half(double tau, double dot) { return -(0.5 * tau * dot); }

@@ -97,9 +97,9 @@ template void sort_pairs(index, double*, matrix<double>);
 template void sort_pairs(index, double*, matrix<cplx>);
 
 template <class T>
-int steqr(basis q, index n, double* d, double* e, matrix<T> z, double* work) {
-  const bool wanted = q != basis::unwanted;
-  if (q == basis::set) laset(part::full, n, n, T(0), T(1), z);
+int steqr(factor_wanted q, index n, double* d, double* e, matrix<T> z, double* work) {
+  const bool wanted = q != factor_wanted::no;
+  if (q == factor_wanted::alone) laset(part::full, n, n, T(0), T(1), z);
   if (n <= 1) return 0;
   const workspace<double> buffer(wanted ? gathered_sweeps<T>::buffer_size(n) : 0);
   // A 0 splits beside a NaN, too.
@@ -137,7 +137,7 @@ int steqr(basis q, index n, double* d, double* e, matrix<T> z, double* work) {
   if (left == 0 && !wanted) lasrt(order::ascending, n, d);
   return left;
 }
-template int steqr(basis, index, double*, double*, matrix<double>, double*);
-template int steqr(basis, index, double*, double*, matrix<cplx>, double*);
+template int steqr(factor_wanted, index, double*, double*, matrix<double>, double*);
+template int steqr(factor_wanted, index, double*, double*, matrix<cplx>, double*);
 
 }  // namespace ruv

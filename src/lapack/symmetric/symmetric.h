@@ -5,30 +5,26 @@
 // of the matrix it was, rows i to j (from 1) as i (n + 1) + j.
 #pragma once
 
-#include "core/view.h"
-#include "lapack/auxiliary/work.h"
+#include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
-
-// What becomes of an orthogonal matrix that is found: nothing, or it is put into a matrix, or that is multiplied by it.
-enum class basis { unwanted, set, multiplied };
 
 // Eigenvalues alone, ascending.
 int sterf(index n, double* d, double* e);
 
-// The same with vectors Z: for basis::set they are put into z, for basis::multiplied z becomes z Z. By implicit QL and
-// QR; work: 2 (n - 1) elements where there are vectors.
+// The same with vectors Z, if they are wanted: z becomes Z alone, or z Z. By implicit QL and QR; work: 2 (n - 1)
+// elements where there are vectors.
 template <class T>
-int steqr(basis q, index n, double* d, double* e, matrix<T> z, double* work);
+int steqr(factor_wanted q, index n, double* d, double* e, matrix<T> z, double* work);
 
 // By divide and conquer. work: stedc_work<T>(q, n) elements; integers: 5 n; spare: a matrix as large as z if that is
 // multiplied.
 template <class T>
-int stedc(basis q, index n, double* d, double* e, matrix<T> z, matrix<T> spare, double* work, int* integers);
+int stedc(factor_wanted q, index n, double* d, double* e, matrix<T> z, matrix<T> spare, double* work, int* integers);
 template <class T>
-constexpr index stedc_work(basis q, index n) {
-  const index matrices = !is_complex<T> ? 1 : q == basis::multiplied ? 3 : 2;
-  return 1 + (q == basis::multiplied ? 5 : 4) * n + matrices * n * n;
+constexpr index stedc_work(factor_wanted q, index n) {
+  const index matrices = !is_complex<T> ? 1 : q == factor_wanted::onto_given ? 3 : 2;
+  return 1 + (q == factor_wanted::onto_given ? 5 : 4) * n + matrices * n * n;
 }
 
 // Its inner part, for a matrix that does not split: multiplies the rows of q, which may be none, by the vectors.
