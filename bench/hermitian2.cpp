@@ -4,6 +4,7 @@
 #include "machine.h"
 
 namespace ruv::bench {
+namespace {
 
 // The triangle is read once, or read and written; vectors stay in the first-level cache.
 template <class T>
@@ -30,17 +31,17 @@ void hemv(benchmark::State& state) {
   });
   as_share_of_triangle<T>(state, half);
 }
-BENCHMARK(hemv<double, uplo::upper>)->Arg(100)->Arg(2000);
-BENCHMARK(hemv<double, uplo::lower>)->Arg(100)->Arg(2000);
-BENCHMARK(hemv<cplx, uplo::lower>)->Arg(100)->Arg(1400);
+BENCHMARK(hemv<double, uplo::upper>)->Name("dsymv/upper")->Arg(100)->Arg(2000);
+BENCHMARK(hemv<double, uplo::lower>)->Name("dsymv/lower")->Arg(100)->Arg(2000);
+BENCHMARK(hemv<cplx, uplo::lower>)->Name("zhemv/lower")->Arg(100)->Arg(1400);
 
 template <class T>
 void her(benchmark::State& state) {
   operands<T> o(state.range(0));
   share_of_reading(state, o.bytes(), [&] { ruv::her(uplo::lower, o.n, 0.5, o.x.data(), 1, o.full()); });
 }
-BENCHMARK(her<double>)->Arg(100)->Arg(2000);
-BENCHMARK(her<cplx>)->Arg(100)->Arg(1400);
+BENCHMARK(her<double>)->Name("dsyr")->Arg(100)->Arg(2000);
+BENCHMARK(her<cplx>)->Name("zher")->Arg(100)->Arg(1400);
 
 template <class T>
 void her2(benchmark::State& state) {
@@ -48,8 +49,8 @@ void her2(benchmark::State& state) {
   share_of_reading(state, o.bytes(),
                    [&] { ruv::her2(uplo::lower, o.n, T(0.5), o.x.data(), 1, o.y.data(), 1, o.full()); });
 }
-BENCHMARK(her2<double>)->Arg(100)->Arg(2000);
-BENCHMARK(her2<cplx>)->Arg(100)->Arg(1400);
+BENCHMARK(her2<double>)->Name("dsyr2")->Arg(100)->Arg(2000);
+BENCHMARK(her2<cplx>)->Name("zher2")->Arg(100)->Arg(1400);
 
 // The products and updates of the reductions to tridiagonal form.
 template <class T, uplo half>
@@ -60,10 +61,10 @@ void hemv_lapack(benchmark::State& state) {
   });
   as_share_of_triangle<T>(state, half);
 }
-BENCHMARK(hemv_lapack<double, uplo::upper>)->Arg(100)->Arg(1000)->Arg(2000);
-BENCHMARK(hemv_lapack<double, uplo::lower>)->Arg(100)->Arg(1000)->Arg(2000);
-BENCHMARK(hemv_lapack<cplx, uplo::upper>)->Arg(100)->Arg(1400);
-BENCHMARK(hemv_lapack<cplx, uplo::lower>)->Arg(100)->Arg(1400);
+BENCHMARK(hemv_lapack<double, uplo::upper>)->Name("dsymv_lapack/upper")->Arg(100)->Arg(1000)->Arg(2000);
+BENCHMARK(hemv_lapack<double, uplo::lower>)->Name("dsymv_lapack/lower")->Arg(100)->Arg(1000)->Arg(2000);
+BENCHMARK(hemv_lapack<cplx, uplo::upper>)->Name("zhemv_lapack/upper")->Arg(100)->Arg(1400);
+BENCHMARK(hemv_lapack<cplx, uplo::lower>)->Name("zhemv_lapack/lower")->Arg(100)->Arg(1400);
 
 template <class T, uplo half>
 void her2_lapack(benchmark::State& state) {
@@ -72,8 +73,9 @@ void her2_lapack(benchmark::State& state) {
                    [&] { ruv::her2_lapack(half, o.n, o.n, T(-1.0), o.x.data(), o.y.data(), o.full()); });
   as_share_of_triangle<T>(state, half);
 }
-BENCHMARK(her2_lapack<double, uplo::upper>)->Arg(30)->Arg(100)->Arg(200);
-BENCHMARK(her2_lapack<double, uplo::lower>)->Arg(30)->Arg(100)->Arg(200);
-BENCHMARK(her2_lapack<cplx, uplo::lower>)->Arg(30)->Arg(100);
+BENCHMARK(her2_lapack<double, uplo::upper>)->Name("dsyr2_lapack/upper")->Arg(30)->Arg(100)->Arg(200);
+BENCHMARK(her2_lapack<double, uplo::lower>)->Name("dsyr2_lapack/lower")->Arg(30)->Arg(100)->Arg(200);
+BENCHMARK(her2_lapack<cplx, uplo::lower>)->Name("zher2_lapack/lower")->Arg(30)->Arg(100);
 
+}  // namespace
 }  // namespace ruv::bench

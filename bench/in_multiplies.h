@@ -1,8 +1,8 @@
 // Measures a LAPACK routine in times of one general multiply of the same order, next to it in the same run.
 #pragma once
 
-#include <algorithm>
 #include <random>
+#include <utility>
 #include <vector>
 
 #include "core/blas.h"
@@ -31,23 +31,18 @@ void in_multiplies(benchmark::State& state, Work work) {
   const std::vector<T> source = random_matrix<T>(n * n);
   std::vector<T> a = source, product(n * n);
   const int repeats = n < 50 ? 1000 : n < 500 ? 10 : 1;
-  const auto time = [&](auto run) {
-    a = source;  // a single run is measured without the copy
-    const auto start = std::chrono::steady_clock::now();
-    run(false);
-    for (int r = 1; r < repeats; ++r) run(true);
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() / repeats;
+  const matrix<const T> factor{source.data(), n};
+  bool fresh;
+  const auto general = [&] { gemm(op::none, op::none, n, n, n, T(1), factor, factor, T(0), {product.data(), n}); };
+  const auto one = [&] {
+    if (!std::exchange(fresh, false)) a = source;
+    work(n, matrix<T>{a.data(), n});
   };
   double multiply = 1e300, own = 1e300;
   for (auto _ : state) {
-    multiply = std::min(multiply, time([&](bool) {
-                          gemm(op::none, op::none, n, n, n, T(1), matrix<const T>{source.data(), n},
-                               matrix<const T>{source.data(), n}, T(0), matrix<T>{product.data(), n});
-                        }));
-    own = std::min(own, time([&](bool again) {
-                     if (again) a = source;
-                     work(n, matrix<T>{a.data(), n});
-                   }));
+    multiply = std::min(multiply, seconds(repeats, general));
+    a = source, fresh = true;  // the first run is measured without the copy
+    own = std::min(own, seconds(repeats, one));
   }
   state.counters["multiplies"] = own / multiply;
   state.counters["us"] = own * 1e6;

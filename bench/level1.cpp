@@ -5,6 +5,7 @@
 #include "ruvalis.h"
 
 namespace ruv::bench {
+namespace {
 
 // Both vectors fit in the second-level cache. Each is counted once, also where it is written.
 constexpr int doubles = 16000;
@@ -18,6 +19,7 @@ template <class T>
 void use(T result) {
   benchmark::DoNotOptimize(result);
 }
+cplx* complex(double* x) { return reinterpret_cast<cplx*>(x); }
 const cplx alpha(1, 1e-9);
 
 BENCHMARK_CAPTURE(in_cache, ddot, 2, [](int n, double* x, double* y) { use(cblas_ddot(n, x, 1, y, 1)); });
@@ -35,6 +37,12 @@ BENCHMARK_CAPTURE(in_cache, zdotc, 2, [](int n, double* x, double* y) {
   cblas_zdotc_sub(n / 2, x, 1, y, 1, &result);
   use(result);
 });
+BENCHMARK_CAPTURE(in_cache, dnrm2, 1, [](int n, double* x, double*) { use(cblas_dnrm2(n, x, 1)); });
+BENCHMARK_CAPTURE(in_cache, drot, 2, [](int n, double* x, double* y) { cblas_drot(n, x, 1, y, 1, 0.8, 0.6); });
+BENCHMARK_CAPTURE(in_cache, zdrot, 2,
+                  [](int n, double* x, double* y) { rot(n / 2, complex(x), 1, complex(y), 1, 0.8, 0.6); });
+BENCHMARK_CAPTURE(in_cache, zrot, 2,
+                  [](int n, double* x, double* y) { rot(n / 2, complex(x), 1, complex(y), 1, 0.8, cplx(0.6)); });
 
 // One element: the whole call, and the kernel behind it alone.
 void one_element(benchmark::State& state, double (*call)(const double* x, const double* y)) {
@@ -45,4 +53,5 @@ void one_element(benchmark::State& state, double (*call)(const double* x, const 
 BENCHMARK_CAPTURE(one_element, call, [](const double* x, const double* y) { return cblas_ddot(1, x, 1, y, 1); });
 BENCHMARK_CAPTURE(one_element, kernel, [](const double* x, const double* y) { return ddot_slot(1, x, 1, y, 1); });
 
+}  // namespace
 }  // namespace ruv::bench

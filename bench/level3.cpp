@@ -4,6 +4,7 @@
 #include "machine.h"
 
 namespace ruv::bench {
+namespace {
 
 template <class T>
 void multiply(benchmark::State& state, op transa, op transb, index m, index n, index k) {
@@ -35,4 +36,5 @@ BENCHMARK(few_rows)->Name("dgemm/few rows")->Arg(1)->Arg(3);
 BENCHMARK(few_columns)->Name("dgemm/few columns")->Arg(5)->Arg(8);
 BENCHMARK(few_columns_transposed)->Name("dgemm/few columns, transposed")->Arg(5)->Arg(8)->Arg(16);
 
+}  // namespace
 }  // namespace ruv::bench

@@ -13,14 +13,8 @@ constexpr int steps = 20000;
 
 template <class Work>
 double shortest(int runs, Work work) {
-  using clock = std::chrono::steady_clock;
   double best = 1e300;
-  for (int r = 0; r < runs; ++r) {
-    const auto start = clock::now();
-    work();
-    const double time = std::chrono::duration<double>(clock::now() - start).count();
-    if (time < best) best = time;
-  }
+  for (int r = 0; r < runs; ++r) best = std::min(best, seconds(1, work));
   return best;
 }
 

@@ -3,6 +3,7 @@
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstddef>
 
@@ -14,17 +15,20 @@ double reading_rate(std::size_t bytes);  // bytes per second, reading that many 
 // The same for the columns of a triangle where they lie, in a matrix of order n whose elements have so many bytes.
 double triangle_reading_rate(bool upper, std::size_t n, std::size_t element);
 
-// The shortest of many runs, in seconds; work that is short is repeated within a run.
+// How long the work takes. What is short is repeated.
+template <class Work>
+double seconds(int repeats, Work work) {
+  using clock = std::chrono::steady_clock;
+  const auto start = clock::now();
+  for (int r = 0; r < repeats; ++r) work();
+  return std::chrono::duration<double>(clock::now() - start).count() / repeats;
+}
+
+// The same of the shortest of many runs.
 template <class Work>
 double best_time(benchmark::State& state, int repeats, Work work) {
-  using clock = std::chrono::steady_clock;
   double best = 1e300;
-  for (auto _ : state) {
-    const auto start = clock::now();
-    for (int r = 0; r < repeats; ++r) work();
-    const double time = std::chrono::duration<double>(clock::now() - start).count() / repeats;
-    if (time < best) best = time;
-  }
+  for (auto _ : state) best = std::min(best, seconds(repeats, work));
   return best;
 }
 

@@ -24,16 +24,10 @@ void share_of_gemm(benchmark::State& state, double parts, Work work) {
   operands<T> o(state.range(0));
   const index n = o.n;
   double gemm_time = 1e300, best = 1e300;
+  const auto general = [&] { gemm(op::none, op::none, n, n, n, T(1e-9), o.a(), o.b(), T(1), o.c()); };
   for (auto _ : state) {
-    const auto time = [](auto run) {
-      const auto start = std::chrono::steady_clock::now();
-      run();
-      return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-    };
-    const double general = time([&] { gemm(op::none, op::none, n, n, n, T(1e-9), o.a(), o.b(), T(1), o.c()); });
-    const double own = time([&] { work(n, o); });
-    if (general < gemm_time) gemm_time = general;
-    if (own < best) best = own;
+    gemm_time = std::min(gemm_time, seconds(1, general));
+    best = std::min(best, seconds(1, [&] { work(n, o); }));
   }
   state.counters["%gemm"] = 100 * parts * gemm_time / best;
 }

@@ -4,7 +4,6 @@
 
 #include <utility>
 
-#include "blas/symmetric_columns.h"
 #include "core/rows.h"
 #include "core/view.h"
 

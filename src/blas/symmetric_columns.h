@@ -21,13 +21,6 @@ RUV_INLINE Y take(Y y, Terms... terms) {
 template <int... Columns>
 struct column_order {};
 
-// Keeps what is used twice from being loaded twice, as GCC would do here.
-template <class V>
-RUV_INLINE V in_register(V x) {
-  if constexpr (1 < lanes_of<V>) __asm__("" : "+x"(x.v));
-  return x;
-}
-
 // Fetches the rows from i on of four columns, each cache line once: a step of W rows asks for its share of the lines.
 template <int W, class T>
 RUV_INLINE void fetch_share(const T* column, index ld, index i) {

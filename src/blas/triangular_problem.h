@@ -123,7 +123,7 @@ RUV_INLINE void add_columns_to(index j, range from, bool forward, const triangul
       unrolled<Vectors>([&](auto v) { store(to, i + v * lanes_of<V>, finish(s[v])); });
     }
   };
-  constexpr int most = sizeof(void*) == 8 ? 8 : 4;
+  constexpr int most = sixteen_registers ? 8 : 4;
   rows(real_vector(), std::integral_constant<int, most>());
   rows(real_vector(), std::integral_constant<int, 2>());
   rows(real_vector(), std::integral_constant<int, 1>());

@@ -229,6 +229,13 @@ using element_of = typename lane_traits<V>::element;
 template <class V>
 inline constexpr int lanes_of = lane_traits<V>::count;
 
+// Keeps what is used twice from being loaded twice, as GCC likes to do.
+template <class V>
+RUV_INLINE V in_register(V x) {
+  if constexpr (lanes_of<V> != 1) __asm__("" : "+x"(x.v));
+  return x;
+}
+
 // The lanes from the last to the first.
 template <class V>
 RUV_INLINE V other_way_round(V x) {

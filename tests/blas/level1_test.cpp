@@ -33,11 +33,6 @@ void copy(int n, const cplx* x, int incx, cplx* y, int incy) { cblas_zcopy(n, x,
 void swap(int n, double* x, int incx, double* y, int incy) { cblas_dswap(n, x, incx, y, incy); }
 void swap(int n, cplx* x, int incx, cplx* y, int incy) { cblas_zswap(n, x, incx, y, incy); }
 
-double conj(double x) { return x; }
-cplx conj(cplx x) { return {x.re, -x.im}; }
-double measure(double x) { return std::abs(x); }
-double measure(cplx x) { return std::abs(x.re) + std::abs(x.im); }
-
 struct place {
   edge at;
   index shift;  // in doubles, so that complex vectors come to lie between 16-byte boundaries too
@@ -70,9 +65,9 @@ void check_sums(int n, const vector<T>& x, const vector<T>& y) {
   judge<double> sum;
   int largest = 0, smallest = 0;
   for (int i = 0; i < n; ++i) {
-    conjugated.add(conj(x[i]), y[i]), plain.add(x[i], y[i]), sum.add(measure(x[i]));
-    if (x.inc > 0 && measure(x[i]) > measure(x[largest])) largest = i;
-    if (x.inc > 0 && measure(x[i]) < measure(x[smallest])) smallest = i;
+    conjugated.add(conjugate(x[i]), y[i]), plain.add(x[i], y[i]), sum.add(size(x[i]));
+    if (x.inc > 0 && size(x[i]) > size(x[largest])) largest = i;
+    if (x.inc > 0 && size(x[i]) < size(x[smallest])) smallest = i;
   }
   EXPECT_TRUE(conjugated.accepts(dot(n, x.data, x.inc, y.data, y.inc)));
   EXPECT_TRUE(plain.accepts(plain_dot(n, x.data, x.inc, y.data, y.inc)));

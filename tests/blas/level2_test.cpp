@@ -5,8 +5,9 @@
 
 namespace ruv::test {
 
-const int sizes[][3] = {{1, 1, 1},    {3, 2, -1},    {4, 5, 2},   {7, 8, -3},   {16, 15, 1},  {17, 31, -1}, {33, 32, 1},
-                        {64, 65, -2}, {129, 130, 1}, {100, 3, 1}, {3, 270, -1}, {600, 40, 1}, {0, 3, 1},    {3, 0, 1}};
+const int sizes[][3] = {{1, 1, 1},   {3, 2, -1},   {4, 5, 2},    {7, 8, -3},   {9, 6, -3}, {18, 9, 1},
+                        {16, 15, 1}, {17, 31, -1}, {33, 32, 1},  {64, 65, -2}, {33, 2, 1}, {129, 130, 1},
+                        {100, 3, 1}, {3, 270, -1}, {600, 40, 1}, {0, 3, 1},    {3, 0, 1}};
 
 template <class T>
 class level2 : public operations<T> {
@@ -71,6 +72,20 @@ TYPED_TEST(level2, general_update) {
     });
 }
 
+TYPED_TEST(level2, general_update_touches_no_column_whose_factor_is_zero) {
+  using T = TypeParam;
+  const T x[] = {nan_of<T>, nan_of<T>}, y[] = {-T(0), T(1), T(0)};
+  for (const int incx : {1, -1}) {
+    T a[] = {T(1), -T(0), T(1), T(1), T(3), T(4)};
+    const std::vector<T> before(a, a + 6);
+    call<T>(cblas_dger, cblas_zgerc, CblasColMajor, 2, 3, -T(0), x, incx, y, 1, a, 2);
+    EXPECT_TRUE(same_bits(a, before.data(), 6));
+    call<T>(cblas_dger, cblas_zgerc, CblasColMajor, 2, 3, T(1), x, incx, y, 1, a, 2);
+    EXPECT_TRUE(same_bits(a, before.data(), 2) && same_bits(a + 4, before.data() + 4, 2));
+    EXPECT_TRUE(std::isnan(std::abs(widen(a[2]))) && std::isnan(std::abs(widen(a[3]))));
+  }
+}
+
 // A := alpha x x' + A, also packed, and A := alpha x y' + conj(alpha) y x' + A
 TYPED_TEST(level2, hermitian_updates) {
   using T = TypeParam;
@@ -113,12 +128,12 @@ TYPED_TEST(level2, triangular_multiply_and_solve) {
     for (const auto kind : {full, packed_triangle, band_triangle})
       for (const auto half : halves)
         for (const auto trans : transpositions)
-          for (const auto unit : {CblasNonUnit, CblasUnit})
-            this->every_size([&](CBLAS_LAYOUT layout, int k, int n, int, int incx, T, T) {
-              if (kind != full && layout == CblasRowMajor) return;
-              if (kind == band_triangle && !solve) return;
-              SCOPED_TRACE(testing::Message() << "solve " << solve << ", kind " << kind << ", half " << half
-                                              << ", trans " << trans << ", unit " << unit << ", incx " << incx);
+          for (const auto unit : {CblasNonUnit, CblasUnit}) {
+            if (kind == band_triangle && !solve) continue;
+            const auto check = [&](CBLAS_LAYOUT layout, int k, int n, int incx) {
+              SCOPED_TRACE(testing::Message()
+                           << "solve " << solve << ", kind " << kind << ", half " << half << ", trans " << trans
+                           << ", unit " << unit << ", n " << n << ", k " << k << ", incx " << incx);
               const auto a = triangular(half, unit, this->random(n, n), kind == band_triangle ? k : all);
               const auto x = this->random(n, 1);
               const auto seen = only(half, unit == CblasUnit ? diagonal::one : diagonal::any, a);
@@ -144,7 +159,17 @@ TYPED_TEST(level2, triangular_multiply_and_solve) {
               EXPECT_TRUE(
                   equal(solve ? x : xs.now(), every, T(0), x, {{T(1), applied(trans, a), solve ? xs.now() : x}}));
               EXPECT_TRUE(xs.kept_except(every) && as.kept_except(none));
+            };
+            this->every_size([&](CBLAS_LAYOUT layout, int k, int n, int, int incx, T, T) {
+              if (kind == full || layout == CblasColMajor) check(layout, k, n, incx);
             });
+            // Every way to fill the last group, and narrow and wide bands.
+            for (const int n : {0, 1, 2, 3, 4, 5, 6, 7, 9, 12, 22, 39})
+              for (const int k : {0, 1, 2, 7, 17, 45})
+                for (const int incx : {1, 2, -1, -3})
+                  if (k == 0 || kind == band_triangle) check(CblasColMajor, k, n, incx);
+            if (kind == band_triangle) check(CblasColMajor, 17, 401, 1), check(CblasColMajor, 17, 401, -3);
+          }
 }
 
 }  // namespace ruv::test

@@ -5,23 +5,25 @@
 
 namespace ruv::test {
 
+using size_list = std::vector<std::array<int, 3>>;
+
 // Around the blocks of the kernels; some long in one direction only.
-const int sizes[][3] = {{1, 1, 1},    {2, 3, 5},    {4, 4, 4},    {5, 4, 3},    {3, 5, 17},   {8, 9, 1},
-                        {16, 15, 31}, {17, 33, 16}, {33, 31, 64}, {65, 32, 33}, {129, 34, 5}, {18, 130, 66},
-                        {7, 6, 700},  {520, 1, 3},  {0, 3, 2},    {3, 0, 2},    {3, 4, 0}};
+const size_list sizes = {{1, 1, 1},    {2, 3, 5},    {4, 4, 4},    {5, 4, 3},    {3, 5, 17},   {8, 9, 1},
+                         {16, 15, 31}, {17, 33, 16}, {33, 31, 64}, {65, 32, 33}, {129, 34, 5}, {18, 130, 66},
+                         {7, 6, 700},  {520, 1, 3},  {0, 3, 2},    {3, 0, 2},    {3, 4, 0}};
 
 template <class T>
 class level3 : public operations<T> {
  protected:
-  // All sizes, and all again without memory for work buffers.
+  // All sizes and those that one operation has beside them, and the former again without memory for work buffers.
   template <class Check>
-  void every_size(Check check) {
+  void every_size(const size_list& own, Check check) {
     operations<T>::every_size(sizes, check);
+    operations<T>::every_size(own, check);
     without_memory(sizes, check);
   }
-  template <class Sizes, class Check>
-  void without_memory(const Sizes& sizes, Check check) {
-    RUV_Thread_Free_Buffers();
+  template <class Check>
+  void without_memory(const size_list& sizes, Check check) {
     testing::internal::CaptureStdout();  // takes the reports of the library, and those of a failure
     {
       const memory_refused refused;
@@ -34,11 +36,27 @@ class level3 : public operations<T> {
 using scalar_types = testing::Types<double, cplx>;
 TYPED_TEST_SUITE(level3, scalar_types);
 
+// Both sides of every change of blocks: of rows, of columns and of the depth. And every way to fill the last tiles.
+size_list sizes_of_products() {
+  size_list list = {{33, 31, 104},  {30, 29, 105},  {21, 22, 128},  {21, 22, 129},  {35, 14, 256},
+                    {35, 13, 257},  {30, 27, 300},  {23, 18, 511},  {22, 19, 512},  {21, 18, 633},
+                    {257, 30, 40},  {515, 17, 130}, {1031, 9, 9},   {9, 1537, 12},  {6, 3077, 9},
+                    {261, 101, 50}, {90, 601, 110}, {256, 256, 16}, {11, 2003, 120}};
+  const int edges[] = {1, 2, 3, 4, 5, 7, 8, 9, 19};
+  for (const int m : edges)
+    for (const int n : edges)
+      if (m <= n)  // by rows it is the other way round
+        for (const int k : {1, 3, 4, 5, 7, 8, 9, 18, 37}) list.push_back({m, n, k});
+  return list;
+}
+
 TYPED_TEST(level3, general_multiply) {
   using T = TypeParam;
   for (const auto transa : transpositions)
     for (const auto transb : transpositions)
-      this->every_size([&](CBLAS_LAYOUT layout, int m, int n, int k, T alpha, T beta) {
+      this->every_size(sizes_of_products(), [&](CBLAS_LAYOUT layout, int m, int n, int k, T alpha, T beta) {
+        if (m * n * k > 1000000 && (layout == CblasRowMajor || transa == CblasTrans))
+          return;  // enough, for their price
         SCOPED_TRACE(testing::Message() << "transa " << transa << ", transb " << transb);
         const auto a = transa == CblasNoTrans ? this->random(m, k) : this->random(k, m);
         const auto b = transb == CblasNoTrans ? this->random(k, n) : this->random(n, k);
@@ -52,14 +70,27 @@ TYPED_TEST(level3, general_multiply) {
       });
 }
 
+// A zero is no number to multiply with, whatever its sign.
+TYPED_TEST(level3, zero_factors) {
+  using T = TypeParam;
+  const T none[] = {nan_of<T>, nan_of<T>, nan_of<T>, nan_of<T>}, zero = -T(0);
+  T c[] = {T(1), T(2), -T(0), T(infinity)};
+  call<T>(cblas_dgemm, cblas_zgemm, CblasColMajor, CblasNoTrans, CblasNoTrans, 2, 2, 2, zero, none, 2, none, 2, zero, c,
+          2);
+  for (const T x : c) EXPECT_TRUE(same_bits(x, T(0))) << x;
+}
+
+// Blocks of 128 and 256, halves above 512 and again above 1024, panels of 1000 and 5000.
 TYPED_TEST(level3, symmetric_multiply) {
   using T = TypeParam;
+  const size_list own = {{130, 6, 0}, {257, 9, 0}, {513, 4, 0}, {1030, 3, 0}, {5, 5003, 0}};
   for (const bool hermitian : this->hermitian())
     for (const auto side : {CblasLeft, CblasRight})
       for (const auto half : halves)
-        this->every_size([&](CBLAS_LAYOUT layout, int m, int n, int, T alpha, T beta) {
+        this->every_size(own, [&](CBLAS_LAYOUT layout, int order, int other, int, T alpha, T beta) {
           SCOPED_TRACE(testing::Message() << "hermitian " << hermitian << ", side " << side << ", half " << half);
-          const int order = side == CblasLeft ? m : n;
+          if (order > 500 && (hermitian || layout == CblasRowMajor)) return;  // enough, for their price
+          const int m = side == CblasLeft ? order : other, n = side == CblasLeft ? other : order;
           const auto a = mirrored(half, hermitian, this->random(order, order));
           const auto b = this->random(m, n), c = this->random(m, n);
           const argument<T> as(unless_zero(alpha, only(half, hermitian ? diagonal::real : diagonal::any, a)), layout),
@@ -74,14 +105,17 @@ TYPED_TEST(level3, symmetric_multiply) {
 // C := alpha op(A) op(A)' + beta C and C := alpha op(A) op(B)' + alpha' op(B) op(A)' + beta C
 TYPED_TEST(level3, rank_updates) {
   using T = TypeParam;
+  const size_list own = {{0, 7, 300}, {0, 9, 260},   {0, 23, 129}, {0, 31, 40}, {0, 65, 18},
+                         {0, 66, 70}, {0, 131, 129}, {0, 150, 16}, {0, 300, 5}, {0, 519, 35}};
   for (const bool hermitian : this->hermitian())
     for (const bool two : {false, true})
       for (const auto half : halves)
         for (const auto trans : transpositions) {
           if (std::is_same_v<T, cplx> && trans == (hermitian ? CblasTrans : CblasConjTrans)) continue;
-          this->every_size([&](CBLAS_LAYOUT layout, int, int n, int k, T alpha, T beta) {
+          this->every_size(own, [&](CBLAS_LAYOUT layout, int, int n, int k, T alpha, T beta) {
             SCOPED_TRACE(testing::Message()
                          << "hermitian " << hermitian << ", two " << two << ", half " << half << ", trans " << trans);
+            if (n > 200 && (std::is_same_v<T, cplx> || layout == CblasRowMajor)) return;  // enough, for their price
             if (hermitian) beta = T(real(beta));
             if (hermitian && !two) alpha = T(real(alpha));
             const auto flip = hermitian ? CblasConjTrans : CblasTrans;
@@ -105,7 +139,10 @@ TYPED_TEST(level3, rank_updates) {
               call<T>(cblas_dsyrk, cblas_zsyrk, layout, half, trans, n, k, alpha, as, as.ld, beta, cs, cs.ld);
 
             const auto written = [&](index i, index j) { return inside(half, i, j); };
-            if (beta == T(1) && (alpha == T(0) || k == 0))
+            const bool kept = beta == T(1) && (alpha == T(0) || k == 0);
+            const dense<T> got = cs.now();
+            for (index i = 0; hermitian && !kept && i < n; ++i) EXPECT_EQ(got(i, i), T(real(got(i, i))));
+            if (kept)
               EXPECT_TRUE(cs.kept_except(none));
             else if (two)
               EXPECT_TRUE(cs.is(written, beta, c,
@@ -126,10 +163,10 @@ TYPED_TEST(level3, triangular_multiply_and_solve) {
       for (const auto half : halves)
         for (const auto trans : transpositions)
           for (const auto unit : {CblasNonUnit, CblasUnit}) {
-            const auto check = [&](CBLAS_LAYOUT layout, int m, int n, int, T alpha, T) {
+            const auto check = [&](CBLAS_LAYOUT layout, int order, int other, int, T alpha, T) {
               SCOPED_TRACE(testing::Message() << "solve " << solve << ", side " << side << ", half " << half
                                               << ", trans " << trans << ", unit " << unit);
-              const int order = side == CblasLeft ? m : n;
+              const int m = side == CblasLeft ? order : other, n = side == CblasLeft ? other : order;
               if (order > 300 && (unit == CblasUnit || layout == CblasRowMajor)) return;  // enough, for their price
               const auto a = triangular(half, unit, this->random(order, order)), op_a = applied(trans, a);
               const auto b = this->random(m, n);
@@ -145,8 +182,7 @@ TYPED_TEST(level3, triangular_multiply_and_solve) {
               EXPECT_TRUE(bs.kept_except(every) && as.kept_except(none));
             };
             operations<T>::every_size(sizes, check);
-            const int large[][3] = {{140, 9, 0}, {9, 140, 0}};  // triangles that want work space
-            if (unit == CblasNonUnit) this->without_memory(large, check);
+            if (unit == CblasNonUnit) this->without_memory({{140, 9, 0}}, check);  // this triangle wants work space
           }
 }
 

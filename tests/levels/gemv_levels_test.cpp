@@ -1,9 +1,7 @@
 // Matrix-vector products and rank-one updates: which levels share their bits, and how they round.
 #include <cmath>
-#include <string>
 
-#include "support/judge.h"
-#include "support/levels.h"
+#include "levels/families.h"
 
 namespace ruv::test {
 
@@ -18,46 +16,36 @@ struct problem {
   T* y() { return y_data.data() + shift; }
 };
 
-// The levels of a group agree to the last bit, wherever the arrays lie.
+// Wherever the arrays lie.
 template <class T, class Call>
-void expect_same(std::initializer_list<int> group, Call call) {
-  const std::vector<kernels> list = levels();
+void expect_families(const std::string& letters, Call call) {
   const struct {
     index m, n, incx, incy;
   } cases[] = {{3, 9, 1, 1},   {10, 15, 1, 1}, {25, 7, 1, 1}, {43, 5, 1, 1},
                {10, 15, 2, 1}, {43, 5, 2, 1},  {25, 7, 1, -1}};
-  random_numbers numbers;
-  for (const auto& c : cases)
-    for (const index shift : {0, 1, 2, 3}) {
-      problem<T> p{c.m, c.n, c.incx, c.incy, shift, std::vector<T>(800), std::vector<T>(100), std::vector<T>(100)};
-      numbers.fill(p.a_data), numbers.fill(p.x_data), numbers.fill(p.y_data);
-      std::vector<T> first;
-      for (const int level : group) {
-        if (level >= static_cast<int>(list.size())) continue;
-        problem<T> here = p;
-        call(list[level], here);
-        std::vector<T> result = here.a_data;
-        result.insert(result.end(), here.y_data.begin(), here.y_data.end());
-        if (first.empty()) first = result;
-        EXPECT_TRUE(same_bits(first.data(), result.data(), first.size()))
-            << list[level].level << ' ' << c.m << 'x' << c.n << ' ' << c.incx << ' ' << c.incy << ' ' << shift;
+  test::expect_families(letters, [&](const kernels& k, level_results& results) {
+    random_numbers numbers;
+    for (const auto& c : cases)
+      for (const index shift : {0, 1, 2, 3}) {
+        problem<T> p{c.m, c.n, c.incx, c.incy, shift, std::vector<T>(800), std::vector<T>(100), std::vector<T>(100)};
+        numbers.fill(p.a_data), numbers.fill(p.x_data), numbers.fill(p.y_data);
+        call(k, p);
+        add(results, p.a_data.data(), p.a_data.size()), add(results, p.y_data.data(), p.y_data.size());
       }
-    }
+  });
 }
 
 TEST(gemv_levels, share_their_bits) {
-  for (const op trans : every_op) {
-    expect_same<double>({sse2, sse3, ssse3}, [&](const kernels& k, auto& p) {
-      k.dgemv(trans, p.m, p.n, 0.7, p.a(), p.x(), p.incx, 0.3, p.y(), p.incy);
-    });
-    expect_same<cplx>({compat, sse2, sse3, ssse3}, [&](const kernels& k, auto& p) {
+  expect_families<double>("edddcba", [](const kernels& k, auto& p) {
+    for (const op trans : every_op) k.dgemv(trans, p.m, p.n, 0.7, p.a(), p.x(), p.incx, 0.3, p.y(), p.incy);
+  });
+  expect_families<cplx>("ddddcba", [](const kernels& k, auto& p) {
+    for (const op trans : every_op)
       k.zgemv(trans, p.m, p.n, {0.7, 0.1}, p.a(), p.x(), p.incx, {0.3, 0.9}, p.y(), p.incy);
-    });
-  }
-  const auto dger = [](const kernels& k, auto& p) { k.dger(p.m, p.n, 0.7, p.x(), p.incx, p.y(), p.incy, p.a()); };
-  expect_same<double>({compat, sse2, sse3}, dger);
-  expect_same<double>({ssse3, sse42, avx}, dger);
-  expect_same<cplx>({compat, sse2, sse3}, [](const kernels& k, auto& p) {
+  });
+  expect_families<double>(
+      "cccbbba", [](const kernels& k, auto& p) { k.dger(p.m, p.n, 0.7, p.x(), p.incx, p.y(), p.incy, p.a()); });
+  expect_families<cplx>("bbbccba", [](const kernels& k, auto& p) {
     k.zgerc(p.m, p.n, {0.7, 0.1}, p.x(), p.incx, p.y(), p.incy, p.a());
     k.zgeru(p.m, p.n, {0.7, 0.1}, p.x(), p.incx, p.y(), p.incy, p.a());
   });

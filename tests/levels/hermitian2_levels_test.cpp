@@ -1,8 +1,7 @@
 // Which levels give the same bits for products and updates with one stored triangle, and which do not.
 #include <string>
 
-#include "support/judge.h"
-#include "support/levels.h"
+#include "levels/families.h"
 
 namespace ruv::test {
 
@@ -14,36 +13,24 @@ struct operands {
   T* second() { return y.data() + 1; }  // 8 bytes past a 16-byte boundary if real
 };
 
-// All results of a kernel, as bytes: both triangles, at the sizes where sums and blocks change.
-template <class T>
-std::string results(void (*call)(uplo, operands<T>&, const kernels&), const kernels& k, index inc) {
-  std::string bytes;
-  random_numbers numbers;
-  for (const index n : {1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 13, 18, 23, 37, 201})
-    for (const uplo half : {uplo::upper, uplo::lower}) {
-      operands<T> o{n, inc, std::vector<T>((n + 1) * n), std::vector<T>(n * inc), std::vector<T>(n * inc + 1)};
-      numbers.fill(o.a), numbers.fill(o.x), numbers.fill(o.y);
-      call(half, o, k);
-      bytes.append(reinterpret_cast<char*>(o.a.data()), o.a.size() * sizeof(T));
-      bytes.append(reinterpret_cast<char*>(o.y.data()), o.y.size() * sizeof(T));
-    }
-  return bytes;
-}
-
-// Levels from compat to avx2; those with the same letter agree in every bit, others do not.
+// Both triangles, at the sizes where sums and blocks change.
 template <class T>
 void expect_groups(const char* routine, index inc, const std::string& letters,
                    void (*call)(uplo, operands<T>&, const kernels&)) {
-  const auto all = levels();
-  std::vector<std::string> got;
-  for (const kernels& k : all) got.push_back(results(call, k, inc));
-  for (std::size_t i = 0; i < all.size(); ++i)
-    for (std::size_t j = 0; j < i; ++j)
-      EXPECT_EQ(got[i] == got[j], letters[i] == letters[j])
-          << routine << ", increment " << inc << ": " << all[i].level << " and " << all[j].level;
+  SCOPED_TRACE(testing::Message() << routine << ", increment " << inc);
+  expect_families(letters, [&](const kernels& k, level_results& results) {
+    random_numbers numbers;
+    for (const index n : {1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 13, 18, 23, 37, 201})
+      for (const uplo half : {uplo::upper, uplo::lower}) {
+        operands<T> o{n, inc, std::vector<T>((n + 1) * n), std::vector<T>(n * inc), std::vector<T>(n * inc + 1)};
+        numbers.fill(o.a), numbers.fill(o.x), numbers.fill(o.y);
+        call(half, o, k);
+        add(results, o.a.data(), o.a.size()), add(results, o.y.data(), o.y.size());
+      }
+  });
 }
 
-TEST(hermitian2, levels_agree_in_groups) {
+TEST(hermitian2, families_of_levels) {
   const auto dsymv = [](uplo half, operands<double>& o, const kernels& k) {
     k.dsymv(half, o.n, 0.7, o.full(), o.x.data(), o.inc, 0.3, o.second(), o.inc);
   };

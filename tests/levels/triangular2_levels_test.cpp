@@ -2,8 +2,7 @@
 // their orders of summation apart.
 #include <string>
 
-#include "support/judge.h"
-#include "support/levels.h"
+#include "levels/families.h"
 #include "support/memory.h"
 
 namespace ruv::test {
@@ -38,44 +37,26 @@ void run(const kernels& k, routine r, uplo half, op o, diag d, index n, const T*
   }
 }
 
-// Levels with the same letter, from compat to avx2, must agree in every bit, the others must differ somewhere. The
-// orders are such that no block of a full triangle needs gemv.
+// The orders are such that no block of a full triangle needs gemv.
 template <class T>
 void expect_families(routine r, const std::string& letters, std::initializer_list<uplo> halves = {upper, lower},
                      std::initializer_list<op> ops = {none, trans, conj_trans}) {
-  const std::vector<kernels> list = levels();
-  bool differ[7][7] = {};
-  random_numbers numbers;
-  for (const index n : {1, 3, 6, 13, 23, 32})
-    for (const uplo half : halves)
-      for (const op o : ops)
-        for (const diag d : {diag::non_unit, diag::unit})
-          for (const index incx : {1, -2})
-            for (const index shift : {0, 1}) {
-              std::vector<double> memory(4 * 32 * 33 + 8);
-              numbers.fill(memory);
-              const auto aligned =
-                  reinterpret_cast<std::uintptr_t>(memory.data()) / 32 * 32 + 32 + shift * sizeof(double);
-              guarded<T> start(2 * n - 1);
-              numbers.fill(start);
-              std::vector<std::vector<T>> results;
-              for (const kernels& k : list) {
-                results.emplace_back(start.begin(), start.end());
-                run(k, r, half, o, d, n, reinterpret_cast<const T*>(aligned), results.back().data(), incx);
+  test::expect_families(letters, [&](const kernels& k, level_results& results) {
+    random_numbers numbers;
+    for (const index n : {1, 3, 6, 13, 23, 32})
+      for (const uplo half : halves)
+        for (const op o : ops)
+          for (const diag d : {diag::non_unit, diag::unit})
+            for (const index incx : {1, -2})
+              for (const index shift : {0, 1}) {
+                alignas(32) double memory[4 * 32 * 33 + 8];
+                numbers.fill(memory);
+                std::vector<T> x(2 * n - 1);
+                numbers.fill(x);
+                run(k, r, half, o, d, n, reinterpret_cast<const T*>(memory + shift), x.data(), incx);
+                add(results, x.data(), x.size());
               }
-              for (std::size_t i = 0; i < list.size(); ++i)
-                for (std::size_t j = 0; j < i; ++j) {
-                  const auto same = same_bits(results[i].data(), results[j].data(), 2 * n - 1);
-                  if (letters[i] == letters[j])
-                    ASSERT_TRUE(same) << list[i].level << " and " << list[j].level << ", n " << n << ", incx " << incx
-                                      << ", shift " << shift;
-                  else
-                    differ[i][j] |= !same;
-                }
-            }
-  for (std::size_t i = 0; i < list.size(); ++i)
-    for (std::size_t j = 0; j < i; ++j)
-      EXPECT_EQ(differ[i][j], letters[i] != letters[j]) << list[i].level << " and " << list[j].level;
+  });
 }
 
 TEST(triangular2, families_of_levels) {

@@ -3,8 +3,7 @@
 #include <algorithm>
 #include <string>
 
-#include "support/judge.h"
-#include "support/levels.h"
+#include "levels/families.h"
 
 namespace ruv::test {
 namespace {
@@ -14,9 +13,6 @@ constexpr uplo upper = uplo::upper, lower = uplo::lower;
 constexpr diag unit = diag::unit, read = diag::non_unit;
 constexpr side left = side::left, right = side::right;
 enum class task { multiply, solve };
-
-double conjugated(double x) { return x; }
-cplx conjugated(cplx x) { return {x.re, -x.im}; }
 
 // A triangle and the matrix beside it, whose rows (on the left) or columns (on the right) are its lines.
 template <class T>
@@ -53,14 +49,11 @@ struct problem {
   }
 };
 
-// Levels from compat to avx2 that have the same letter agree in every bit, others do not. The orders are such that no
-// product of whole blocks is needed.
+// The orders are such that no product of whole blocks is needed.
 template <class T>
 void expect_families(task what, std::initializer_list<side> sides, std::vector<index> orders, bool subnormal,
                      const std::string& letters) {
-  const std::vector<kernels> list = levels();
-  std::vector<std::vector<double>> results(list.size());
-  for (std::size_t l = 0; l < list.size(); ++l) {
+  test::expect_families(letters, [&](const kernels& k, level_results& results) {
     random_numbers numbers;
     for (const side at : sides)
       for (const uplo half : {upper, lower})
@@ -74,16 +67,10 @@ void expect_families(task what, std::initializer_list<side> sides, std::vector<i
                   numbers.fill(p.a);
                   for (index i = 0; i < order * length; ++i) p.b()[i] = numbers.next<T>();
                   if (subnormal) p.factor(order / 2, order / 2) = T(0x1p-1074);
-                  p.run(list[l]);
-                  const double* const b = reinterpret_cast<double*>(p.b());
-                  results[l].insert(results[l].end(), b, b + order * length * sizeof(T) / sizeof(double));
+                  p.run(k);
+                  add(results, p.b(), order * length);
                 }
-  }
-  for (std::size_t i = 0; i < list.size(); ++i)
-    for (std::size_t j = 0; j < i; ++j) {
-      const auto same = same_bits(results[i].data(), results[j].data(), results[i].size());
-      EXPECT_EQ(bool(same), letters[i] == letters[j]) << list[i].level << " and " << list[j].level << same.message();
-    }
+  });
 }
 
 TEST(triangular3, families_of_levels) {
@@ -103,7 +90,7 @@ template <class T>
 T outcome(const kernels& k, problem<T> p, index along, T start, const std::vector<T>& factors, T others = T(1),
           T own_factor = T(1)) {
   const index n = factors.size(), line = p.takes_from_before() ? n : p.lines - 1 - n;
-  const auto stored = [&](T x) { return p.o == conj_trans ? conjugated(x) : x; };
+  const auto stored = [&](T x) { return p.o == conj_trans ? conjugate(x) : x; };
   std::fill_n(p.b(), p.lines * p.length, others);
   for (index s = 0; s < p.length; ++s) p.of_b(line, s) = start;
   for (index i = 0; i < p.lines; ++i) p.factor(i, i) = T(1);

@@ -1,6 +1,5 @@
 // What the levels share in the complex product, to the last bit, and the orders in which they form its sums.
-#include "support/judge.h"
-#include "support/levels.h"
+#include "levels/families.h"
 #include "support/process.h"
 
 namespace ruv::test {
@@ -28,29 +27,18 @@ variant variant_of(std::size_t level) {
 }
 
 TEST(zgemm, levels_share_bits_where_they_should) {
-  const std::vector<kernels> all = levels();
-  random_numbers numbers;
-  bool differ[4][4] = {};
-  for (const auto& [m, n, k] : {std::array<index, 3>{2, 2, 9}, {3, 7, 30}, {5, 9, 8}, {9, 11, 170}, {66, 13, 300}})
-    for (const op transa : {N, T, C})
-      for (const op transb : {N, T, C}) {
-        std::vector<cplx> a(m * k), b(k * n), c(m * n);
-        numbers.fill(a), numbers.fill(b), numbers.fill(c);
-        std::vector<std::vector<cplx>> results;
-        for (const kernels& level : all) {
-          results.push_back(c);
+  expect_families("dddccba", [](const kernels& level, level_results& results) {
+    random_numbers numbers;
+    for (const auto& [m, n, k] : {std::array<index, 3>{2, 2, 9}, {3, 7, 30}, {5, 9, 8}, {9, 11, 170}, {66, 13, 300}})
+      for (const op transa : {N, T, C})
+        for (const op transb : {N, T, C}) {
+          std::vector<cplx> a(m * k), b(k * n), c(m * n);
+          numbers.fill(a), numbers.fill(b), numbers.fill(c);
           level.zgemm(transa, transb, m, n, k, {0.7, 0.1}, {a.data(), transa == N ? m : k},
-                      {b.data(), transb == N ? k : n}, {0.3, -0.2}, {results.back().data(), m});
+                      {b.data(), transb == N ? k : n}, {0.3, -0.2}, {c.data(), m});
+          add(results, c.data(), m * n);
         }
-        for (std::size_t x = 0; x < all.size(); ++x)
-          for (std::size_t y = 0; y < x; ++y) {
-            const bool same = bool(same_bits(results[x].data(), results[y].data(), m * n));
-            differ[variant_of(x)][variant_of(y)] |= !same;
-            EXPECT_TRUE(same || variant_of(x) != variant_of(y)) << all[x].level << ' ' << all[y].level;
-          }
-      }
-  for (int x = 0; x <= variant_of(all.size() - 1); ++x)
-    for (int y = 0; y < x; ++y) EXPECT_TRUE(differ[x][y]) << x << ' ' << y;
+  });
 }
 
 // Among ones, 2^53 swallows each 1 that is added to it alone; -2^53 ends that. What is left of the ones tells which of

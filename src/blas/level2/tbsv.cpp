@@ -39,8 +39,8 @@ RUV_INLINE index solve_by_two_rows(index s, index n, index k, bool descending, b
   return s;
 }
 
-// Solves with a triangle that has k rows beside its diagonal, or `all` of them. Transposed, rows whose band the edge of
-// the matrix cuts off go one by one, then pairs of rows, then a last one without a partner.
+// Transposed: rows whose band the edge of the matrix cuts off go one by one, then pairs of rows, then a last one
+// without a partner.
 template <class T>
 void solve_transposed_band(triangle<const T> a, bool upper, op trans, bool unit, index n, index k, T* x, int boundary) {
   with_columns<T>(trans, x, [&](auto view) {

@@ -91,8 +91,7 @@ void pack_block(const op_matrix<const T>& a, range rows, range slice, T* to, Val
   }
 }
 
-// Tiles are as large as the registers hold sums: twelve vectors in 64-bit programs, six in others.
-inline constexpr bool sixteen_registers = sizeof(void*) == 8;
+// Tiles are as large as the registers hold sums: twelve vectors, or six.
 inline constexpr int tile_sums = sixteen_registers ? 12 : 6;
 
 // How much of A and B is packed at a time: 256 KiB of A for the second-level cache, six times as much of B for the

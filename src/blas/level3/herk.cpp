@@ -15,10 +15,8 @@ struct slice {
   double re[order][order], im[order][order];
 };
 
-// The three orders of summation of a block, and the levels that have their own form of each.
+// The three orders of summation of a block.
 enum class block_case { plain, lower, upper };
-enum { at_avx2, at_avx, below };
-inline constexpr int form = per_level(below, below, below, below, below, at_avx, at_avx2);
 
 // Rows side by side in vectors, columns next to each other.
 inline constexpr int tile_rows = lanes, tile_columns = 4;
@@ -54,15 +52,15 @@ RUV_INLINE tile sum_of_slice(const slice& terms, index i, index j, index n) {
   const auto step = [&](tile s, index l) { return product(s, l, Case == block_case::lower); };
   tile s;
   index l = 0;
-  if constexpr (Case == block_case::plain && form != below) {
+  if constexpr (Case == block_case::plain && lanes == 4) {
     l = add_interleaved<2, 8>(s, l, n, step);
     l = add_interleaved<2>(s, l, n, step);
     if (l < n) s = product(s, l++, true);
-  } else if constexpr (Case == block_case::lower && form != below) {
+  } else if constexpr (Case == block_case::lower && lanes == 4) {
     l = add_interleaved<4>(s, l, n, step);
-  } else if constexpr (Case == block_case::upper && form != below) {
+  } else if constexpr (Case == block_case::upper && lanes == 4) {
     l = add_interleaved<8>(s, l, n, step);
-    if constexpr (form == at_avx2) l = add_interleaved<4>(s, l, n, step);
+    if constexpr (fused) l = add_interleaved<4>(s, l, n, step);
   } else if constexpr (Case == block_case::upper) {
     l = add_interleaved<2>(s, l, n, step);
   }
@@ -77,8 +75,8 @@ double squares_of_slice(const slice& terms, index i, index n) {
     const V a = load<V>(re, l), b = load<V>(im, l);
     return s + madd(a, a, b * b);
   };
-  if constexpr (form == at_avx) return lane_sum<grouped<4, 0, 1, 0, 1>, grouped<4, 0>>(0.0, n, step);
-  if constexpr (form == below) return lane_sum<grouped<2, 0, 1, 2, 3>>(0.0, n, step);
+  if constexpr (lanes == 2) return lane_sum<grouped<2, 0, 1, 2, 3>>(0.0, n, step);
+  if constexpr (!fused) return lane_sum<grouped<4, 0, 1, 0, 1>, grouped<4, 0>>(0.0, n, step);
   using V = vec<double, 4>;
   const auto eight = [&](V s, index l) {
     const V a = load<V>(re, l), b = load<V>(im, l), c = load<V>(re, l + 8), d = load<V>(im, l + 8);

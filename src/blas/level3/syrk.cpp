@@ -84,8 +84,6 @@ void syrk_direct(uplo half, index n, index k, cplx alpha, matrix<const cplx> a, 
 // has a C that starts from zero and is not read.
 void syrk_direct_transposed(uplo half, index n, index k, cplx alpha, matrix<const cplx> a, bool from_zero,
                             matrix<cplx> c) {
-  enum { at_avx2, at_avx, below };
-  constexpr int form = per_level(below, below, below, below, below, at_avx, at_avx2);
   for (index j = 0; j < n; ++j) {
     const range rows = stored(half, j, n);
     for (index i = rows.first; i < rows.end(); ++i) {
@@ -93,9 +91,9 @@ void syrk_direct_transposed(uplo half, index n, index k, cplx alpha, matrix<cons
       const auto step = [&]<class V>(V s, index l) { return madd(load<V>(x, l), load<V>(y, l), s); };
       const bool single = i == rows.end() - 1 && rows.count % 2 == 1;
       cplx sum(0);
-      if constexpr (form == below)
+      if constexpr (lanes == 2)
         sum = single && !from_zero ? lane_sum<grouped<1, 0, 1, 2, 1>>(sum, k, step) : lane_sum<>(sum, k, step);
-      else if (from_zero || (single && form == at_avx2))
+      else if (from_zero || (single && fused))
         sum = lane_sum<grouped<2, 0, 1>>(sum, k, step);
       else
         sum = single ? lane_sum<grouped<2, 0, 0, 0, 0>>(sum, k, step) : lane_sum<grouped<2, 0, 0>>(sum, k, step);

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "blas/level3/gemm_blocks.h"
-#include "core/sums.h"
 
 namespace ruv::RUV_LEVEL {
 

@@ -70,7 +70,7 @@ RUV_INLINE void reflect_apart(index count, matrix<const T> r, index columns, mat
     reflect_rows(r(k, 0), r(k, 1), r(k, 2), c[0], c[1], c[2]);
   };
   index j = 0;
-  if constexpr (per_vector < T >> 1) {
+  if constexpr (per_vector<T> != 1) {
     using two = two_reflectors<T>;
     for (; j + two::columns <= columns; j += two::columns) {
       index k = 0;

@@ -1,8 +1,9 @@
 // Factorizations and inverses as a share of the rate of the general multiply, measured in the same run. `parts` is what
 // they have of its operations; the time includes the copy of the matrix that each run works on.
+#include "lapack/linear/linear.h"
+
 #include <random>
 
-#include "lapack/linear/linear.h"
 #include "share_of_gemm.h"
 
 namespace ruv::bench {
