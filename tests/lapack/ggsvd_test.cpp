@@ -160,22 +160,6 @@ TYPED_TEST(generalized_svd, of_hard_pairs) {
   }
 }
 
-// Where R leaves the range, nothing else does.
-TYPED_TEST(generalized_svd, of_the_largest_numbers) {
-  using T = TypeParam;
-  for (const bool in_b : {false, true}) {
-    const auto some = this->random(6, 5), other = this->random(4, 5);
-    const auto largest = [](const dense<T>& x) {
-      return dense(x.rows, x.columns, [&](index i, index j) { return T(std::copysign(1.7e308, real(x(i, j)))); });
-    };
-    decomposition<T> d(in_b ? some : largest(some), in_b ? largest(other) : other);
-    EXPECT_EQ(d.compute(), 0);
-    EXPECT_EQ(std::pair(d.k, d.l), std::pair(1, 4));
-    EXPECT_TRUE(orthonormal(d.u.now()) && orthonormal(d.v.now()) && orthonormal(d.q.now()));
-    for (index i = 0; i < 5; ++i) EXPECT_NEAR(d.alpha[i] * d.alpha[i] + d.beta[i] * d.beta[i], 1, 1e-15);
-  }
-}
-
 // Factors that are not wanted are left alone, and change nothing else; numbers that are none come to an end.
 TYPED_TEST(generalized_svd, without_factors) {
   using T = TypeParam;
@@ -195,6 +179,22 @@ TYPED_TEST(generalized_svd, without_factors) {
       decomposition<T> d(in_b ? a : wrong, in_b ? wrong : b);
       EXPECT_GE(d.compute(), 0);
     }
+}
+
+// Where R leaves the range, nothing else does.
+TYPED_TEST(generalized_svd, of_the_largest_numbers) {
+  using T = TypeParam;
+  for (const bool in_b : {false, true}) {
+    const auto some = this->random(6, 5), other = this->random(4, 5);
+    const auto largest = [](const dense<T>& x) {
+      return dense(x.rows, x.columns, [&](index i, index j) { return T(std::copysign(1.7e308, real(x(i, j)))); });
+    };
+    decomposition<T> d(in_b ? some : largest(some), in_b ? largest(other) : other);
+    EXPECT_EQ(d.compute(), 0);
+    EXPECT_EQ(std::pair(d.k, d.l), std::pair(1, 4));
+    EXPECT_TRUE(orthonormal(d.u.now()) && orthonormal(d.v.now()) && orthonormal(d.q.now()));
+    for (index i = 0; i < 5; ++i) EXPECT_NEAR(d.alpha[i] * d.alpha[i] + d.beta[i] * d.beta[i], 1, 1e-15);
+  }
 }
 
 // The second step by itself: factors that start from 1, and a pair that stays what it is.
