@@ -52,7 +52,21 @@ int main(void) {
 
   /* What is left of A x - b. */
   cblas_dgemv(CblasColMajor, CblasNoTrans, n, n, 1.0, a, n, solution, 1, -1.0, b, 1);
-  printf("The largest element of A x - b is %.1e.\n\n", fabs(b[cblas_idamax(n, b, 1)]));
+  printf("The largest element of A x - b is %.1e.\n", fabs(b[cblas_idamax(n, b, 1)]));
+
+  /* The factors serve for other right sides: exchange their rows as the factorization did, then solve with L and with
+   * U. This one belongs to x = (1, 1, ...). */
+  for (int i = 0; i < n; ++i) solution[i] = 1;
+  cblas_dgemv(CblasColMajor, CblasNoTrans, n, n, 1.0, a, n, solution, 1, 0.0, b, 1);
+  for (int i = 0; i < n; ++i) {
+    double moved = b[pivots[i] - 1];
+    b[pivots[i] - 1] = b[i];
+    b[i] = moved;
+  }
+  cblas_dtrsv(CblasColMajor, CblasLower, CblasNoTrans, CblasUnit, n, factors, n, b, 1);
+  cblas_dtrsv(CblasColMajor, CblasUpper, CblasNoTrans, CblasNonUnit, n, factors, n, b, 1);
+  cblas_daxpy(n, -1.0, solution, 1, b, 1);
+  printf("Another solution with the same factors is right up to %.1e.\n\n", fabs(b[cblas_idamax(n, b, 1)]));
 
   /* Eigenvalues of a symmetric matrix, ascending, with their vectors in the columns of q. Work arrays are yours, too;
    * their best lengths can be asked for with a length of -1. */

@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "blas/symmetric_columns.h"
 #include "core/rows.h"
 #include "core/view.h"
 
@@ -59,6 +60,14 @@ inline constexpr column_block four_columns =
                             : column_block{4, row_order::in_turn, row_order::in_turn, row_order::in_turn};
 inline constexpr column_block one_column{1, row_order::in_turn, row_order::in_turn, row_order::in_turn};
 
+// load() for the factor of a product: a complex one is used twice.
+template <class V, class X>
+RUV_INLINE V load_factor(const X& x, index i) {
+  const V factor = load<V>(x, i);
+  if constexpr (is_complex<element_of<V>>) return in_register(factor);
+  return factor;
+}
+
 // Rows i .. end-1 take the terms of the columns C, as many rows at a time as V has lanes. Returns the first row left.
 template <row_order O, class V, class A, class T, class X, class Y, std::size_t... C>
 RUV_INLINE index add_rows(index i, index end, A a, T alpha, X x, index j, Y y, std::index_sequence<C...>) {
@@ -69,7 +78,7 @@ RUV_INLINE index add_rows(index i, index end, A a, T alpha, X x, index j, Y y, s
   constexpr bool element_first = fused || level_real_part == real_part::add_negated;
   const auto pair = [](V a, V t) { return element_first ? term<V, V>{a, t} : term<V, V>{t, a}; };
   for (; end - i >= lanes_of<V>; i += lanes_of<V>)
-    store(y, i, take_terms<O>(load<V>(y, i), pair(load<V>(a.column(C), i), factors[C])...));
+    store(y, i, take_terms<O>(load<V>(y, i), pair(load_factor<V>(a.column(C), i), factors[C])...));
   return i;
 }
 

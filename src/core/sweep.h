@@ -8,11 +8,15 @@
 
 namespace ruv::RUV_LEVEL {
 
-// f(0) .. f(N-1), the numbers as constants: arrays indexed by them can live in registers.
+// f(0) .. f(N-1), the numbers as constants: arrays indexed by them can live in registers. Clang calls a large f
+// unless it is told to flatten, and the arrays live in memory.
+template <int... I, class F>
+[[gnu::flatten]] RUV_INLINE void unrolled(std::integer_sequence<int, I...>, [[maybe_unused]] F f) {
+  (f(std::integral_constant<int, I>()), ...);
+}
 template <int N, class F>
 RUV_INLINE void unrolled(F f) {
-  [&]<int... I>(std::integer_sequence<int, I...>) { (f(std::integral_constant<int, I>()), ...); }
-  (std::make_integer_sequence<int, N>());
+  unrolled(std::make_integer_sequence<int, N>(), f);
 }
 
 // step(V(), i) for the rows given, as many at a time as V has lanes; `Vectors` whole ones in a turn of the loop.

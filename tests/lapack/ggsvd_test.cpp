@@ -1,6 +1,8 @@
 // The generalized singular value decomposition: both matrices are multiplied back from what they have in common.
 #include "lapack/generalized/ggsvd.h"
 
+#include <cfenv>
+
 #include "support/lapack.h"
 
 namespace ruv::test {
@@ -160,7 +162,32 @@ TYPED_TEST(generalized_svd, of_hard_pairs) {
   }
 }
 
-// Factors that are not wanted are left alone, and change nothing else; numbers that are none come to an end.
+// Where R leaves the range, nothing else does.
+TYPED_TEST(generalized_svd, of_the_largest_numbers) {
+  using T = TypeParam;
+  for (const bool in_b : {false, true}) {
+    const auto some = this->random(6, 5), other = this->random(4, 5);
+    const auto largest = [](const dense<T>& x) {
+      return dense(x.rows, x.columns, [&](index i, index j) { return T(std::copysign(1.7e308, real(x(i, j)))); });
+    };
+    decomposition<T> d(in_b ? some : largest(some), in_b ? largest(other) : other);
+    EXPECT_EQ(d.compute(), 0);
+    EXPECT_EQ(std::pair(d.k, d.l), std::pair(1, 4));
+    EXPECT_TRUE(orthonormal(d.u.now()) && orthonormal(d.v.now()) && orthonormal(d.q.now()));
+    for (index i = 0; i < 5; ++i) EXPECT_NEAR(d.alpha[i] * d.alpha[i] + d.beta[i] * d.beta[i], 1, 1e-15);
+  }
+}
+
+// A host may have divisions by 0 trapped.
+TYPED_TEST(generalized_svd, of_nothing_divides_by_no_zero) {
+  using T = TypeParam;
+  decomposition<T> d(dense(3, 3, [](index, index) { return T(0); }), this->random(3, 3));
+  std::feclearexcept(FE_ALL_EXCEPT);
+  EXPECT_EQ(d.compute(), 0);
+  EXPECT_EQ(std::fetestexcept(FE_DIVBYZERO), 0);
+}
+
+// Factors that are not wanted are left alone, and change nothing else; numbers that are none come to an end, and show.
 TYPED_TEST(generalized_svd, without_factors) {
   using T = TypeParam;
   const dense<T> a = this->random(6, 5), b = this->random(4, 5);
@@ -177,24 +204,8 @@ TYPED_TEST(generalized_svd, without_factors) {
       dense<T> wrong = in_b ? b : a;
       wrong(1, 2) = T(bad);
       decomposition<T> d(in_b ? a : wrong, in_b ? wrong : b);
-      EXPECT_GE(d.compute(), 0);
+      EXPECT_TRUE(d.compute() > 0 || std::isnan(d.alpha[4])) << bad << in_b;
     }
-}
-
-// Where R leaves the range, nothing else does.
-TYPED_TEST(generalized_svd, of_the_largest_numbers) {
-  using T = TypeParam;
-  for (const bool in_b : {false, true}) {
-    const auto some = this->random(6, 5), other = this->random(4, 5);
-    const auto largest = [](const dense<T>& x) {
-      return dense(x.rows, x.columns, [&](index i, index j) { return T(std::copysign(1.7e308, real(x(i, j)))); });
-    };
-    decomposition<T> d(in_b ? some : largest(some), in_b ? largest(other) : other);
-    EXPECT_EQ(d.compute(), 0);
-    EXPECT_EQ(std::pair(d.k, d.l), std::pair(1, 4));
-    EXPECT_TRUE(orthonormal(d.u.now()) && orthonormal(d.v.now()) && orthonormal(d.q.now()));
-    for (index i = 0; i < 5; ++i) EXPECT_NEAR(d.alpha[i] * d.alpha[i] + d.beta[i] * d.beta[i], 1, 1e-15);
-  }
 }
 
 // The second step by itself: factors that start from 1, and a pair that stays what it is.

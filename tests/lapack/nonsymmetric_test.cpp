@@ -37,6 +37,12 @@ TEST(lanv2, standard_form_by_a_rotation) {
     EXPECT_LE(std::abs(sn * a + cs * c - (m[2] * cs + m[3] * sn)), allowed);
     EXPECT_LE(std::abs(sn * b + cs * d - (m[3] * cs - m[2] * sn)), allowed);
   }
+  for (int wrong = 0; wrong < 4; ++wrong) {
+    double m[] = {1, 2, 3, 4};
+    m[wrong] = nan_value;
+    const standard_form f = lanv2(m[0], m[1], m[2], m[3]);
+    EXPECT_TRUE(std::isnan(f.first.re) && std::isnan(f.second.re)) << wrong;
+  }
 }
 
 template <class T>

@@ -244,6 +244,32 @@ TEST(schur_of_a_subnormal_pair, becomes_triangular) {
   }
 }
 
+// SELECT gets the eigenvalues where they stand, so that it can tell which one it is asked for. BWORK keeps its answers.
+const void* first_value;
+TEST(schur_exported, selection_by_place) {
+  const int n = 3, length = 3 * n;
+  const auto diagonal = dense(n, n, [](index i, index j) { return i == j ? 1.0 + i : 0.0; });
+  const argument<double> a(diagonal, CblasColMajor);
+  const argument<cplx> z(dense(n, n, [&](index i, index j) { return cplx(diagonal(i, j)); }), CblasColMajor);
+  double re[n], im[n], work[2 * length], real_work[n];
+  cplx w[n];
+  int chosen, answers[n], info;
+  const auto check = [&] {
+    EXPECT_EQ(std::tuple(info, chosen), std::tuple(0, 1));
+    EXPECT_EQ(std::tuple(answers[0], answers[1], answers[2]), std::tuple(5, 0, 0));
+  };
+  first_value = re;
+  dgees(
+      "N", "S", [](const double* value, const double*) { return value == first_value ? 5 : 0; }, &n, a, &a.ld, &chosen,
+      re, im, nullptr, &n, work, &length, answers, &info);
+  check();
+  first_value = w;
+  zgees(
+      "N", "S", [](const void* value) { return value == first_value ? 5 : 0; }, &n, z, &z.ld, &chosen, w, nullptr, &n,
+      work, &length, real_work, answers, &info);
+  check();
+}
+
 TEST(schur_exported, wrong_arguments) {
   double a[8] = {1}, w[2], work[8];
   int chosen = 99, answers[2];

@@ -296,7 +296,7 @@ TEST_F(least_squares_problems, of_any_size) {
 TEST(singular_values, wrong_arguments) {
   double a[64], s[4], work[2], rcond = 0;
   int iwork[64], info, rank;
-  const int one = 1, two = 2, three = 3, minus = -1, zero = 0, many = 1000, large = 30000, most = 0x7fffffff;
+  const int one = 1, two = 2, three = 3, minus = -1, zero = 0, few = 675, many = 1000, large = 30000, most = 0x7fffffff;
   struct {
     const char* name;
     int position;
@@ -318,6 +318,8 @@ TEST(singular_values, wrong_arguments) {
        [&] { dgelsd(&two, &three, &one, a, &two, a, &two, s, &rcond, &rank, work, &minus, iwork, &info); }},
       {"DGELSD", 12, 0,
        [&] { dgelsd(&three, &many, &one, a, &three, a, &many, s, &rcond, &rank, work, &many, iwork, &info); }},
+      {"DGELSD", 12, 676,
+       [&] { dgelsd(&three, &zero, &one, a, &three, a, &three, s, &rcond, &rank, work, &few, iwork, &info); }},
   };
   for (const auto& c : cases) {
     work[0] = 0;

@@ -43,6 +43,7 @@ struct column_sums {
   template <int K, factors F, class... Groups>
   void take(index j, index ahead) const {
     const auto product = []<class V>(V a, V x, bool x_first) {
+      if (Conjugated && x_first) return mul_conj(x, a);
       a = conj_if<Conjugated>(a);
       // Products that are not fused are the same in either order. Then x is taken apart, once for all columns.
       return x_first || !fused ? mul(x, a) : mul(a, x);
@@ -51,8 +52,8 @@ struct column_sums {
     for (int k = 0; k < K; ++k) s[k] = product(a(0, j + k), x0, F == factors::x_first);
     const auto step = [&](auto s, index i) {
       using V = std::remove_reference_t<decltype(s[0])>;
-      const V xi = load<V>(x, i);
-      for (int k = 0; k < K; ++k) s[k] = s[k] + product(load<V>(below(j + k), i), xi, F != factors::a_first);
+      const V xi = load_factor<V>(x, i);
+      for (int k = 0; k < K; ++k) s[k] = s[k] + product(load_factor<V>(below(j + k), i), xi, F != factors::a_first);
       return s;
     };
     s = lane_sum<Groups...>(s, rows, step, ahead);

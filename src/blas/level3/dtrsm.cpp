@@ -2,6 +2,7 @@
 #include "blas/level3/trsm_plain.h"
 #include "blas/panels.h"
 #include "blas/scale.h"
+#include "blas/symmetric_columns.h"
 #include "blas/triangular_problem.h"
 #include "core/kernels.h"
 #include "core/workspace.h"
@@ -26,51 +27,63 @@ struct unknowns {
   bool forward, unit;
   double* x;
 
-  RUV_INLINE static real_vector at(const double* x, index i, int v) {
-    return load<real_vector>(x + i * width, v * lanes);
-  }
-
   // Up to four unknowns, each freed from those solved before it.
   RUV_INLINE void substitute(range w) const {
-    const bool turned = fused && unit && forward && w.count == 4;  // the third takes the second before the first
     const op_matrix<const double> a = this->a;
-    double* const x = this->x;
-    const auto solved = [first = forward ? w.first : w.end() - 1, step = forward ? 1 : -1](index s) {
-      return first + s * step;
-    };
-    for (index s = 0; s < w.count; ++s) {
-      const index i = solved(s);
-      many<real_vector, V> t;
-      for (int v = 0; v < V; ++v) t[v] = at(x, i, v);
-      for (index u = 0; u < s; ++u) {
-        const index k = solved(turned && s == 2 ? 1 - u : u);
-        const real_vector c = a(i, k);
-        for (int v = 0; v < V; ++v) t[v] = msub(c, at(x, k, v), t[v]);
-      }
-      const real_vector own = unit ? 1 : a(i, i);
-      for (int v = 0; v < V; ++v) store(x + i * width, v * lanes, unit ? t[v] : real_vector(t[v].v / own.v));
-    }
+    const bool unit = this->unit;
+    const bool turned = fused && unit && forward && w.count == 4;  // the third takes the second before the first
+    const index first = forward ? w.first : w.end() - 1, step = forward ? 1 : -1;
+    real_vector t[4 * V];
+    unrolled<4>([&](auto s) {
+      if (s >= w.count) return;
+      const index i = first + s * step;
+      double* const own = x + i * width;
+      unrolled<V>([&](auto v) { t[s * V + v] = load<real_vector>(own, v * lanes); });
+      const auto take = [&](auto u) {
+        const real_vector c = a(i, first + u * step);
+        unrolled<V>([&](auto v) { t[s * V + v] = msub(c, t[u * V + v], t[s * V + v]); });
+      };
+      if (s == 2 && turned)
+        take(std::integral_constant<int, 1>()), take(std::integral_constant<int, 0>());
+      else
+        unrolled<s>(take);
+      const real_vector divisor = unit ? 1 : a(i, i);
+      unrolled<V>([&](auto v) {
+        const real_vector found(unit ? t[s * V + v].v : t[s * V + v].v / divisor.v);
+        store(own, v * lanes, found);
+        t[s * V + v] = found;
+      });
+    });
   }
 
-  // Frees `to` from the unknowns `from`: those with even and those with odd numbers have sums of their own.
-  RUV_INLINE void subtract(range to, range from) const {
-    constexpr int rows = V == 1 ? 4 : 8 / V;
-    using tile = many<real_vector, rows * V>;
-    const double* const solved = x + from.first * width;
-    for (index i = to.first; i < to.end(); i += rows) {
-      const op_matrix<const double> c = a.block(i, from.first);
-      tile s{};
-      add_interleaved<2>(s, 0, from.count, [=](tile s, index k) {
-        for (int r = 0; r < rows; ++r) {
-          const real_vector f = spread<real_vector>(c.at(r, k));
-          for (int v = 0; v < V; ++v) s[r * V + v] = s[r * V + v] + f * at(solved, k, v);
-        }
-        return s;
-      });
-      double* const open = x + i * width;
-      for (int r = 0; r < rows; ++r)
-        for (int v = 0; v < V; ++v) store(open + r * width, v * lanes, at(open, r, v) - s[r * V + v]);
-    }
+  // Frees `to` from the unknowns `from`: those with even and those with odd numbers have sums of their own. Nothing
+  // else lives in this function: the sums need every register.
+  [[gnu::noinline]] void subtract(range to, range from) const {
+    constexpr int vectors = V == 4 ? 2 : V, rows = V == 1 ? 4 : 2, elements = rows * vectors;
+    for (index i = to.first; i < to.end(); i += rows)
+      for (int side = 0; side < width; side += vectors * lanes) {
+        real_vector s[2 * elements];
+        unrolled<2 * elements>([&](auto e) { s[e] = real_vector(0.0); });
+        const double *c = a.at(i, from.first), *solved = x + from.first * width + side;
+        for (index k = 0; k < from.count; k += 2)
+          unrolled<2>([&](auto odd) {
+            real_vector f[rows];
+            unrolled<rows>([&](auto r) { f[r] = spread<real_vector>(c + r * a.row_step); });
+            unrolled<vectors>([&](auto v) {
+              const real_vector y = in_register(load<real_vector>(solved, v * lanes));
+              unrolled<rows>([&](auto r) {
+                real_vector& sum = s[odd * elements + r * vectors + v];
+                sum = sum + f[r] * y;
+              });
+            });
+            c += a.column_step, solved += width;
+          });
+        double* const open = x + i * width + side;
+        unrolled<elements>([&](auto e) {
+          const index at = e / vectors * width + e % vectors * lanes;
+          store(open, at, load<real_vector>(open, at) - (s[e] + s[elements + e]));
+        });
+      }
   }
 
   // A number of unknowns that is a multiple of four, or less than four.
@@ -106,11 +119,14 @@ void solve_all_columns(const triangular_problem<double>& p) {
   const workspace<double> more(wanted > few && p.width > lanes ? wanted : 0);
   double* const x = more ? static_cast<double*>(more) : own;
   range columns{0, p.width};
-  while (columns.count > 2 * lanes && (more || wanted <= few))
-    solve_side_by_side<4>(p, columns.cut(at_most(columns.count, 4 * lanes), true), x);
-  while (columns.count > lanes && (more || wanted <= 2 * few))
-    solve_side_by_side<2>(p, columns.cut(at_most(columns.count, 2 * lanes), true), x);
-  while (columns.count > 0) solve_side_by_side<1>(p, columns.cut(at_most(columns.count, lanes), true), x);
+  // Three vectors make the best use of sixteen wide registers, but four have less to wait for where the triangle is
+  // small.
+  const bool fours = lanes < 4 || sizeof(void*) < 8 || p.order <= 12 || p.width <= 4 * lanes;
+  unrolled<4>([&](auto fewer) {
+    constexpr int V = 4 - fewer;
+    while (columns.count > (V - 1) * lanes && (V < 4 || fours) && (more || p.order * V * lanes <= few))
+      solve_side_by_side<V>(p, columns.cut(at_most(columns.count, V * lanes), true), x);
+  });
 }
 
 // The last rows beyond a multiple of four are solved apart, in whichever direction.

@@ -37,7 +37,7 @@ struct preprocessing {
     std::fill_n(columns, n, 0);
     geqpf(m, n, x, columns, tau, work, real_work);
     index rank = 0;
-    for (index i = 0; i < k; ++i) rank += magnitude(x(i, i)) > least;
+    for (index i = 0; i < k; ++i) rank += !(magnitude(x(i, i)) <= least);  // a NaN is not 0
     orm2<T>(direction::forward, along::columns, side::left, adjoint<T>, m, beside, k, x, tau, x.block(0, n), work);
     if (w) {
       laset(part::full, m, m, T(0), T(0), w.x);
@@ -90,7 +90,8 @@ int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b
 
   // What counts as 0. The norm comes first where it is large, lest the product overflow.
   const auto rounding_of = [n](index rows, matrix<T> x) {
-    const double size = lange<T>(norm::one, rows, n, x), longer = static_cast<double>(at_least(rows, n));
+    const double size = smaller_of(lange<T>(norm::one, rows, n, x), 0x1.fffffffffffffp+1023),
+                 longer = static_cast<double>(at_least(rows, n));
     return size > 1 ? longer * (size * precision) : longer * (size > safe_minimum ? size : safe_minimum) * precision;
   };
   const double least_a = rounding_of(m, a), least_b = rounding_of(p, b);

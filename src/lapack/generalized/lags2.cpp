@@ -66,7 +66,7 @@ pair_turns<T> lags2(bool upper, small_triangle<T> a, small_triangle<T> b) {
     const T beside = mul(c, m.beside) + mul(other, upper ? -s : conj(s));
     const double size = std::fabs(c * on) + magnitude(beside);
     const double terms = std::fabs(c) * magnitude(m.beside) + std::fabs(sine) * std::fabs(other) + unsure;
-    return row{{c, s}, c * on, beside, size, terms / size};
+    return row{{c, s}, c * on, beside, size, size != 0 ? terms / size : HUGE_VAL};
   };
   const row of_u = turned(of_a, a, unsure_a), of_v = turned(of_b, b, unsure_b);
   const row& r = of_u.size != 0 && of_u.error <= of_v.error ? of_u : of_v;

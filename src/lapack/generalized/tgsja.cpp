@@ -93,9 +93,10 @@ int tgsja(index m, index n, index p, pair_ranks ranks, matrix<T> a, matrix<T> b,
   put(0, k, 1, 0), put(k, rank, 0, 1), put(rank, n, 0, 0);
   for (index i = 0; i < at_most(l, m - k); ++i) {
     T *const in_a = &pair.a(i, i), *const in_b = &pair.b(i, i);
-    const double ratio = real_part_of(*in_b) / real_part_of(*in_a);
+    const double of_a = real_part_of(*in_a), of_b = real_part_of(*in_b);
+    const double ratio = of_a != 0 ? of_b / of_a : HUGE_VAL;  // the caller may have divisions by 0 trapped
     double &cosine = alpha[k + i], &sine = beta[k + i];
-    if (real_part_of(*in_a) != 0 && !std::isinf(ratio)) {
+    if (!std::isinf(ratio)) {
       if (ratio < 0) {
         scal(l - i, -1.0, in_b, b.ld);
         if (v) scal(p, -1.0, v.x.column(i), 1);

@@ -34,9 +34,9 @@ std::pair<index, bool> count_chosen(index n, eigenvalues<double> w, choice<doubl
   index count = 0;
   bool in_front = true, before = true;
   for (index k = 0; k < n; ++k) {
-    bool here = chosen(w[k]);
+    bool here = chosen(w, k);
     index size = 1;
-    if (w.im[k] != 0 && k + 1 < n) here |= chosen(w[++k]), size = 2;
+    if (w.im[k] != 0 && k + 1 < n) here |= chosen(w, ++k) != 0, size = 2;
     if (here) count += size, in_front &= before;
     before = here;
   }
@@ -53,7 +53,7 @@ schur_sorted gees(index n, matrix<T> a, eigenvalues<T> w, matrix<T> q, choice<T>
   schur_sorted result{missing, 0};
   if (selected && missing == 0) {
     scale_back(range, n, w);
-    for (index i = 0; i < n; ++i) selected[i] = chosen(w[i]);
+    for (index i = 0; i < n; ++i) selected[i] = chosen(w, i);
     const cluster front = trsen(n, a, q, selected);
     diagonal_values<T>(0, n, a, w);
     result = {front.refused ? n + 1 : 0, front.size};

@@ -33,8 +33,9 @@ standard_form lanv2(double& a, double& b, double& c, double& d) {
     b = -c, c = 0;
   } else if (a - d == 0 && !same_sign(b, c)) {
   } else {
-    const double p = 0.5 * (a - d), larger = std::fmax(std::fabs(b), std::fabs(c)),
-                 smaller = std::fmin(std::fabs(b), std::fabs(c)) * with_sign(1, b) * with_sign(1, c),
+    const bool more_above = std::fabs(b) > std::fabs(c);  // both take part whatever they are, lest a NaN get lost
+    const double p = 0.5 * (a - d), larger = std::fabs(more_above ? b : c),
+                 smaller = std::fabs(more_above ? c : b) * with_sign(1, b) * with_sign(1, c),
                  scale = std::fmax(std::fabs(p), larger);
     double z = p / scale * p + larger / scale * smaller;
     if (z >= 4 * precision) {  // real eigenvalues

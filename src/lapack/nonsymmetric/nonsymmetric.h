@@ -167,12 +167,12 @@ struct choice;
 template <>
 struct choice<double> {
   int (*answer)(const double* re, const double* im);
-  bool operator()(cplx w) const { return answer(&w.re, &w.im); }
+  int operator()(eigenvalues<double> w, index i) const { return answer(w.re + i, w.im + i); }
 };
 template <>
 struct choice<cplx> {
   int (*answer)(const void* w);
-  bool operator()(cplx w) const { return answer(&w); }
+  int operator()(eigenvalues<cplx> w, index i) const { return answer(w.values + i); }
 };
 struct schur_sorted {
   index info, chosen;

@@ -105,10 +105,10 @@ least_squares gelsd(index m, index n, index nrhs, matrix<double> a, matrix<doubl
 }
 
 least_squares_work gelsd_work(index m, index n, index nrhs) {
-  const index order = at_least(1, at_most(m, n));
+  const index order = at_most(m, n), some = at_least(1, order);
   const long long k = order, l = at_least(m, n), sides = nrhs, solver = solver_work(order, nrhs);
   const bool compressed = l >= compressed_from(m, n);
-  least_squares_work size{0, 0, 3 * k * cuts(order) + 11 * k};
+  least_squares_work size{0, 0, some * (3LL * cuts(some) + 11)};
   if (m >= n) {
     const long long rows = compressed ? n : m, reduced = 3LL * n;
     if (compressed) size.best = most({n + 1LL * n * block_geqrf(m, n), n + sides * block_ormqr<double>(m, nrhs)});
