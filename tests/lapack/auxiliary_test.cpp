@@ -31,7 +31,7 @@ TYPED_TEST(auxiliary, scales_without_leaving_the_range) {
   for (const auto& [which, touched] :
        {std::pair{part::full, 12}, {part::upper, 9}, {part::lower, 6}, {part::hessenberg, 11}}) {
     dense<T> a(3, 4, [](index, index) { return T(1); });
-    lascl<T>(which, 1, 2, 3, 4, {&a(0, 0), 3});
+    lascl<T>(which, 1, 2, 3, 4, a);
     int changed = 0;
     for (index j = 0; j < 4; ++j)
       for (index i = 0; i < 3; ++i) changed += a(i, j) == T(2);
@@ -44,7 +44,7 @@ TYPED_TEST(auxiliary, scales_without_leaving_the_range) {
   } const bands[] = {{4, 4, 2, {1, 0, 0}}, {5, 5, 4, {0, 3, 3}}, {6, 4, 6, {2, 1, 3}}, {3, 7, 4, {1, 1, 2}}};
   for (const auto& b : bands) {
     dense<T> a(b.rows, b.n, [](index, index) { return T(1); });
-    lascl<T>(b.stored, 1, 2, b.m, b.n, {&a(0, 0), b.rows});
+    lascl<T>(b.stored, 1, 2, b.m, b.n, a);
     for (index j = 0; j < b.n; ++j)
       for (index r = 0; r < b.rows; ++r) {
         const index below = r - b.stored.diagonal, i = j + below;
@@ -139,7 +139,7 @@ TEST(auxiliary_real, sums_of_a_triangle_have_their_order) {
         dense<double> a(n, n, [](index, index) { return 0.; });
         a(1, 0) = 0x1p53, a(1 + ones, 0) = a(1 + ones + 2 * lanes, 0) = 1;
         double rows[n];
-        EXPECT_EQ(lanhe<double>(uplo::lower, n, {&a(0, 0), n}, norm::one, rows) - 0x1p53, ones == lanes ? 2 : 0);
+        EXPECT_EQ(lanhe<double>(uplo::lower, n, a, norm::one, rows) - 0x1p53, ones == lanes ? 2 : 0);
       }
     });
 }
@@ -210,7 +210,7 @@ TYPED_TEST(auxiliary, sequences_of_rotations) {
             }
           }
           const argument<T> as(a, CblasColMajor);
-          lasr<T>(at, forward, m, n, c.data(), s.data(), {as, as.ld}, with);
+          lasr<T>(at, forward, m, n, c.data(), s.data(), as, with);
           EXPECT_TRUE(near(as.now(), want, 4, 4 + steps)) << m << " by " << n << ", " << static_cast<int>(with);
         }
 }
@@ -248,16 +248,16 @@ TYPED_TEST(auxiliary, products_with_a_real_factor) {
   const auto z = dense(m, n, [&](index i, index j) { return cplx(re(i, j), im(i, j)); });
   dense<cplx> c = z;
   const guarded<double> room(2 * m * n);
-  larcm(m, n, {&left(0, 0), m}, {&z(0, 0), m}, {&c(0, 0), m}, room);
+  larcm(m, n, left, z, c, room);
   EXPECT_TRUE(near(c, multiplied(left, z), m, m));
-  lacrm(m, n, {&z(0, 0), m}, {&right(0, 0), n}, {&c(0, 0), m}, room);
+  lacrm(m, n, z, right, c, room);
   EXPECT_TRUE(near(c, multiplied(z, right), n, n));
 }
 
 TYPED_TEST(auxiliary, last_rows_and_columns) {
   using T = TypeParam;
   dense<T> a(3, 4, [](index, index) { return T(0); });
-  const auto last = [&] { return std::pair(last_row<T>(3, 4, {&a(0, 0), 3}), last_column<T>(3, 4, {&a(0, 0), 3})); };
+  const auto last = [&] { return std::pair(last_row<T>(3, 4, a), last_column<T>(3, 4, a)); };
   EXPECT_EQ(last(), std::pair(index(0), index(0)));
   a(1, 2) = number<T>(0, 1) + T(1);
   EXPECT_EQ(last(), std::pair(index(2), index(3)));
@@ -307,10 +307,9 @@ TEST(rotation_sweeps, all_windows) {
             const index rows = at == side::left ? n : length, columns = at == side::left ? length : n;
             const dense a(rows, columns, [&](index, index) { return random.real(); });
             const argument<double> together(a, CblasColMajor), singly(a, CblasColMajor);
-            lasr_sweeps(at, forward, rows, columns, sweeps, {turns, n - 1}, {together, together.ld}, work);
+            lasr_sweeps(at, forward, rows, columns, sweeps, {turns, n - 1}, together, work);
             for (index k = 0; k < sweeps; ++k)
-              lasr<double>(at, forward, rows, columns, turns + 2 * k * (n - 1), turns + (2 * k + 1) * (n - 1),
-                           {singly, singly.ld});
+              lasr<double>(at, forward, rows, columns, turns + 2 * k * (n - 1), turns + (2 * k + 1) * (n - 1), singly);
             EXPECT_TRUE(near(together.now(), singly.now(), 1, 10 * sweeps));
             EXPECT_TRUE(together.kept_except(every));
           }

@@ -37,8 +37,6 @@ struct factored_room {
   }
 };
 
-matrix<double> of(dense<double>& a) { return {&a(0, 0), a.rows}; }
-
 TEST(bidiagonal, vectors_in_factored_form) {
   random_numbers random;
   const struct {
@@ -65,13 +63,13 @@ TEST(bidiagonal, vectors_in_factored_form) {
         const index end = k < index(cuts.size()) ? cuts[k] + 1 : n, size = end - start;
         const factored_svd own = factors.from(start);
         for (const bool left : {true, false}) {
-          auto one = dense(size, size, [](index i, index j) { return double(i == j); }), q = one;
+          auto one = identity<double>(size), q = one;
           if (size <= leaf_order)
             q = dense(size, size, [&](index i, index j) { return left ? own.u(i, j) : own.vt(j, i); });
           else if (left)
-            apply_left(own, size, size, of(one), of(q), room.work.data());
+            apply_left(own, size, size, one, q, room.work.data());
           else
-            apply_right(own, size, size, of(one), of(q), room.work.data());
+            apply_right(own, size, size, one, q, room.work.data());
           for (index i = 0; i < size; ++i)
             for (index j = 0; j < size; ++j)
               (left ? u : vt)(start + i, start + j) = left && size <= leaf_order ? q(i, j) : q(j, i);
@@ -81,7 +79,7 @@ TEST(bidiagonal, vectors_in_factored_form) {
       if (half == uplo::lower) {
         numbers sines(n);
         for (index i = 0; i < n - 1; ++i) sines[i] = -room.reals[3 * n + i];
-        lasr(side::left, false, n, n, &room.reals[2 * n], sines.data(), of(u));
+        lasr<double>(side::left, false, n, n, &room.reals[2 * n], sines.data(), u);
       }
       for (index i = 0; i < n - 1; ++i)
         for (index j = 0; j < n; ++j) std::swap(u(j, i), u(j, exchanged[i])), std::swap(vt(i, j), vt(exchanged[i], j));
@@ -102,12 +100,10 @@ TEST(bidiagonal, one_more_column_or_row) {
         SCOPED_TRACE(testing::Message() << rows << " by " << columns);
         bidiagonal_matrix b(n, n + one_more, random);
         const dense<double> whole = b.whole(half, rows, columns);
-        const auto one = [](index size) { return dense(size, size, [](index i, index j) { return double(i == j); }); };
-        dense<double> u = one(rows), ut = u, vt = one(columns);
+        dense<double> u = identity<double>(rows), ut = u, vt = identity<double>(columns);
         numbers work(4 * n + 4);
         b.e.resize(n + 1);
-        ASSERT_EQ(lasdq(half, one_more, n, b.d.data(), b.e.data(), {columns, of(vt)}, {rows, of(u)}, {rows, of(ut)},
-                        work.data()),
+        ASSERT_EQ(lasdq(half, one_more, n, b.d.data(), b.e.data(), {columns, vt}, {rows, u}, {rows, ut}, work.data()),
                   0);
         EXPECT_TRUE(ascending(b.d, n) && b.d[0] >= 0);
         EXPECT_TRUE(orthonormal(u) && orthonormal(vt) && near(adjoint_of(ut), u, 1, 4 * n));
@@ -175,19 +171,19 @@ TYPED_TEST(factors_of_the_reduction, from_either_side) {
     numbers d(order), e(order);
     std::vector<T> tauq(order), taup(order), space(200 * longer);
     const work<T> w{space.data(), index(space.size())};
-    gebrd<T>(m, n, {&a(0, 0), m}, d.data(), e.data(), tauq.data(), taup.data(), w);
+    gebrd<T>(m, n, a, d.data(), e.data(), tauq.data(), taup.data(), w);
     for (const factor which : {factor::q, factor::p}) {
       const bool q = which == factor::q;
       const T* const tau = q ? tauq.data() : taup.data();
       const index size = q ? m : n, k = q ? n : m;
       dense<T> formed(size, size, [&](index i, index j) { return i < m && j < n ? a(i, j) : T(0); });
-      orgbr<T>(which, size, size, k, {&formed(0, 0), size}, tau, w);
+      orgbr<T>(which, size, size, k, formed, tau, w);
       if (!q) formed = adjoint_of(formed);
       for (const side at : {side::left, side::right})
         for (const op trans : {op::none, adjoint<T>}) {
           const dense<T> c = at == side::left ? this->random(size, 9) : this->random(9, size);
           dense<T> x = c;
-          ormbr<T>(which, at, trans, x.rows, x.columns, k, {&a(0, 0), m}, tau, {&x(0, 0), x.rows}, w);
+          ormbr<T>(which, at, trans, x.rows, x.columns, k, a, tau, x, w);
           const dense<T> f = trans == op::none ? formed : adjoint_of(formed);
           EXPECT_TRUE(near(at == side::left ? multiplied(f, c) : multiplied(c, f), x, 10, 10 + longer))
               << m << " by " << n << (q ? ", Q" : ", P") << (at == side::left ? " from the left" : " from the right");

@@ -90,7 +90,7 @@ TYPED_TEST(careful, solve_keeps_numbers_finite) {
                                         trans == CblasNoTrans ? op::none
                                         : trans == CblasTrans ? op::trans
                                                               : op::conj_trans,
-                                        diag::non_unit, false, n, {as, as.ld}, x, norms.data());
+                                        diag::non_unit, false, n, as, x, norms.data());
           const auto solution = x.now();
           double largest = 0;
           for (index i = 0; i < n; ++i) largest = std::max(largest, size(solution(i, 0)));
@@ -114,7 +114,7 @@ TYPED_TEST(careful, solve_finds_a_null_vector) {
   std::vector<T> x(5, T(1));
   std::vector<double> norms(5);
   const argument<T> as(a, CblasColMajor);
-  EXPECT_EQ(latrs<T>(uplo::upper, op::none, diag::non_unit, false, 5, {as, as.ld}, x.data(), norms.data()), 0);
+  EXPECT_EQ(latrs<T>(uplo::upper, op::none, diag::non_unit, false, 5, as, x.data(), norms.data()), 0);
   EXPECT_TRUE(x[2] == T(1) && x[3] == T(0) && x[4] == T(0));
   for (index i = 0; i < 5; ++i) {
     judge<T> row;

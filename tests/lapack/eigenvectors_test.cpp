@@ -4,13 +4,6 @@
 
 namespace ruv::test {
 
-// Column j is the vector of eigenvalue j. Real matrices keep the two parts of a complex one in neighbouring columns.
-dense<cplx> whole_vectors(const std::vector<cplx>&, const dense<cplx>& v) { return v; }
-dense<cplx> whole_vectors(const std::vector<cplx>& w, const dense<double>& v) {
-  return dense(v.rows, v.columns, [&](index i, index j) {
-    return w[j].im == 0 ? cplx(v(i, j)) : w[j].im > 0 ? cplx(v(i, j), v(i, j + 1)) : cplx(v(i, j - 1), -v(i, j));
-  });
-}
 // A V = V W, or V^H A = W V^H for left vectors, seen on a vector.
 template <class T>
 testing::AssertionResult are_vectors(side which, const dense<T>& a, const std::vector<cplx>& w, const dense<T>& v,
@@ -35,7 +28,7 @@ TYPED_TEST_SUITE(eigenvectors, scalar_types);
 TYPED_TEST(eigenvectors, of_schur_forms) {
   using T = TypeParam;
   const index n = 9;
-  const dense<T> r = this->random(n, n), one(n, n, [](index i, index j) { return T(i == j); });
+  const dense<T> r = this->random(n, n), one = identity<T>(n);
   // What stands at (i, i), (i, i + 1) and (i + 1, i) of a pair, and on the diagonal elsewhere.
   struct {
     const char* name;
@@ -56,13 +49,13 @@ TYPED_TEST(eigenvectors, of_schur_forms) {
       return i < j ? narrow(wide(c.beside) * widen(r(i, j))) : T(0);
     });
     std::vector<cplx> w(n);
-    for (index i = 0; i < n; ++i) w[i] = eigenvalue(n, {&a(0, 0), n}, i);
+    for (index i = 0; i < n; ++i) w[i] = eigenvalue(n, a, i);
     std::vector<T> work(2 * n);
     std::vector<double> sums(n);
     dense<T> t = a, left = one, right = one;
     const auto vectors = [&](which_vectors which, const int* selected, dense<T>& l, dense<T>& r) {
-      const matrix<T> vl{&l(0, 0), n}, vr{&r(0, 0), n};
-      trevc<T>(which, selected, n, {&t(0, 0), n}, &vl, &vr, work.data(), sums.data());
+      const matrix<T> vl = l, vr = r;
+      trevc<T>(which, selected, n, t, &vl, &vr, work.data(), sums.data());
     };
     vectors(which_vectors::all, nullptr, left, right);
     EXPECT_TRUE(same_bits(&t(0, 0), &a(0, 0), n * n));
@@ -114,7 +107,7 @@ TYPED_TEST(eigenvectors, do_not_depend_on_memory) {
     std::vector<double> sums(n);
     {
       const memory_refused none_left(refused ? 1 : SIZE_MAX);
-      trevc<T>(which_vectors::carried_back, nullptr, n, {&t(0, 0), n}, &left, &right, work.data(), sums.data());
+      trevc<T>(which_vectors::carried_back, nullptr, n, t, &left, &right, work.data(), sums.data());
     }
     return std::pair(v[0].now(), v[1].now());
   };

@@ -23,14 +23,13 @@ TYPED_TEST(generalized, balancing) {
       const dense<T> a = element(some), b = element(other);
       const argument<T> as(a, CblasColMajor), bs(b, CblasColMajor);
       const guarded<double> rows(n), columns(n), work(6 * n);
-      const auto [first, end] = ggbal<T>(job, n, {as, as.ld}, {bs, bs.ld}, rows, columns, work);
+      const auto [first, end] = ggbal<T>(job, n, as, bs, rows, columns, work);
       EXPECT_EQ(end - first, job == balancing::scale ? n : 5);
 
       // The way back, on the matrices themselves: D A E = balanced for D and E as for vectors.
-      const argument<T> left(dense(n, n, [](index i, index j) { return T(i == j); }), CblasColMajor),
-          right(dense(n, n, [](index i, index j) { return T(i == j); }), CblasColMajor);
-      ggbak<T>(job, n, first, end, rows, n, {left, left.ld});
-      ggbak<T>(job, n, first, end, columns, n, {right, right.ld});
+      const argument<T> left(identity<T>(n), CblasColMajor), right(identity<T>(n), CblasColMajor);
+      ggbak<T>(job, n, first, end, rows, n, left);
+      ggbak<T>(job, n, first, end, columns, n, right);
       for (const auto& [before, after] : {std::pair{a, as.now()}, {b, bs.now()}}) {
         const auto expected = multiplied(multiplied(adjoint_of(left.now()), before), right.now());
         double least = infinity, most = 0;
@@ -49,7 +48,7 @@ TYPED_TEST(generalized, balancing) {
   const argument<T> as(dense(3, 3, [](index i, index j) { return i == j ? nan_of<T> : T(1); }), CblasColMajor),
       bs(dense(3, 3, [](index, index j) { return T(j ? 1 : infinity); }), CblasColMajor);
   const guarded<double> rows(3), columns(3), work(18);
-  ggbal<T>(balancing::scale, 3, {as, as.ld}, {bs, bs.ld}, rows, columns, work);
+  ggbal<T>(balancing::scale, 3, as, bs, rows, columns, work);
   for (index i = 0; i < 3; ++i) EXPECT_TRUE(rows[i] == 1 && columns[i] == 1);
 }
 

@@ -17,7 +17,7 @@ TEST_F(generalized_schur, eigenvalues_moved) {
       const dense<cplx> a =
           dense(n, n, [&](index i, index j) { return mul(a_size, i == j ? cplx(i + 1.0, 0.5) : some(i, j)); });
       const dense<cplx> b = dense(n, n, [&](index i, index j) { return mul(b_size, i == j ? cplx(1) : other(i, j)); });
-      const dense<cplx> one = dense(n, n, [](index i, index j) { return cplx(i == j); });
+      const dense<cplx> one = identity<cplx>(n);
       const argument<cplx> s(a, CblasColMajor), t(b, CblasColMajor), q(one, CblasColMajor), z(one, CblasColMajor);
       int place = to, info = 99;
       ztgexc(&yes, &yes, &n, s, &s.ld, t, &t.ld, q, &q.ld, z, &z.ld, &from, &place, &info);
@@ -77,7 +77,7 @@ TEST_F(generalized_real, blocks_moved) {
       const dense<double> b = dense(n, n, [&](index i, index j) {
         return b_size * (i == j ? 1 : diagonal(i, j) == diagonal(i, j) ? 0 : other(i, j));
       });
-      const dense<double> one = dense(n, n, [](index i, index j) { return double(i == j); });
+      const dense<double> one = identity<double>(n);
       const argument<double> s(a, CblasColMajor), t(b, CblasColMajor), q(one, CblasColMajor), z(one, CblasColMajor);
       const guarded<double> work(lwork);
       // Either row of a block names it.
@@ -201,7 +201,7 @@ TEST_F(generalized_real, schur_forms) {
     const dense<double> a = dense(2, 2, [&](index i, index j) {
       return size * (i == j ? i * corner : i < j ? 1 : -1);
     });
-    const schur_form f = gges(a, dense(2, 2, [](index i, index j) { return double(i == j); }), "N", nullptr);
+    const schur_form f = gges(a, identity<double>(2), "N", nullptr);
     EXPECT_EQ(f.info, 0);
     for (const int j : {0, 1}) {
       const wide_complex value = wide_complex(f.re[j], f.im[j]) / wide(f.beta[j]) / wide(size);

@@ -1,6 +1,6 @@
 // The results for matrix pairs, to the last bit, under the settings of the other prints.
 #include "lapack/generalized/generalized.h"
-#include "support/print.h"
+#include "support/named_prints.h"
 
 namespace ruv::test {
 

@@ -19,10 +19,7 @@ struct equation {
         d(scaled(size, k.d), CblasColMajor),
         e(scaled(size, k.e), CblasColMajor),
         f(scaled(sides, k.f), CblasColMajor) {}
-  operator sylvester() const {
-    const auto in = [](const argument<double>& x) { return matrix<double>{x, x.ld}; };
-    return {c.now().rows, c.now().columns, in(a), in(b), in(c), in(d), in(e), in(f)};
-  }
+  operator sylvester() const { return {c.now().rows, c.now().columns, a, b, c, d, e, f}; }
 };
 
 class sylvester_equations : public generalized<double> {
@@ -122,7 +119,7 @@ TEST_F(sylvester_equations, tell_what_clusters_are_worth) {
                               CblasColMajor);
     };
     const argument<double> whole_a = joined(k.a, k.b), whole_b = joined(k.d, k.e);
-    const matrix<const double> a{whole_a, whole_a.ld}, b{whole_b, whole_b.ld};
+    const matrix<const double> a = whole_a, b = whole_b;
     const cluster front{m, false};
     const guarded<double> space(2 * order);
     const guarded<int> marks(order + together + 6);

@@ -5,18 +5,11 @@ namespace ruv::test {
 
 TYPED_TEST_SUITE(generalized, scalar_types);
 
-// Real data have the real and the imaginary part of alpha apart, and of the vectors of a complex pair, too.
+// Real data have the real and the imaginary part of alpha apart.
 std::vector<cplx> joined(int n, const double* re, const double* im) {
   std::vector<cplx> alpha;
   for (int i = 0; i < n; ++i) alpha.emplace_back(re[i], im[i]);
   return alpha;
-}
-dense<cplx> vectors(const dense<cplx>& v, const std::vector<cplx>&) { return v; }
-dense<cplx> vectors(const dense<double>& v, const std::vector<cplx>& alpha) {
-  return dense(v.rows, v.columns, [&](index i, index j) {
-    if (alpha[j].im == 0) return cplx(v(i, j));
-    return alpha[j].im > 0 ? cplx(v(i, j), v(i, j + 1)) : cplx(v(i, j - 1), -v(i, j));
-  });
 }
 dense<cplx> as_complex(const dense<cplx>& a) { return a; }
 dense<cplx> as_complex(const dense<double>& a) {
@@ -94,8 +87,8 @@ TYPED_TEST(generalized, eigenvectors) {
   int m = 0;
   ASSERT_EQ(tgevc("BA", {}, f, vl, vr, n, m), 0);
   EXPECT_EQ(m, n);
-  const dense<cplx> right = vectors(vr.now(), f.alpha);
-  EXPECT_TRUE(solved(as_complex(f.s), as_complex(f.p), {0, f.alpha, f.beta, vectors(vl.now(), f.alpha), right}));
+  const dense<cplx> right = whole_vectors(f.alpha, vr.now());
+  EXPECT_TRUE(solved(as_complex(f.s), as_complex(f.p), {0, f.alpha, f.beta, whole_vectors(f.alpha, vl.now()), right}));
 
   // Selected ones stand side by side, a pair if either is selected; multiplied onto Q they point where Q x does.
   std::vector<int> chosen(n), columns;
@@ -111,7 +104,7 @@ TYPED_TEST(generalized, eigenvectors) {
   for (int k = 0; k < count; ++k) EXPECT_EQ(column(some.now(), k), column(vr.now(), columns[k]));
   EXPECT_TRUE(back.kept_except(none));
   ASSERT_EQ(tgevc("RB", {}, f, some, back, n, m), 0);
-  const dense<cplx> carried = vectors(back.now(), f.alpha);
+  const dense<cplx> carried = whole_vectors(f.alpha, back.now());
   for (index j = 0; j < n; ++j) {
     wides<cplx> want = times(as_complex(q), column(right, j));
     wide most = 0;
@@ -148,7 +141,7 @@ eigensystem ggev(const dense<T>& a, const dense<T>& b, bool least) {
   lwork = least ? std::max(1, smallest) : static_cast<int>(real(query[0]));
   const guarded<T> work(lwork);
   call(work);
-  return {info, alpha, beta, vectors(vl.now(), alpha), vectors(vr.now(), alpha)};
+  return {info, alpha, beta, whole_vectors(alpha, vl.now()), whole_vectors(alpha, vr.now())};
 }
 
 TYPED_TEST(generalized, eigenvalue_problems) {

@@ -1,6 +1,6 @@
 // The results of generalized singular value decompositions, to the last bit.
 #include "lapack/generalized/ggsvd.h"
-#include "support/print.h"
+#include "support/named_prints.h"
 
 namespace ruv::test {
 

@@ -221,12 +221,10 @@ TYPED_TEST(generalized_svd, of_triangles) {
   for (const bool diagonal : {false, true}) {
     const dense<T> a = triangle(some, diagonal), b = triangle(other, diagonal);
     decomposition<T> d(a, b);
-    const auto alone = [](const argument<T>& x) {
-      return typename pair_factors<T>::factor{factor_wanted::alone, {x, x.ld}};
-    };
+    const auto alone = [](const argument<T>& x) { return typename pair_factors<T>::factor{factor_wanted::alone, x}; };
     const guarded<T> work(2 * n);
-    const int sweeps = tgsja<T>(n, n, n, {0, n}, {d.a, d.a.ld}, {d.b, d.b.ld}, n * 0x1p-50, d.alpha, d.beta,
-                                {alone(d.u), alone(d.v), alone(d.q)}, work);
+    const int sweeps =
+        tgsja<T>(n, n, n, {0, n}, d.a, d.b, n * 0x1p-50, d.alpha, d.beta, {alone(d.u), alone(d.v), alone(d.q)}, work);
     d.k = 0, d.l = n, d.info = 0;
     EXPECT_TRUE(diagonal ? sweeps == 2 : sweeps > 2 && sweeps <= most_sweeps && sweeps % 2 == 0) << sweeps;
     d.check(a, b);

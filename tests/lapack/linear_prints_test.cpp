@@ -1,8 +1,7 @@
 // The results of the linear systems, to the last bit: a short print for each routine, taken when all agreed with a
 // plain transcript of their steps.
 #include "lapack/linear/linear.h"
-#include "support/levels.h"
-#include "support/print.h"
+#include "support/named_prints.h"
 
 namespace ruv::test {
 

@@ -72,7 +72,7 @@ TYPED_TEST(linear, transposed_systems) {
     for (const auto& [trans, named] : transposed) {
       const dense<T> b = this->random(n, nrhs);
       const argument<T> bs(b, CblasColMajor);
-      getrs<T>(trans, n, nrhs, {as, as.ld}, pivots.data(), {bs, bs.ld});
+      getrs<T>(trans, n, nrhs, as, pivots.data(), bs);
       EXPECT_TRUE(this->solves(applied(named, a), bs.now(), b)) << named << ", nrhs " << nrhs;
     }
 }
@@ -89,7 +89,7 @@ TYPED_TEST(linear, row_interchanges) {
   for (const auto& t : cases) {
     const dense<T> a(6, 5, [](index i, index j) { return T(1.0 + i + 10 * j); });
     const argument<T> as(a, CblasColMajor);
-    laswp<T>(5, {as, as.ld}, t.first, t.last, pivots, t.inc);
+    laswp<T>(5, as, t.first, t.last, pivots, t.inc);
     for (index j = 0; j < 5; ++j)
       for (index i = 0; i < 6; ++i) EXPECT_EQ(as.now()(i, j), T(t.rows[i] + 10.0 * j)) << i << ' ' << t.inc;
   }
@@ -287,7 +287,7 @@ TYPED_TEST(linear, band_systems) {
           testing::internal::CaptureStdout();
           {
             const memory_refused none_left(refused ? 1 : SIZE_MAX);
-            gbtrs<T>(trans, n, kl, ku, nrhs, {ab, ldab}, pivots.data(), {x, x.ld});
+            gbtrs<T>(trans, n, kl, ku, nrhs, {ab, ldab}, pivots.data(), x);
           }
           testing::internal::GetCapturedStdout();
           EXPECT_TRUE(this->solves(applied(named, a), x.now(), b)) << named << (refused ? ", no memory" : "");

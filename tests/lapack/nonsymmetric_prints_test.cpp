@@ -1,7 +1,7 @@
 // The results of the eigenvalue problems of general matrices, to the last bit, under the settings of the other prints.
 #include "lapack/nonsymmetric/nonsymmetric.h"
 #include "support/general_matrices.h"
-#include "support/print.h"
+#include "support/named_prints.h"
 
 namespace ruv::test {
 

@@ -70,12 +70,12 @@ TYPED_TEST(general, balancing_is_a_similarity) {
     for (const auto& c : cases) {
       dense<T> b = c.a;
       std::vector<double> scale(n);
-      const balanced got = gebal<T>(c.job, sizes, n, {&b(0, 0), n}, scale.data());
+      const balanced got = gebal<T>(c.job, sizes, n, b, scale.data());
       EXPECT_EQ(std::pair(got.first, got.end), std::pair(c.first, c.end));
       EXPECT_FALSE(got.nan);
-      auto v = dense(n, n, [](index i, index j) { return T(i == j); }), w = v;
-      gebak<T>(c.job, side::right, n, got.first, got.end, scale.data(), n, {&v(0, 0), n});
-      gebak<T>(c.job, side::left, n, got.first, got.end, scale.data(), n, {&w(0, 0), n});
+      auto v = identity<T>(n), w = v;
+      gebak<T>(c.job, side::right, n, got.first, got.end, scale.data(), n, v);
+      gebak<T>(c.job, side::left, n, got.first, got.end, scale.data(), n, w);
       EXPECT_EQ(largest(dense(n, n,
                               [&](index i, index j) {
                                 return widen(b(i, j)) - multiplied(applied(CblasTrans, w), multiplied(c.a, v))(i, j);
@@ -95,7 +95,7 @@ TYPED_TEST(general, balancing_stops_at_a_nan) {
     dense<T> a(2, 2, [](index i, index j) { return i == j ? T(1e300) : T(1); });
     a(1, at) = nan_of<T>;
     double scale[2];
-    const balanced got = gebal<T>(balancing::both, compared::sums, 2, {&a(0, 0), 2}, scale);
+    const balanced got = gebal<T>(balancing::both, compared::sums, 2, a, scale);
     EXPECT_TRUE(got.nan);
     EXPECT_EQ(std::pair(got.first, got.end), std::pair(index(0), index(2)));
   }
@@ -117,8 +117,8 @@ TYPED_TEST(general, blocks_move_along_the_diagonal) {
           return i < j ? narrow(widen(r(i, j)) * wide(unit)) : T(0);
         });
         dense<T> t = a;
-        auto q = dense(n, n, [](index i, index j) { return T(i == j); });
-        const moved got = trexc<T>(n, {&t(0, 0), n}, {&q(0, 0), n}, from, to);
+        auto q = identity<T>(n);
+        const moved got = trexc<T>(n, t, q, from, to);
         SCOPED_TRACE(testing::Message() << from << " to " << to << ", " << unit);
         EXPECT_FALSE(got.refused);
         EXPECT_LE(std::abs(got.to - to), 1);
@@ -137,7 +137,7 @@ TYPED_TEST(general, exported_balancing_and_reordering) {
   using T = TypeParam;
   const int n = 6, first = 1, third = 3;
   const dense<T> r = this->random(n, n);
-  const auto unit = dense(n, n, [](index i, index j) { return T(i == j); });
+  const auto unit = identity<T>(n);
   const auto a = dense(n, n, [&](index i, index j) {
     return i == 2 && j != 2 ? T(0) : narrow(widen(r(i, j)) * std::exp2(wide(6 * (i - j))));
   });

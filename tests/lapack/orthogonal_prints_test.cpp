@@ -1,6 +1,6 @@
 // The results of orthogonal factorizations, to the last bit: a short print for each routine.
 #include "lapack/orthogonal/orthogonal.h"
-#include "support/print.h"
+#include "support/named_prints.h"
 
 namespace ruv::test {
 

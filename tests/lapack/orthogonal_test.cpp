@@ -10,12 +10,6 @@ template <class T>
 class orthogonal : public matrices<T> {};
 TYPED_TEST_SUITE(orthogonal, scalar_types);
 
-// A matrix that lies at an address of its own, with everything around it under guard.
-template <class T>
-matrix<T> in(const argument<T>& a) {
-  return {a, a.ld};
-}
-
 const std::pair<int, int> shapes[] = {{1, 1},   {5, 3},    {3, 7},    {11, 11},   {40, 40},  {70, 30},   {30, 70},
                                       {90, 90}, {200, 20}, {150, 70}, {100, 160}, {40, 200}, {300, 180}, {210, 300}};
 
@@ -35,20 +29,20 @@ TYPED_TEST(orthogonal, qr_and_lq) {
       {
         const argument<T> as(a, CblasColMajor);
         const guarded<T> space(least ? n : geqrf_work<T>(m, n));
-        geqrf<T>(m, n, in(as), tau, {space, space.size()});
+        geqrf<T>(m, n, as, tau, {space, space.size()});
         const dense<T> r = part_of(as.now(), true, k, n);
         const guarded<T> q_space(least ? k : orgqr_work<T>(m, k, k));
-        orgqr<T>(m, k, k, in(as), tau, {q_space, q_space.size()});
+        orgqr<T>(m, k, k, as, tau, {q_space, q_space.size()});
         const dense<T> all = as.now(), q = dense(m, k, [&](index i, index j) { return all(i, j); });
         EXPECT_TRUE(orthonormal(q));
         EXPECT_TRUE(near(multiplied(q, r), a, std::sqrt(m), 20 + m)) << "QR";
       }
       const argument<T> as(a, CblasColMajor);
       const guarded<T> space(least ? m : gelqf_work<T>(m, n));
-      gelqf<T>(m, n, in(as), tau, {space, space.size()});
+      gelqf<T>(m, n, as, tau, {space, space.size()});
       const dense<T> l = part_of(as.now(), false, m, k);
       const guarded<T> q_space(least ? k : orglq_work<T>(k, n, k));
-      orglq<T>(k, n, k, in(as), tau, {q_space, q_space.size()});
+      orglq<T>(k, n, k, as, tau, {q_space, q_space.size()});
       const dense<T> all = as.now(), q = dense(k, n, [&](index i, index j) { return all(i, j); });
       EXPECT_TRUE(orthonormal(adjoint_of(q)));
       EXPECT_TRUE(near(multiplied(l, q), a, std::sqrt(n), 20 + n)) << "LQ";
@@ -100,7 +94,7 @@ TYPED_TEST(orthogonal, hard_matrices_with_pivoting) {
         ASSERT_EQ(call(space, space.size()), 0);
 
         const dense<T> r = part_of(as.now(), true, k, n);
-        orgqr<T>(m, k, k, in(as), tau, {space, space.size()});
+        orgqr<T>(m, k, k, as, tau, {space, space.size()});
         const dense<T> all = as.now(), q = dense(m, k, [&](index i, index j) { return all(i, j); });
         EXPECT_TRUE(orthonormal(q));
         const dense<T> permuted = dense(m, n, [&](index i, index j) { return a(i, column[j] - 1); });
@@ -127,8 +121,8 @@ TYPED_TEST(orthogonal, entries_at_the_ends_of_the_range) {
       const argument<T> as(a, CblasColMajor);
       const guarded<T> tau(n), space(geqrf_work<T>(m, n) + gelqf_work<T>(m, n));
       const work<T> w{space, space.size()};
-      m < n ? gelqf<T>(m, n, in(as), tau, w) : geqrf<T>(m, n, in(as), tau, w);
-      m < n ? orglq<T>(m, n, m, in(as), tau, w) : orgqr<T>(m, n, n, in(as), tau, w);
+      m < n ? gelqf<T>(m, n, as, tau, w) : geqrf<T>(m, n, as, tau, w);
+      m < n ? orglq<T>(m, n, m, as, tau, w) : orgqr<T>(m, n, n, as, tau, w);
       EXPECT_TRUE(orthonormal(m < n ? adjoint_of(as.now()) : as.now())) << scale;
     }
 }
@@ -140,10 +134,10 @@ TYPED_TEST(orthogonal, rq_and_permutations) {
     const dense<T> a = this->random(m, n);
     const argument<T> as(a, CblasColMajor);
     const guarded<T> tau(k), space(std::max(m, n));
-    gerq2<T>(m, n, in(as), tau, space);
+    gerq2<T>(m, n, as, tau, space);
     const dense<T> f = as.now(), r = dense(m, n, [&](index i, index j) { return i - j <= m - n ? f(i, j) : T(0); });
     const argument<T> rs(r, CblasColMajor);
-    orm2<T>(direction::backward, along::rows, side::right, op::none, m, n, k, in(as).block(m - k, 0), tau, in(rs),
+    orm2<T>(direction::backward, along::rows, side::right, op::none, m, n, k, matrix<T>(as).block(m - k, 0), tau, rs,
             space);
     EXPECT_TRUE(near(rs.now(), a, 4, 20 + n)) << m << " by " << n;
   }
@@ -187,11 +181,11 @@ TYPED_TEST(orthogonal, blocks_of_reflectors) {
 
         const argument<T> vs(in_place, CblasColMajor);
         dense<T> t(k, k, [](index, index) { return nan_of<T>; });
-        larft<T>(d, lies, order, k, in(vs), &tau(0, 0), {&t(0, 0), k});
+        larft<T>(d, lies, order, k, vs, &tau(0, 0), t);
         EXPECT_TRUE(vs.kept_except(none));
         if constexpr (!is_complex<T>) {
           dense<T> by_columns = t;
-          larft_unblocked(d, lies, order, k, in(vs), &tau(0, 0), {&by_columns(0, 0), k});
+          larft_unblocked(d, lies, order, k, vs, &tau(0, 0), by_columns);
           EXPECT_TRUE(vs.kept_except(none));
           EXPECT_TRUE(near(part_of(by_columns, forward, k, k), part_of(t, forward, k, k), 1, 10 + k));
         }
@@ -201,7 +195,7 @@ TYPED_TEST(orthogonal, blocks_of_reflectors) {
             const dense<T> c = left ? this->random(order, lines) : this->random(lines, order);
             const argument<T> cs(c, CblasColMajor);
             const guarded<T> space(lines * k);
-            larfb<T>(at, trans, d, lies, c.rows, c.columns, k, in(vs), {&t(0, 0), k}, in(cs), {space, lines});
+            larfb<T>(at, trans, d, lies, c.rows, c.columns, k, vs, t, cs, {space, lines});
             const auto op_h = trans == op::none ? h : adjoint_of(h);
             EXPECT_TRUE(near(cs.now(), left ? multiplied(op_h, c) : multiplied(c, op_h), 4, 20 + order));
           }
@@ -220,7 +214,7 @@ TEST(orthogonal_real, reflectors_of_any_order) {
         const dense<double> v = random(order, 1), c = left ? random(order, lines) : random(lines, order);
         const argument<double> cs(c, CblasColMajor);
         const guarded<double> space(order > 10 ? lines : 0);
-        larfx(at, c.rows, c.columns, order ? &v(0, 0) : nullptr, tau, in(cs), space);
+        larfx(at, c.rows, c.columns, order ? &v(0, 0) : nullptr, tau, cs, space);
         const auto h = dense(order, order, [&](index i, index j) { return (i == j) - wide(tau) * v(i, 0) * v(j, 0); });
         EXPECT_TRUE(near(cs.now(), left ? multiplied(h, c) : multiplied(c, h), 1, 10 + order)) << order;
       }
@@ -243,7 +237,7 @@ TYPED_TEST(orthogonal, q_applied) {
             dense<T> a = this->random(m, n);
             std::vector<T> tau(k), space(geqrf_work<T>(order, order) + gelqf_work<T>(order, order));
             const work<T> enough{space.data(), static_cast<index>(space.size())};
-            lq ? gelqf<T>(m, n, {&a(0, 0), m}, tau.data(), enough) : geqrf<T>(m, n, {&a(0, 0), m}, tau.data(), enough);
+            lq ? gelqf<T>(m, n, a, tau.data(), enough) : geqrf<T>(m, n, a, tau.data(), enough);
             if (ql) {
               const dense<T> copied = a;
               for (index j = 0; j < n; ++j)
@@ -255,7 +249,7 @@ TYPED_TEST(orthogonal, q_applied) {
               const index column = ql ? j - (order - k) : j;
               return i < m && column >= 0 && column < n ? a(i, column) : T(0);
             });
-            const matrix<T> q{&whole(0, 0), order};
+            const matrix<T> q = whole;
             std::vector<T> q_space(orgqr_work<T>(order, order, k));
             const work<T> w{q_space.data(), static_cast<index>(q_space.size())};
             lq   ? orglq<T>(order, order, k, q, tau.data(), w)
@@ -269,7 +263,7 @@ TYPED_TEST(orthogonal, q_applied) {
             const guarded<T> own(given == 1 ? ormqr_work<T>(at, c.rows, c.columns, k) : lines);
             {
               const memory_refused none_left(given == 2 ? 1 : SIZE_MAX);
-              apply(at, trans, c.rows, c.columns, k, in(as), tau.data(), in(cs), {own, own.size()});
+              apply(at, trans, c.rows, c.columns, k, as, tau.data(), cs, {own, own.size()});
             }
             const dense<T> op_q = trans == op::none ? whole : adjoint_of(whole);
             EXPECT_TRUE(near(cs.now(), left ? multiplied(op_q, c) : multiplied(c, op_q), 4, 20 + order));

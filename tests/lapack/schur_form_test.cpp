@@ -72,15 +72,15 @@ TYPED_TEST(schur_form, selected_eigenvalues_come_first) {
   const dense<T> a = this->form(n);
   for (int choice = 0; choice < 1 << n; ++choice) {
     SCOPED_TRACE(choice);
-    dense<T> t = a, q(n, n, [](index i, index j) { return T(i == j); });
+    dense<T> t = a, q = identity<T>(n);
     int selected[n];
     std::vector<double> wanted, found;
     for (index i = 0; i < n; ++i) {
       selected[i] = choice >> i & 1;
-      const range rows = block_at(n, {&a(0, 0), n}, i);
+      const range rows = block_at(n, a, i);
       if (choice >> rows.first & 1 || choice >> (rows.end() - 1) & 1) wanted.push_back(real(a(i, i)));
     }
-    const cluster got = trsen<T>(n, {&t(0, 0), n}, {&q(0, 0), n}, selected);
+    const cluster got = trsen<T>(n, t, q, selected);
     EXPECT_FALSE(got.refused);
     ASSERT_EQ(got.size, static_cast<index>(wanted.size()));
     for (index i = 0; i < got.size; ++i) EXPECT_NEAR(real(t(i, i)), wanted[i], 1e-12);
@@ -94,7 +94,7 @@ TYPED_TEST(schur_form, conditions_of_a_cluster) {
   using T = TypeParam;
   const index n = 8;
   const dense<T> a = this->form(n);
-  const matrix<const T> t{&a(0, 0), n};
+  const matrix<const T> t = a;
   std::vector<T> work(2 * n * n), solution;
   std::vector<int> signs(n * n);
   for (const index size : {0, 1, 3, 4, 7, 8}) {

@@ -15,7 +15,7 @@ testing::AssertionResult schur_form(const dense<T>& t, eigenvalues<T> w) {
       if (!(t(i, j) == T(0)) && (is_complex<T> || i > j + 1)) return failed(i, "something is left");
   if (t.rows == 0) return testing::AssertionSuccess();
   values_of<T> expected(t.rows);
-  diagonal_values<T>(0, t.rows, {&t(0, 0), t.rows}, expected.room());
+  diagonal_values<T>(0, t.rows, t, expected.room());
   for (index k = 0; k < t.rows; ++k) {
     const cplx here = expected.room()[k];
     if (!(magnitude(w[k] - here) <= 1e-15 * magnitude(here))) return failed(k, "another eigenvalue");
@@ -57,11 +57,10 @@ TYPED_TEST(schur, of_a_hessenberg_matrix) {
     dense<T> t = a, q(n, n, [](index, index) { return nan_of<T>; }), h = a;
     values_of<T> w(n), alone(n);
     const guarded<T> work(n);
-    ASSERT_EQ(hseqr<T>(true, factor_wanted::alone, n, first, end, {&t(0, 0), n}, w.room(), {&q(0, 0), n}, {work, n}),
-              0);
+    ASSERT_EQ(hseqr<T>(true, factor_wanted::alone, n, first, end, t, w.room(), q, {work, n}), 0);
     EXPECT_TRUE(schur_form<T>(t, w.room()));
     EXPECT_TRUE(this->fits(a, q, t));
-    ASSERT_EQ(hseqr<T>(false, factor_wanted::no, n, first, end, {&h(0, 0), n}, alone.room(), {}, {work, n}), 0);
+    ASSERT_EQ(hseqr<T>(false, factor_wanted::no, n, first, end, h, alone.room(), {}, {work, n}), 0);
     for (index i = 0; i < n; ++i) {
       double nearest = 1;
       for (index k = 0; k < n; ++k) nearest = std::min(nearest, magnitude(alone.room()[i] - w.room()[k]));
@@ -82,10 +81,10 @@ TYPED_TEST(schur, sweeps_gather_reflectors) {
         return i == j + 1 && (i == from || i == to) ? T(0) : a(i, j);
       });
       const dense<T> before = h;
-      dense<T> q(n, n, [](index i, index j) { return T(i == j); });
+      dense<T> q = identity<T>(n);
       values_of<T> w(shifts);
       for (index i = 0; i < shifts; ++i) w.room().set(i, {0.1 * static_cast<double>(i / 2), i % 2 ? -0.5 : 0.5});
-      laqr5<T>(mode, {true, n, {&h(0, 0), n}, w.room(), {&q(0, 0), n}, {0, n}}, first, end, shifts, w.room());
+      laqr5<T>(mode, {true, n, h, w.room(), q, {0, n}}, first, end, shifts, w.room());
       for (index j = 0; j < n; ++j)  // what is left below served as work space
         for (index i = j + 2; i < n; ++i) h(i, j) = T(0);
       EXPECT_TRUE(this->fits(before, q, h));
@@ -116,8 +115,7 @@ TYPED_TEST(schur, of_elements_from_all_over_the_range) {
     dense<T> t = a, q = a;
     values_of<T> w(n);
     T work[3];
-    const index missing =
-        hseqr<T>(true, factor_wanted::alone, n, 0, n, {&t(0, 0), n}, w.room(), {&q(0, 0), n}, {work, n});
+    const index missing = hseqr<T>(true, factor_wanted::alone, n, 0, n, t, w.room(), q, {work, n});
     EXPECT_EQ(missing == 0, c.solved) << missing;
     EXPECT_TRUE(this->fits(a, q, t));
   }
@@ -131,7 +129,7 @@ TYPED_TEST(schur, of_a_nan_soon_fails) {
   h(n / 2, n / 2) = nan_of<T>;
   values_of<T> w(n);
   std::vector<T> work(n);
-  EXPECT_GT(hseqr<T>(true, factor_wanted::alone, n, 0, n, {&h(0, 0), n}, w.room(), {&q(0, 0), n}, {work.data(), n}), 0);
+  EXPECT_GT(hseqr<T>(true, factor_wanted::alone, n, 0, n, h, w.room(), q, {work.data(), n}), 0);
 }
 
 // SELECT has no other way to tell what it has been asked.

@@ -65,8 +65,7 @@ TEST(lasy2, blocks_of_either_order) {
           l = singular ? dense(n1, n1, diagonal(unit)) : scaled(unit, dense(n1, n1, random)),
           r = singular ? dense(n2, n2, diagonal(-sign * unit)) : scaled(unit, dense(n2, n2, random));
       const auto of = [](CBLAS_TRANSPOSE t) { return t == CblasTrans ? op::trans : op::none; };
-      const small_sylvester s =
-          lasy2(of(left), of(right), sign, n1, n2, {&l(0, 0), n1}, {&r(0, 0), n2}, {&b(0, 0), n1});
+      const small_sylvester s = lasy2(of(left), of(right), sign, n1, n2, l, r, b);
       SCOPED_TRACE(testing::Message() << unit << ", options " << options);
       EXPECT_EQ(s.perturbed, singular);
       const auto x = dense(n1, n2, [&](index i, index j) { return s.x[i + j * n1]; });

@@ -1,6 +1,6 @@
 // The results of singular value decompositions and least squares, to the last bit: a short print for each job.
 #include "lapack/svd/svd.h"
-#include "support/print.h"
+#include "support/named_prints.h"
 
 namespace ruv::test {
 

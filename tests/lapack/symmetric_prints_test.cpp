@@ -1,7 +1,7 @@
 // The results of the symmetric eigenvalue problems, to the last bit: a short print for each routine.
 #include "lapack/symmetric/reduction.h"
 #include "lapack/symmetric/symmetric.h"
-#include "support/print.h"
+#include "support/named_prints.h"
 
 namespace ruv::test {
 

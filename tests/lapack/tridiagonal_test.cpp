@@ -59,7 +59,7 @@ void expect_pairs(const tridiagonal& t, const numbers& values, factor_wanted q, 
   dense<T> z(n, n, [&](index i, index j) {
     return q == factor_wanted::alone ? T(7) : i != row(j) ? T(0) : number<T>(!is_complex<T>, 1);
   });
-  ASSERT_EQ(solve(d.data(), e.data(), matrix<T>{&z(0, 0), n}), 0);
+  ASSERT_EQ(solve(d.data(), e.data(), matrix<T>(z)), 0);
   EXPECT_TRUE(ascending(d, n));
   EXPECT_TRUE(orthonormal(z));
   wide scale = 0;
@@ -89,8 +89,7 @@ void expect_solved(const tridiagonal& t, const numbers& values) {
   for (const factor_wanted q : {factor_wanted::alone, factor_wanted::onto_given}) {
     const guarded<double> work(stedc_work<T>(q, n));
     expect_pairs<T>(t, values, q, [&](double* d, double* e, matrix<T> z) {
-      return stedc<T>(q, n, d, e, z, q == factor_wanted::alone ? matrix<T>{} : matrix<T>{&spare(0, 0), n}, work,
-                      integers);
+      return stedc<T>(q, n, d, e, z, q == factor_wanted::alone ? matrix<T>{} : matrix<T>(spare), work, integers);
     });
     const auto iterate = [&](double* d, double* e, matrix<T> z) { return steqr(q, n, d, e, z, rotations); };
     expect_pairs<T>(t, values, q, iterate);

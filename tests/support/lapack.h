@@ -145,12 +145,24 @@ testing::AssertionResult near(const dense<A>& a, const dense<B>& b, wide scale, 
       return testing::AssertionFailure() << right.message() << " in column " << j;
   return testing::AssertionSuccess();
 }
+template <class T>
+dense<T> identity(index n) {
+  return dense(n, n, [](index i, index j) { return T(i == j); });
+}
 // The columns of q have length 1 and are at right angles.
 template <class T>
 testing::AssertionResult orthonormal(const dense<T>& q, index roundings = 0) {
-  const auto one = dense(q.columns, q.columns, [](index i, index j) { return T(i == j); });
-  return near(multiplied(adjoint_of(q), q), one, 1, roundings ? roundings : 10 + 4 * q.rows);
+  return near(multiplied(adjoint_of(q), q), identity<T>(q.columns), 1, roundings ? roundings : 10 + 4 * q.rows);
 }
+
+// Column j is the eigenvector for w[j]. Real matrices keep the two parts of complex ones in neighbouring columns.
+inline dense<cplx> whole_vectors(const std::vector<cplx>&, const dense<cplx>& v) { return v; }
+inline dense<cplx> whole_vectors(const std::vector<cplx>& w, const dense<double>& v) {
+  return dense(v.rows, v.columns, [&](index i, index j) {
+    return w[j].im == 0 ? cplx(v(i, j)) : w[j].im > 0 ? cplx(v(i, j), v(i, j + 1)) : cplx(v(i, j - 1), -v(i, j));
+  });
+}
+
 template <class Values>
 bool ascending(const Values& x, index n) {
   for (index i = 1; i < n; ++i)

@@ -25,6 +25,8 @@ class dense {
   }
   T& operator()(index i, index j) { return elements[i + j * rows]; }
   const T& operator()(index i, index j) const { return elements[i + j * rows]; }
+  operator matrix<T>() { return {elements.data(), rows}; }
+  operator matrix<const T>() const { return {elements.data(), rows}; }
 };
 template <class Element>
 dense(index, index, Element) -> dense<std::remove_cvref_t<std::invoke_result_t<Element, index, index>>>;
@@ -171,6 +173,8 @@ class argument {
   int ld = 0;
 
   operator T*() const { return memory; }
+  operator matrix<T>() const { return {memory, ld}; }
+  operator matrix<const T>() const { return {memory, ld}; }
   dense<T> now() const {
     return dense(place.rows, place.columns,
                  [&](index i, index j) { return place(i, j) < 0 ? T(0) : memory[place(i, j)]; });

@@ -1,0 +1,42 @@
+// Prints of what LAPACK gives, as a table of names. They are those of certain levels, which the build must have.
+#pragma once
+
+#include "support/judge.h"
+#include "support/levels.h"
+#include "support/print.h"
+#include "support/process.h"
+
+namespace ruv::test {
+
+// Prints by name, for results of T, keep("getrf", lu); told at the end, in the order of the names.
+template <class T>
+class named_prints {
+  std::map<std::string, print> prints;
+
+ public:
+  template <class Array>
+  void operator()(const std::string& name, const Array& x) {
+    using element = std::remove_cvref_t<decltype(x[0])>;
+    prints[name].add(reinterpret_cast<const double*>(x.data()), x.size() * sizeof(element) / sizeof(double));
+  }
+  ~named_prints() {
+    for (const auto& [name, of] : prints)
+      std::printf("%c%s %04x\n", std::is_same_v<T, cplx> ? 'z' : 'd', name.c_str(), of.value());
+  }
+};
+
+// Compares what a test keeps of real and of complex results with the prints that these have had: test(keep, numbers).
+// Below it serve kernels that every machine has: those of a level whose results depend on addresses, and the
+// reproducible ones.
+template <class Test>
+void expect_prints(Test test, const char* by_address, const char* reproducible) {
+  const auto both = [=] {
+    const auto run = [=](auto keep) { test(keep, random_numbers()); };
+    run(named_prints<double>());
+    run(named_prints<cplx>());
+  };
+  EXPECT_EQ(in_process({"RUV_DEBUG_CPU_TYPE=3"}, both).output, by_address);
+  EXPECT_EQ(in_process({"RUV_CBWR=COMPATIBLE"}, both).output, reproducible);
+}
+
+}  // namespace ruv::test
