@@ -19,19 +19,28 @@ RUV_INLINE void update_column(range rows, T* column, const T* next, F f) {
   });
 }
 
-// column := column + t x. At these levels complex columns beside an x with increment 1 round as axpy does, which
-// moreover does nothing for a factor of zero.
+// At these levels complex columns beside an x with increment 1 round as axpy does, which moreover does nothing for a
+// factor of zero.
+template <class T, class X>
+inline constexpr bool as_axpy = level_from(tier::ssse3) && is_complex<T>&& neighbours<X>;
+
+// a + t x for some rows of a column.
+template <class X, class T, class V>
+RUV_INLINE V plus_multiple(V a, T t, V x) {
+  if constexpr (as_axpy<T, X>)
+    return add_product<adjacent_axpy>(t, x, a);
+  else
+    return madd(x, V(t), a);
+}
+
+// column := column + t x
 template <class T, class X>
 RUV_INLINE void add_multiple(range rows, T t, X x, T* column, const T* next) {
-  constexpr bool as_axpy = level_from(tier::ssse3);
-  if constexpr (as_axpy && is_complex<T> && neighbours<X>) {
+  if constexpr (as_axpy<T, X>) {
     if (t == T(0)) return;
     if (keeps_ssse3_form()) return axpy(rows.count, t, x + rows.first, 1, column + rows.first, 1);
-    update_column(rows, column, next,
-                  [=]<class V>(V a, index i) { return add_product<adjacent_axpy>(t, load<V>(x, i), a); });
-  } else {
-    update_column(rows, column, next, [=]<class V>(V a, index i) { return madd(load<V>(x, i), V(t), a); });
   }
+  update_column(rows, column, next, [=]<class V>(V a, index i) { return plus_multiple<X>(a, t, load<V>(x, i)); });
 }
 
 }  // namespace ruv::RUV_LEVEL

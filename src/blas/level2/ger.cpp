@@ -10,54 +10,42 @@ void add_extended(index m, double t, X x, double* column) {
   for (index i = 0; i < m; ++i) column[i] = static_cast<double>(static_cast<long double>(x[i]) * t + column[i]);
 }
 
-// Real columns that wait until they are four, and then share what they take of x.
-struct waiting_columns {
-  const index m;
-  const double* const x;
-  double *column[4] = {}, t[4] = {};
-  int count = 0;
-
-  void add(double factor, double* to) {
-    column[count] = to, t[count] = factor;
-    if (++count < 4) return;
-    count = 0;
-    sweep<double, 1>({0, m}, [c = *this]<class V>(V, index i) {  // a copy, for the elements may be anything's
-      const V x = load<V>(c.x, i);
-      unrolled<4>([&](auto k) { store(c.column[k], i, madd(x, V(c.t[k]), load<V>(c.column[k], i))); });
-    });
-  }
-  void finish() const {
-    for (int k = 0; k < count; ++k) add_multiple({0, m}, t[k], x, column[k], column[k]);
-  }
-};
-
-// Columns whose element of y is 0 are not touched, whatever x holds; nor are real ones if the factor underflows.
+// Columns whose element of y is 0 are not touched, whatever x holds; nor are most if the factor underflows.
 template <bool Conjugated, class T>
 void update(index m, index n, T alpha, const T* array, index incx, const T* y, index incy, matrix<T> a) {
   constexpr bool extended = !is_complex<T> && level_up_to(tier::sse3);
   if (m <= 0 || n <= 0 || alpha == T(0)) return;
   const strided multipliers(y, n, incy);
-  const auto each_column = [&](auto add) {
-    for (index j = 0; j < n; ++j) {
+  with_vector(array, m, incx, [&]<class X>(X x) {
+    const auto touches = [&](index j, T& t) {
       const T w = multipliers[j];
-      if (w == T(0)) continue;
-      const T t = Conjugated ? mul(alpha, conj(w)) : mul(w, alpha);
-      if (is_complex<T> || !(t == T(0))) add(t, j);
-    }
-  };
-  if constexpr (!is_complex<T> && !extended)
-    if (incx == 1 && m * n <= 1 << 20) {  // a larger matrix comes from memory, a column while another is worked on
-      waiting_columns waiting{m, array};
-      each_column([&](T t, index j) { waiting.add(t, a.column(j)); });
-      return waiting.finish();
-    }
-  with_vector(array, m, incx, [&](auto x) {
-    each_column([&](T t, index j) {
+      t = Conjugated ? mul(alpha, conj(w)) : mul(w, alpha);
+      return !(w == T(0)) && (!(t == T(0)) || (is_complex<T> && !as_axpy<T, X>));
+    };
+    const auto one = [&](index j) {
+      T t;
+      if (!touches(j, t)) return;
       if constexpr (extended)
         add_extended(m, t, x, a.column(j));
       else
         add_multiple({0, m}, t, x, a.column(j), a.column(j + 1));
-    });
+    };
+    // Four columns share what they take of x; a large matrix comes from memory, a column while another is worked on.
+    const auto four = [&](index j) {
+      T t[4];
+      bool all = true;
+      unrolled<4>([&](auto k) { all = touches(j + k, t[k]) && all; });
+      if (!all) return unrolled<4>([&](auto k) { one(j + k); });
+      sweep<T, 1>({0, m}, [=, to = a.block(0, j)]<class V>(V, index i) {  // copies, for the elements may be anything's
+        const V xi = load<V>(x, i);
+        unrolled<4>([&](auto k) { store(to.column(k), i, plus_multiple<X>(load<V>(to.column(k), i), t[k], xi)); });
+      });
+    };
+    index j = 0;
+    if constexpr (!extended && neighbours<X>)
+      if (m * n <= 1 << 20 && !(is_complex<T> && keeps_ssse3_form()))
+        for (; n - j >= 4; j += 4) four(j);
+    for (; j < n; ++j) one(j);
   });
 }
 
