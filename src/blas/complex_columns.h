@@ -2,6 +2,7 @@
 // it were alone.
 #pragma once
 
+#include "blas/symmetric_columns.h"
 #include "blas/triangular_problem.h"
 
 namespace ruv::RUV_LEVEL {
@@ -57,7 +58,11 @@ struct leads {
 RUV_INLINE split_vector sum_of_products(grouping how, split_vector s, index n, const cplx* factors,
                                         const split_vector* x, leads by) {
   const auto step_led_by = [=](lead_by first) {
-    return [=](split_vector s, index k) { return s + times(factors + k, x[k], first); };
+    return [=](split_vector s, index k) {
+      split_vector element = x[k];
+      if constexpr (lanes == 4) element = {in_register(element.re), in_register(element.im)};
+      return s + times(factors + k, element, first);
+    };
   };
   if constexpr (!fused) return grouped_sum(how, s, n, step_led_by(lead_by::element));
   const index even = n / 2 * 2;
