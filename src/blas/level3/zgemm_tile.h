@@ -63,7 +63,7 @@ struct complex_blocks {
   static constexpr panels of_a = rows_in_lanes ? in_lanes : apart, of_b = rows_in_lanes ? apart : in_lanes;
 
   RUV_INLINE auto for_a() const {
-    return [factor = alpha](cplx x) { return cmul<real_part::subtract>(x, factor); };
+    return [factor = alpha]<class V>(V x) { return cmul<real_part::subtract>(x, V(factor)); };
   }
 
   // c := s + beta c, and c := s without reading c if beta is 0.
