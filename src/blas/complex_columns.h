@@ -2,7 +2,6 @@
 // it were alone.
 #pragma once
 
-#include "blas/symmetric_columns.h"
 #include "blas/triangular_problem.h"
 
 namespace ruv::RUV_LEVEL {

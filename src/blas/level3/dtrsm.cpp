@@ -2,7 +2,6 @@
 #include "blas/level3/trsm_plain.h"
 #include "blas/panels.h"
 #include "blas/scale.h"
-#include "blas/symmetric_columns.h"
 #include "blas/triangular_problem.h"
 #include "core/kernels.h"
 #include "core/workspace.h"

@@ -6,7 +6,7 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-void normalize(index k, double* x) {
+void normalise(index k, double* x) {
   const double size = dnrm2(k, x, 1);
   each_row<double>(x, {0, k}, [=]<class V>(V y, index) { return y / V(size); });
 }
@@ -45,7 +45,7 @@ bool dlasd3(index k, const double* poles, const double* signs, double* z, double
       store(vj, i, x), store(uj, i, load<V>(poles, i) * x);
     });
     uj[0] = -1;
-    normalize(k, uj), normalize(k, vj);
+    normalise(k, uj), normalise(k, vj);
   }
   return true;
 }
