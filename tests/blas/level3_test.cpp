@@ -1,6 +1,5 @@
 // All routines of level 3 with all their options, against plain sums.
-#include <iostream>
-
+#include "support/output.h"
 #include "support/plain.h"
 
 namespace ruv::test {
@@ -24,13 +23,10 @@ class level3 : public operations<T> {
   }
   template <class Check>
   void without_memory(const size_list& sizes, Check check) {
-    testing::internal::CaptureStdout();  // takes the reports of the library, and those of a failure
-    {
+    printed([&] {
       const memory_refused refused;
       operations<T>::every_size(sizes, check);
-    }
-    const std::string said = testing::internal::GetCapturedStdout();
-    if (testing::Test::HasFailure()) std::cout << said;
+    });
   }
 };
 using scalar_types = testing::Types<double, cplx>;

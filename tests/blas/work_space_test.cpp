@@ -5,6 +5,7 @@
 #include "ruvalis.h"
 #include "support/judge.h"
 #include "support/memory.h"
+#include "support/output.h"
 
 namespace ruv::test {
 
@@ -18,12 +19,10 @@ class work_space : public testing::Test {
 
   // What the library prints while it gets no block of `size` bytes or more.
   std::string said_without_memory(std::size_t size, const std::function<void()>& call) {
-    testing::internal::CaptureStdout();
-    {
+    return printed([&] {
       const heap_refused refused(size);
       call();
-    }
-    return testing::internal::GetCapturedStdout();
+    });
   }
 };
 using scalar_types = testing::Types<double, cplx>;

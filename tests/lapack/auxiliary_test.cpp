@@ -53,9 +53,8 @@ TYPED_TEST(auxiliary, scales_without_leaving_the_range) {
       }
   }
   T kept = T(1);
-  testing::internal::CaptureStdout();
-  lascl(1, nan_value, 1, &kept);
-  EXPECT_NE(testing::internal::GetCapturedStdout().find("Parameter 5 was incorrect on entry to "), std::string::npos);
+  const std::string said = printed([&] { lascl(1, nan_value, 1, &kept); });
+  EXPECT_NE(said.find("Parameter 5 was incorrect on entry to "), said.npos);
   EXPECT_EQ(kept, T(1));
 }
 

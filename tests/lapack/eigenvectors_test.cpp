@@ -1,4 +1,6 @@
 // Eigenvectors of general matrices and of their Schur forms.
+#include <optional>
+
 #include "lapack/nonsymmetric/nonsymmetric.h"
 #include "support/general_matrices.h"
 
@@ -212,15 +214,14 @@ TYPED_TEST(eigenvectors, on_the_edge) {
   EXPECT_TRUE(are_vectors(side::right, scaled(T(0.25), huge), h.w, h.right, 20));
 
   const dense<T> any = this->random(90, 90);
-  testing::internal::CaptureStdout();  // takes the reports of what is missing
-  const solved<T> without = [&] {
+  std::optional<solved<T>> without;
+  printed([&] {
     const memory_refused none_left;
-    return solved<T>(any, 'V', 'V', true);
-  }();
-  testing::internal::GetCapturedStdout();
-  EXPECT_EQ(without.info, 0);
-  EXPECT_TRUE(are_vectors(side::left, any, without.w, without.left, 400));
-  EXPECT_TRUE(are_vectors(side::right, any, without.w, without.right, 400));
+    without.emplace(any, 'V', 'V', true);
+  });
+  EXPECT_EQ(without->info, 0);
+  EXPECT_TRUE(are_vectors(side::left, any, without->w, without->left, 400));
+  EXPECT_TRUE(are_vectors(side::right, any, without->w, without->right, 400));
 
   // A NaN ends it all at once; what stands alone in front of it and behind has been found.
   for (const index n : {4, 12, 300}) {

@@ -191,14 +191,12 @@ TYPED_TEST(linear, positive_definite_matrices) {
         const dense<T> b = this->random(n, nrhs);
         const argument<T> as(seen, CblasColMajor), bs(b, CblasColMajor), ap(a, packed(uplo, n)), bp(b, CblasColMajor);
 
-        testing::internal::CaptureStdout();
-        {
+        printed([&] {
           const memory_refused none_left(refused ? 1 : SIZE_MAX);
           EXPECT_EQ(lapack<T>(dposv, zposv, half, n, nrhs, as, as.ld, bs, bs.ld), 0);
           EXPECT_EQ(lapack<T>(dpptrf, zpptrf, half, n, ap), 0);
           EXPECT_EQ(lapack<T>(dpptrs, zpptrs, half, n, nrhs, ap, bp, bp.ld), 0);
-        }
-        testing::internal::GetCapturedStdout();
+        });
         EXPECT_TRUE(this->solves(a, bs.now(), b)) << "full";
         EXPECT_TRUE(this->solves(a, bp.now(), b)) << "packed";
         EXPECT_TRUE(as.kept_except(stored));
@@ -268,14 +266,10 @@ TYPED_TEST(linear, band_systems) {
       };
       {
         const argument<T> ab_again(a, band), x(b, CblasColMajor);
-        testing::internal::CaptureStdout();
-        int info;
-        {
+        printed([&] {
           const memory_refused none_left;
-          info = solve(ab_again, x);
-        }
-        testing::internal::GetCapturedStdout();
-        EXPECT_EQ(info, 0);
+          EXPECT_EQ(solve(ab_again, x), 0);
+        });
         EXPECT_TRUE(this->solves(a, x.now(), b)) << "no memory";
       }
       ASSERT_EQ(solve(ab, bs), 0);
@@ -284,12 +278,10 @@ TYPED_TEST(linear, band_systems) {
       for (const bool refused : {false, true})
         for (const auto& [trans, named] : transposed) {
           const argument<T> x(b, CblasColMajor);
-          testing::internal::CaptureStdout();
-          {
+          printed([&] {
             const memory_refused none_left(refused ? 1 : SIZE_MAX);
             gbtrs<T>(trans, n, kl, ku, nrhs, {ab, ldab}, pivots.data(), x);
-          }
-          testing::internal::GetCapturedStdout();
+          });
           EXPECT_TRUE(this->solves(applied(named, a), x.now(), b)) << named << (refused ? ", no memory" : "");
         }
     }
@@ -305,13 +297,11 @@ TYPED_TEST(linear, packed_systems_of_any_size_without_memory) {
           n, n, [&](index i, index j) { return i == j ? T(2 * s) : number<T>(s / 40, i < j ? s / 80 : -s / 80); });
       const dense<T> b = scaled(T(s), this->random(n, 60));
       const argument<T> ap(a, packed(half == 'U' ? CblasUpper : CblasLower, n)), bs(b, CblasColMajor);
-      testing::internal::CaptureStdout();
-      {
+      printed([&] {
         const memory_refused none_left;
         EXPECT_EQ(lapack<T>(dpptrf, zpptrf, half, n, ap), 0) << s;
         EXPECT_EQ(lapack<T>(dpptrs, zpptrs, half, n, 60, ap, bs, bs.ld), 0);
-      }
-      testing::internal::GetCapturedStdout();
+      });
       EXPECT_TRUE(this->solves(a, bs.now(), b)) << half << ' ' << s;
     }
 }

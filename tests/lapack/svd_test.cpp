@@ -150,19 +150,19 @@ TYPED_TEST(singular_values, nothing_and_no_numbers) {
     for (const char jobz : {'N', 'S'})
       EXPECT_EQ(decompose(jobz, dense(m, n, [](index, index) { return T(0); }), room::best).info, 0);
 
-  testing::internal::CaptureStdout();
-  for (const double strange : {nan_value, infinity})
-    for (const index order : {1, 2, 3, 12, 40})
-      for (const index at : {index(0), order / 2, order - 1})
-        for (const char jobz : {'N', 'S'}) {
-          const auto a = dense(order, order, [&](index i, index j) {
-            return T(i != j ? 0 : i == at ? strange : i + 1);
-          });
-          const decomposed<T> d = decompose(jobz, a, room::best);
-          const bool told = std::any_of(d.s.begin(), d.s.end(), [](double x) { return !std::isfinite(x); });
-          EXPECT_TRUE(told || d.info > 0) << strange << " at " << at << " of " << order << ' ' << jobz;
-        }
-  testing::internal::GetCapturedStdout();
+  printed([&] {
+    for (const double strange : {nan_value, infinity})
+      for (const index order : {1, 2, 3, 12, 40})
+        for (const index at : {index(0), order / 2, order - 1})
+          for (const char jobz : {'N', 'S'}) {
+            const auto a = dense(order, order, [&](index i, index j) {
+              return T(i != j ? 0 : i == at ? strange : i + 1);
+            });
+            const decomposed<T> d = decompose(jobz, a, room::best);
+            const bool told = std::any_of(d.s.begin(), d.s.end(), [](double x) { return !std::isfinite(x); });
+            EXPECT_TRUE(told || d.info > 0) << strange << " at " << at << " of " << order << ' ' << jobz;
+          }
+  });
 }
 
 // Of finite numbers without a finite modulus only the largest value is lost.
@@ -263,13 +263,13 @@ TEST_F(least_squares_problems, of_zeros_and_of_no_numbers) {
   const solution none = solve(zero, random(30, 2), -1, room::least);
   EXPECT_TRUE(none.info == 0 && none.rank == 0 && largest(none.x) == 0 && largest(none.s) == 0);
   dense<double> a = random(30, 40), b = random(30, 2);
-  testing::internal::CaptureStdout();
-  b(7, 1) = nan_value;
-  EXPECT_EQ(solve(a, b, -1, room::least).info, -6);
-  a(7, 1) = nan_value;
-  EXPECT_EQ(solve(a, b, -1, room::least).info, -4);
-  EXPECT_NE(testing::internal::GetCapturedStdout().find("Parameter 6 was incorrect on entry to DGELSD."),
-            std::string::npos);
+  const std::string said = printed([&] {
+    b(7, 1) = nan_value;
+    EXPECT_EQ(solve(a, b, -1, room::least).info, -6);
+    a(7, 1) = nan_value;
+    EXPECT_EQ(solve(a, b, -1, room::least).info, -4);
+  });
+  EXPECT_NE(said.find("Parameter 6 was incorrect on entry to DGELSD."), said.npos);
 }
 
 // Right-hand sides near the largest numbers, and a matrix whose values are taken out in no order.
@@ -323,10 +323,8 @@ TEST(singular_values, wrong_arguments) {
   };
   for (const auto& c : cases) {
     work[0] = 0;
-    testing::internal::CaptureStdout();
-    c.call();
-    EXPECT_EQ(testing::internal::GetCapturedStdout(), "\nVaren RUV ERROR: Parameter " + std::to_string(c.position) +
-                                                          " was incorrect on entry to " + c.name + ".\n");
+    EXPECT_EQ(printed(c.call), "\nVaren RUV ERROR: Parameter " + std::to_string(c.position) +
+                                   " was incorrect on entry to " + c.name + ".\n");
     EXPECT_EQ(info, -c.position) << c.name;
     EXPECT_TRUE(c.size == 0 || work[0] == c.size) << work[0];
   }

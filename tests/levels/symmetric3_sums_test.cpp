@@ -4,6 +4,7 @@
 #include "support/judge.h"
 #include "support/levels.h"
 #include "support/memory.h"
+#include "support/output.h"
 
 namespace ruv::test {
 namespace {
@@ -22,12 +23,10 @@ double by_level(const kernels& k, double at_avx2, double at_avx, double below) {
 template <class Call>
 void without_work_space(Call call) {
   RUV_Free_Buffers();
-  testing::internal::CaptureStdout();
-  {
+  printed([&] {
     const memory_refused refused;
     call();
-  }
-  testing::internal::GetCapturedStdout();
+  });
 }
 
 // Up to order 8 no gemm is involved. Rows 0, 5 and 6 of op(A) are the terms, the others ones.

@@ -1,5 +1,6 @@
 // What the functions of levels 2 and 3 say about wrong arguments, and in which order.
 #include "interface/entries.h"
+#include "support/output.h"
 #include "support/plain.h"
 
 namespace ruv::test {
@@ -17,13 +18,6 @@ class arguments {
     return good[position] ? value : Option(0);
   }
 };
-
-template <class Call>
-std::string printed(Call call) {
-  testing::internal::CaptureStdout();
-  call();
-  return testing::internal::GetCapturedStdout();
-}
 
 template <class T>
 class wrong_arguments : public testing::Test {

@@ -1,14 +1,8 @@
 #include "service/service.h"
 #include "support/judge.h"
+#include "support/output.h"
 
 namespace ruv::test {
-
-template <class Work>
-std::string printed(Work work) {
-  testing::internal::CaptureStdout();
-  work();
-  return testing::internal::GetCapturedStdout();
-}
 
 TEST(messages, reports_have_their_texts) {
   struct {

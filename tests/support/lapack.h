@@ -2,6 +2,7 @@
 // into the equation that it solves, in extended precision.
 #pragma once
 
+#include "support/output.h"
 #include "support/plain.h"
 
 namespace ruv::test {
@@ -61,10 +62,8 @@ auto good_arguments(const char* name, void (*function)(Parameters...),
 inline void expect_reports(const std::vector<wrong_call>& calls) {
   for (const wrong_call& c : calls) {
     int info = 99;
-    testing::internal::CaptureStdout();
-    c.call(&info);
-    EXPECT_EQ(testing::internal::GetCapturedStdout(), "\nVaren RUV ERROR: Parameter " + std::to_string(c.position) +
-                                                          " was incorrect on entry to " + c.name + ".\n");
+    EXPECT_EQ(printed([&] { c.call(&info); }), "\nVaren RUV ERROR: Parameter " + std::to_string(c.position) +
+                                                   " was incorrect on entry to " + c.name + ".\n");
     EXPECT_EQ(info, -c.position) << c.name;
   }
 }
