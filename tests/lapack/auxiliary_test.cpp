@@ -99,7 +99,8 @@ TYPED_TEST(auxiliary, norms) {
       };
       const auto hessenberg = [](index i, index j) { return i <= j + 1; };
       const dense<T> h = part(hessenberg, nan_of<T>);
-      check_norms<T>({"general", a, [&](norm what, double* rows) { return lange(what, m, n, seen(a), rows); }});
+      check_norms<T>(
+          {"general", a, [&, m = m, n = n](norm what, double* rows) { return lange(what, m, n, seen(a), rows); }});
       check_norms<T>({"Hessenberg", part(hessenberg, T(0)),
                       [&](norm what, double* rows) { return lanhs(order, seen(h), what, rows); }});
       for (const CBLAS_UPLO half : halves) {

@@ -176,7 +176,7 @@ TYPED_TEST(factors_of_the_reduction, from_either_side) {
       const bool q = which == factor::q;
       const T* const tau = q ? tauq.data() : taup.data();
       const index size = q ? m : n, k = q ? n : m;
-      dense<T> formed(size, size, [&](index i, index j) { return i < m && j < n ? a(i, j) : T(0); });
+      dense<T> formed(size, size, [&, m = m, n = n](index i, index j) { return i < m && j < n ? a(i, j) : T(0); });
       orgbr<T>(which, size, size, k, formed, tau, w);
       if (!q) formed = adjoint_of(formed);
       for (const side at : {side::left, side::right})

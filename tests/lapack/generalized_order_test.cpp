@@ -14,9 +14,11 @@ TEST_F(generalized_schur, eigenvalues_moved) {
     for (const auto& [from, to] : {std::pair{1, n}, {n, 1}, {2, 5}, {5, 4}, {3, 3}}) {
       SCOPED_TRACE(testing::Message() << a_size << ' ' << b_size << ", " << from << " to " << to);
       const dense<cplx> some = upper(random(n, n)), other = upper(random(n, n));
-      const dense<cplx> a =
-          dense(n, n, [&](index i, index j) { return mul(a_size, i == j ? cplx(i + 1.0, 0.5) : some(i, j)); });
-      const dense<cplx> b = dense(n, n, [&](index i, index j) { return mul(b_size, i == j ? cplx(1) : other(i, j)); });
+      const dense<cplx> a = dense(n, n, [&, a_size = a_size](index i, index j) {
+        return mul(a_size, i == j ? cplx(i + 1.0, 0.5) : some(i, j));
+      });
+      const dense<cplx> b =
+          dense(n, n, [&, b_size = b_size](index i, index j) { return mul(b_size, i == j ? cplx(1) : other(i, j)); });
       const dense<cplx> one = identity<cplx>(n);
       const argument<cplx> s(a, CblasColMajor), t(b, CblasColMajor), q(one, CblasColMajor), z(one, CblasColMajor);
       int place = to, info = 99;
@@ -71,10 +73,10 @@ TEST_F(generalized_real, blocks_moved) {
     for (const auto& [from, to] : {std::pair{0, 5}, {5, 0}, {1, 4}, {4, 1}, {2, 4}, {2, 5}, {2, 0}, {3, 1}, {3, 3}}) {
       SCOPED_TRACE(testing::Message() << a_size << ' ' << b_size << ", " << from << " to " << to);
       const dense<double> some = random(n, n), other = random(n, n);
-      const dense<double> a = dense(n, n, [&](index i, index j) {
+      const dense<double> a = dense(n, n, [&, a_size = a_size](index i, index j) {
         return a_size * (diagonal(i, j) == diagonal(i, j) ? diagonal(i, j) : some(i, j));
       });
-      const dense<double> b = dense(n, n, [&](index i, index j) {
+      const dense<double> b = dense(n, n, [&, b_size = b_size](index i, index j) {
         return b_size * (i == j ? 1 : diagonal(i, j) == diagonal(i, j) ? 0 : other(i, j));
       });
       const dense<double> one = identity<double>(n);
@@ -198,7 +200,7 @@ TEST_F(generalized_real, schur_forms) {
 
   // Eigenvalues that nearly leave the range: i and -i times the size of A.
   for (const auto& [size, corner] : {std::pair{0x1p-700, 0.}, {0x1p-1000, 0x1p-30}, {0x1p1000, 0.}}) {
-    const dense<double> a = dense(2, 2, [&](index i, index j) {
+    const dense<double> a = dense(2, 2, [size = size, corner = corner](index i, index j) {
       return size * (i == j ? i * corner : i < j ? 1 : -1);
     });
     const schur_form f = gges(a, identity<double>(2), "N", nullptr);

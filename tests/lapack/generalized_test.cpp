@@ -11,8 +11,9 @@ TYPED_TEST(generalized, hessenberg_and_triangular) {
        {std::array{0, 1, 0}, {1, 1, 1}, {2, 1, 2}, {3, 1, 3}, {9, 3, 7}, {9, 4, 3}, {60, 1, 60}, {260, 2, 259}}) {
     SCOPED_TRACE(testing::Message() << n << ", " << ilo << " to " << ihi);
     const dense<T> some = this->random(n, n), b = this->random(n, n), given = this->random(n, n);
-    const dense<T> a =
-        dense(n, n, [&](index i, index j) { return i <= j || (j >= ilo - 1 && i < ihi) ? some(i, j) : T(0); });
+    const dense<T> a = dense(n, n, [&, ilo = ilo, ihi = ihi](index i, index j) {
+      return i <= j || (j >= ilo - 1 && i < ihi) ? some(i, j) : T(0);
+    });
     const argument<T> h(a, CblasColMajor), t(b, CblasColMajor), q(given, CblasColMajor), z(given, CblasColMajor);
     ASSERT_EQ(lapack<T>(dgghrd, zgghrd, 'I', 'I', n, ilo, ihi, h, h.ld, t, t.ld, q, q.ld, z, z.ld), 0);
     const dense<T> hessenberg = h.now(), triangle = t.now(), left = q.now(), right = z.now();

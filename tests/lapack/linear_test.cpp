@@ -242,21 +242,21 @@ TYPED_TEST(linear, triangles) {
 
 TYPED_TEST(linear, band_systems) {
   using T = TypeParam;
-  for (const auto& [n, kl, ku] : {std::array{1, 0, 0},
-                                  {10, 0, 3},
-                                  {12, 2, 1},
-                                  {100, 7, 9},
-                                  {90, 30, 66},
-                                  {200, 40, 100},
-                                  {150, 160, 70},
-                                  {260, 33, 65}})
+  for (const auto& shape : {std::array{1, 0, 0},
+                            {10, 0, 3},
+                            {12, 2, 1},
+                            {100, 7, 9},
+                            {90, 30, 66},
+                            {200, 40, 100},
+                            {150, 160, 70},
+                            {260, 33, 65}})
     for (const int nrhs : {1, 5, 40}) {
+      const int n = shape[0], kl = shape[1], ku = shape[2];
       SCOPED_TRACE(testing::Message() << n << ", " << kl << " below and " << ku << " above, nrhs " << nrhs);
       const dense<T> full = this->random(n, n), b = this->random(n, nrhs);
-      const auto a = dense(
-          n, n, [&, kl = kl, ku = ku](index i, index j) { return i - j <= kl && j - i <= ku ? full(i, j) : T(0); });
+      const auto a = dense(n, n, [&](index i, index j) { return i - j <= kl && j - i <= ku ? full(i, j) : T(0); });
       const int ldab = 2 * kl + ku + 1;
-      const auto band = [=, kl = kl, ku = ku](index i, index j) {
+      const auto band = [=](index i, index j) {
         return i - j <= kl && j - i <= ku ? kl + ku + i - j + j * ldab : index(-1);
       };
       const argument<T> ab(a, band), bs(b, CblasColMajor);
@@ -278,7 +278,7 @@ TYPED_TEST(linear, band_systems) {
       for (const bool refused : {false, true})
         for (const auto& [trans, named] : transposed) {
           const argument<T> x(b, CblasColMajor);
-          printed([&] {
+          printed([&, trans = trans] {
             const memory_refused none_left(refused ? 1 : SIZE_MAX);
             gbtrs<T>(trans, n, kl, ku, nrhs, {ab, ldab}, pivots.data(), x);
           });

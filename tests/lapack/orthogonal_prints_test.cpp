@@ -13,7 +13,7 @@ void factor_all(named_prints<T>& keep, random_numbers numbers) {
     array source(m * n), tau(k), space(400 * longer);
     numbers.fill(source);
     const work<T> w{space.data(), static_cast<index>(space.size())};
-    const auto apply = [&](const char* name, auto with, array a) {
+    const auto apply = [&, m = m](const char* name, auto with, array a) {
       for (const side at : {side::left, side::right})
         for (const op trans : {op::none, adjoint<T>}) {
           array c = source;

@@ -80,7 +80,7 @@ TYPED_TEST(orthogonal, hard_matrices_with_pivoting) {
         for (int j = 0; j < fixed; ++j) column[n - 1 - j] = 7;
         const guarded<T> tau(k), query(1);
         const guarded<double> real_work(2 * n);
-        const auto call = [&](T* work, int lwork) {
+        const auto call = [&, m = m, n = n](T* work, int lwork) {
           int info = 99;
           if constexpr (std::is_same_v<T, cplx>)
             zgeqp3(&m, &n, as, &as.ld, column.data(), tau, work, &lwork, real_work, &info);
@@ -135,7 +135,8 @@ TYPED_TEST(orthogonal, rq_and_permutations) {
     const argument<T> as(a, CblasColMajor);
     const guarded<T> tau(k), space(std::max(m, n));
     gerq2<T>(m, n, as, tau, space);
-    const dense<T> f = as.now(), r = dense(m, n, [&](index i, index j) { return i - j <= m - n ? f(i, j) : T(0); });
+    const dense<T> f = as.now(),
+                   r = dense(m, n, [&, m = m, n = n](index i, index j) { return i - j <= m - n ? f(i, j) : T(0); });
     const argument<T> rs(r, CblasColMajor);
     orm2<T>(direction::backward, along::rows, side::right, op::none, m, n, k, matrix<T>(as).block(m - k, 0), tau, rs,
             space);
@@ -166,8 +167,9 @@ TYPED_TEST(orthogonal, blocks_of_reflectors) {
         const auto unit = [&, n = order, k = k](index j) { return forward ? j : n - k + j; };
         const dense<T> some = this->random(order, k), tau = this->random(k, 1);
         const auto stored = [&](index i, index j) { return forward ? i > unit(j) : i < unit(j); };
-        const auto v = dense(
-            order, k, [&](index i, index j) { return stored(i, j) ? mul(1. / order, some(i, j)) : T(i == unit(j)); });
+        const auto v = dense(order, k, [&, order = order](index i, index j) {
+          return stored(i, j) ? mul(1. / order, some(i, j)) : T(i == unit(j));
+        });
         const auto seen = dense(order, k, [&](index i, index j) { return stored(i, j) ? v(i, j) : nan_of<T>; });
         const dense<T> in_place = columns ? seen : adjoint_of(seen);
         auto h = dense(order, order, [](index i, index j) { return wide_of<T>(i == j); });
@@ -245,7 +247,7 @@ TYPED_TEST(orthogonal, q_applied) {
               std::reverse(tau.begin(), tau.end());
             }
             // All of Q, from a matrix that has room for it.
-            auto whole = dense(order, order, [&](index i, index j) {
+            auto whole = dense(order, order, [&, order = order, k = k](index i, index j) {
               const index column = ql ? j - (order - k) : j;
               return i < m && column >= 0 && column < n ? a(i, column) : T(0);
             });

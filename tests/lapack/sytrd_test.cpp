@@ -70,8 +70,9 @@ TYPED_TEST(tridiagonal_form, needs_no_reflectors_where_it_stands_already) {
 TYPED_TEST(tridiagonal_form, is_reached_through_a_band) {
   using T = TypeParam;
   constexpr std::pair<index, index> shapes[] = {{3, 1}, {12, 1}, {12, 5}, {20, 3}, {50, 7}, {61, 15}, {100, 40}};
-  for (const auto& [n, width] : shapes)
+  for (const auto& shape : shapes)
     for (const CBLAS_UPLO half : halves) {
+      const index n = shape.first, width = shape.second;
       const dense<T> whole = mirrored(half, true, this->random(n, n));
       const dense<T> turned(n, n, [&](index i, index j) { return whole(n - 1 - i, n - 1 - j); });
       const dense<T> z(n, n, [&](index i, index j) { return T(i == n - 1 - j); });
@@ -105,8 +106,9 @@ TYPED_TEST(tridiagonal_form, is_reached_through_a_band) {
 TYPED_TEST(tridiagonal_form, comes_from_a_band) {
   using T = TypeParam;
   constexpr std::pair<index, index> shapes[] = {{1, 0}, {2, 3}, {9, 0}, {9, 1}, {9, 2}, {40, 6}, {33, 32}, {530, 24}};
-  for (const auto& [n, width] : shapes)
+  for (const auto& shape : shapes)
     for (const CBLAS_UPLO half : halves) {
+      const index n = shape.first, width = shape.second;
       SCOPED_TRACE(testing::Message() << "n " << n << ", width " << width << ", half " << half);
       const bool upper = half == CblasUpper;
       const dense<T> full = mirrored(half, true, this->random(n, n));
