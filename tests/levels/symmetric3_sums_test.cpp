@@ -22,7 +22,6 @@ double by_level(const kernels& k, double at_avx2, double at_avx, double below) {
 
 template <class Call>
 void without_work_space(Call call) {
-  RUV_Free_Buffers();
   printed([&] {
     const memory_refused refused;
     call();

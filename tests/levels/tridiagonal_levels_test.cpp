@@ -49,7 +49,6 @@ TEST(gtts2, divides_few_columns) {
       const auto divided = s.solved(k, trans, 1);
       EXPECT_EQ(s.solved(k, trans, 3), divided);
       EXPECT_NE(s.solved(k, trans, 4), divided);
-      RUV_Thread_Free_Buffers();
       const memory_refused none_left(60 * sizeof(double));
       EXPECT_EQ(s.solved(k, trans, 7), divided);
     }

@@ -242,7 +242,6 @@ TEST_F(refusals, transpositions) {
 TEST_F(refusals, memory) {
   std::fill_n(x, 4, one), std::fill_n(y, 4, cplx(1, 2));
   const auto without_memory = [&](auto call) {
-    RUV_Thread_Free_Buffers();
     return printed([&] {
       const memory_refused refused;
       call();

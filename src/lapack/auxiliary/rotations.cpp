@@ -10,7 +10,7 @@ namespace {
 
 // Numbers beyond these are brought between them, so that their squares stay in range. An infinite one stays what it is.
 constexpr double small = 0x1p-484, large = 0x1p484;
-bool too_large(double size) { return size >= large && size <= 0x1.fffffffffffffp+1023; }
+bool too_large(double size) { return size >= large && size <= largest_number; }
 bool too_small(double size) { return size <= small && size > 0; }
 
 double larger_part(cplx x) {

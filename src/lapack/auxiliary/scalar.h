@@ -11,13 +11,14 @@
 
 namespace ruv {
 
-inline constexpr double safe_minimum = 0x1p-1022;                // its reciprocal does not overflow
+inline constexpr double safe_minimum = 0x1p-1022;  // its reciprocal does not overflow
+inline constexpr double largest_number = 0x1.fffffffffffffp+1023;
 inline constexpr double precision = 0x1p-52;                     // from 1 to the next number
 inline constexpr double rounding = 0x1p-53;                      // the largest relative error of one operation
 inline constexpr double least_pivot = safe_minimum / precision;  // rounding errors of smaller numbers are subnormal
 
 inline double squared(cplx x) { return x.re * x.re + x.im * x.im; }
-inline bool in_range(double square) { return square >= safe_minimum && square <= 0x1.fffffffffffffp+1023; }
+inline bool in_range(double square) { return square >= safe_minimum && square <= largest_number; }
 
 inline double modulus(double x) { return std::fabs(x); }
 inline double modulus(cplx x) {

@@ -90,7 +90,7 @@ int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b
 
   // What counts as 0. The norm comes first where it is large, lest the product overflow.
   const auto rounding_of = [n](index rows, matrix<T> x) {
-    const double size = smaller_of(lange<T>(norm::one, rows, n, x), 0x1.fffffffffffffp+1023),
+    const double size = smaller_of(lange<T>(norm::one, rows, n, x), largest_number),
                  longer = static_cast<double>(at_least(rows, n));
     return size > 1 ? longer * (size * precision) : longer * (size > safe_minimum ? size : safe_minimum) * precision;
   };

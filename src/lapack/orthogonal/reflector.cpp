@@ -55,7 +55,7 @@ template <class T>
 bool safe_products(index n, const T* x) {
   for (index i = 0; i < n; ++i)
     if (const double size = lapy2(real_part_of(x[i]), imaginary_part_of(x[i]));
-        !(size >= least_safe_sum && size <= 0x1.fffffffffffffp+1023))
+        !(size >= least_safe_sum && size <= largest_number))
       return false;
   return true;
 }
