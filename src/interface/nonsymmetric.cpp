@@ -82,6 +82,8 @@ int geev(char jobvl, char jobvr, int n, T* a, int lda, eigenvalues<T> w, T* vl, 
   checks wrong = arguments();
   wrong.option(1, jobvl, "NV").option(2, jobvr, "NV").size(3, n).leading(5, lda, n, n);
   wrong.leading(8 + more, ldvl, left ? n : 0, n).leading(10 + more, ldvr, right ? n : 0, n);
+  // Here the name has never had its blank; below, where the length of work is reported, it always had. Programs may look
+  // for either text.
   if (const int info = wrong.info(is_complex<T> ? "ZGEEV" : "DGEEV")) return info;
   const T wanted = work[0] = length<T>(n == 0 ? 1 : more * n + at_least(33 * index(n), schur_work<T>(vectors, n)));
   const long long least = n == 0 ? 1 : (is_complex<T> ? 2LL : vectors ? 4LL : 3LL) * n;

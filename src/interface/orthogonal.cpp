@@ -41,6 +41,7 @@ int orgqr(const char* name, int m, int n, int k, T* a, int lda, const T* tau, T*
   work[0] = best;
   return 0;
 }
+// Unlike orgqr, this one tells the best length even where it then refuses an argument.
 template <class T>
 int orglq(const char* name, int m, int n, int k, T* a, int lda, const T* tau, T* work, int lwork) {
   const T best = work[0] = length<T>(orglq_work<T>(m, n, k));
