@@ -1,5 +1,5 @@
 // What the functions of levels 2 and 3 say about wrong arguments, and in which order.
-#include "interface/entries.h"
+#include "service/service.h"
 #include "support/output.h"
 #include "support/plain.h"
 
@@ -145,62 +145,6 @@ TYPED_TEST(wrong_arguments, level3) {
                       v.size(6, m), v.size(7, n), one, a, v.least(10, order), b, v.least(12, least(m, n)));
             });
     }
-}
-
-// The Fortran-style entries report by position.
-TYPED_TEST(wrong_arguments, entries) {
-  using T = TypeParam;
-  auto &a = this->a, &b = this->b, &c = this->c;
-  const T one = this->one;
-  const auto pick = [](const auto& real_entry, const auto& complex_entry) -> const auto& {
-    if constexpr (std::is_same_v<T, cplx>)
-      return complex_entry;
-    else
-      return real_entry;
-  };
-  this->expect_reports(this->name("DGEMV ", "ZGEMV "), {1, 2, 3, 6, 8, 11}, [&](const arguments& v) {
-    pick(entry::dgemv, entry::zgemv)(v.option(1, 't'), v.size(2, m), v.size(3, n), one, a, v.least(6, m), b,
-                                     v.least(8, 1), one, c, v.least(11, 1));
-  });
-  this->expect_reports(this->name("DGER  ", "ZGERU "), {1, 2, 5, 7, 9}, [&](const arguments& v) {
-    pick(entry::dger, entry::zgeru)(v.size(1, m), v.size(2, n), one, b, v.least(5, 1), c, v.least(7, 1), a,
-                                    v.least(9, m));
-  });
-  this->expect_reports(this->name("DSYMV ", "ZHEMV "), {1, 2, 5, 7, 10}, [&](const arguments& v) {
-    pick(entry::dsymv, entry::zhemv)(v.option(1, 'L'), v.size(2, n), one, a, v.least(5, n), b, v.least(7, 1), one, c,
-                                     v.least(10, 1));
-  });
-  this->expect_reports(this->name("DSYR  ", "ZHER  "), {1, 2, 5, 7}, [&](const arguments& v) {
-    pick(entry::dsyr, entry::zher)(v.option(1, 'u'), v.size(2, n), 1, b, v.least(5, 1), a, v.least(7, n));
-  });
-  this->expect_reports(this->name("DSYR2 ", "ZHER2 "), {1, 2, 5, 7, 9}, [&](const arguments& v) {
-    pick(entry::dsyr2, entry::zher2)(v.option(1, 'U'), v.size(2, n), one, b, v.least(5, 1), c, v.least(7, 1), a,
-                                     v.least(9, n));
-  });
-  this->expect_reports(this->name("DTRSV ", "ZTRSV "), {1, 2, 3, 4, 6, 8}, [&](const arguments& v) {
-    pick(entry::dtrsv, entry::ztrsv)(v.option(1, 'U'), v.option(2, 'C'), v.option(3, 'n'), v.size(4, n), a,
-                                     v.least(6, n), b, v.least(8, 1));
-  });
-  this->expect_reports(this->name("DGEMM ", "ZGEMM "), {1, 2, 3, 4, 5, 8, 10, 13}, [&](const arguments& v) {
-    pick(entry::dgemm, entry::zgemm)(v.option(1, 't'), v.option(2, 'N'), v.size(3, m), v.size(4, n), v.size(5, k), one,
-                                     a, v.least(8, k), b, v.least(10, k), one, c, v.least(13, m));
-  });
-  this->expect_reports(this->name("DSYMM ", "ZSYMM "), {1, 2, 3, 4, 7, 9, 12}, [&](const arguments& v) {
-    pick(entry::dsymm, entry::zsymm)(v.option(1, 'r'), v.option(2, 'U'), v.size(3, m), v.size(4, n), one, a,
-                                     v.least(7, n), b, v.least(9, m), one, c, v.least(12, m));
-  });
-  this->expect_reports(this->name("DSYRK ", "ZSYRK "), {1, 2, 3, 4, 7, 10}, [&](const arguments& v) {
-    pick(entry::dsyrk, entry::zsyrk)(v.option(1, 'L'), v.option(2, 'T'), v.size(3, n), v.size(4, k), one, a,
-                                     v.least(7, k), one, c, v.least(10, n));
-  });
-  this->expect_reports(this->name("DSYR2K", "ZHER2K"), {1, 2, 3, 4, 7, 9, 12}, [&](const arguments& v) {
-    pick(entry::dsyr2k, entry::zher2k)(v.option(1, 'L'), v.option(2, 'C'), v.size(3, n), v.size(4, k), one, a,
-                                       v.least(7, k), b, v.least(9, k), 1, c, v.least(12, n));
-  });
-  this->expect_reports(this->name("DTRMM ", "ZTRMM "), {1, 2, 3, 4, 5, 6, 9, 11}, [&](const arguments& v) {
-    pick(entry::dtrmm, entry::ztrmm)(v.option(1, 'L'), v.option(2, 'U'), v.option(3, 'N'), v.option(4, 'U'),
-                                     v.size(5, m), v.size(6, n), one, a, v.least(9, m), b, v.least(11, m));
-  });
 }
 
 // The complex calls that need a conjugated vector, on arrays of 4 by 4 elements.
