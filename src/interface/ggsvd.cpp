@@ -7,16 +7,13 @@ namespace ruv::checked {
 namespace {
 
 template <class T>
-int ggsvd(const char* name, char jobu, char jobv, char jobq, int m, int n, int p, int* k, int* l, T* a, int lda, T* b,
-          int ldb, double* alpha, double* beta, T* u, int ldu, T* v, int ldv, T* q, int ldq, T* work, double* real_work,
+int ggsvd(const char* name, named<factor_wanted, 'N', 'U'> jobu, named<factor_wanted, 'N', 'V'> jobv,
+          named<factor_wanted, 'N', 'Q'> jobq, int m, int n, int p, int* k, int* l, T* a, int lda, T* b, int ldb,
+          double* alpha, double* beta, T* u, int ldu, T* v, int ldv, T* q, int ldq, T* work, double* real_work,
           int* places) {
-  const auto wanted = [](char job, const char* letter) {
-    return lsame(&job, letter) ? factor_wanted::onto_given : factor_wanted::no;
-  };
-  const pair_factors<T> factors{
-      {wanted(jobu, "U"), {u, ldu}}, {wanted(jobv, "V"), {v, ldv}}, {wanted(jobq, "Q"), {q, ldq}}};
+  const pair_factors<T> factors{{jobu, {u, ldu}}, {jobv, {v, ldv}}, {jobq, {q, ldq}}};
   checks wrong = arguments();
-  wrong.option(1, jobu, "UN").option(2, jobv, "VN").option(3, jobq, "QN").size(4, m).size(5, n).size(6, p);
+  wrong.option(1, jobu).option(2, jobv).option(3, jobq).size(4, m).size(5, n).size(6, p);
   wrong.leading(10, lda, m, n).leading(12, ldb, p, n).leading(16, ldu, factors.u ? m : 0, m);
   wrong.leading(18, ldv, factors.v ? p : 0, p).leading(20, ldq, factors.q ? n : 0, n);
   if (const int info = wrong.info(name)) return info;

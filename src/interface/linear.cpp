@@ -37,62 +37,63 @@ int getri(const char* name, int n, T* a, int lda, const int* pivots, T* work, in
 }
 
 template <class T>
-int potrf(const char* name, char half, int n, T* a, int lda) {
-  if (const int info = arguments().option(1, half, "UL").size(2, n).leading(4, lda, n, n).info(name)) return info;
-  return ruv::potrf<T>(option<uplo>(half), n, {a, lda});
+int potrf(const char* name, uplo_letter half, int n, T* a, int lda) {
+  if (const int info = arguments().option(1, half).size(2, n).leading(4, lda, n, n).info(name)) return info;
+  return ruv::potrf<T>(half, n, {a, lda});
 }
 template <class T>
-int potri(const char* name, char half, int n, T* a, int lda) {
-  if (const int info = arguments().option(1, half, "UL").size(2, n).leading(4, lda, n, n).info(name)) return info;
-  return ruv::potri<T>(option<uplo>(half), n, {a, lda});
+int potri(const char* name, uplo_letter half, int n, T* a, int lda) {
+  if (const int info = arguments().option(1, half).size(2, n).leading(4, lda, n, n).info(name)) return info;
+  return ruv::potri<T>(half, n, {a, lda});
 }
 template <class T>
-int posv(const char* name, char half, int n, int nrhs, T* a, int lda, T* b, int ldb) {
+int posv(const char* name, uplo_letter half, int n, int nrhs, T* a, int lda, T* b, int ldb) {
   checks wrong = arguments();
-  wrong.option(1, half, "UL").size(2, n).size(3, nrhs).leading(5, lda, n, n).leading(7, ldb, n, nrhs);
+  wrong.option(1, half).size(2, n).size(3, nrhs).leading(5, lda, n, n).leading(7, ldb, n, nrhs);
   if (const int info = wrong.info(name)) return info;
-  if (const int info = ruv::potrf<T>(option<uplo>(half), n, {a, lda})) return info;
-  ruv::potrs<T>(option<uplo>(half), n, nrhs, {a, lda}, {b, ldb});
+  if (const int info = ruv::potrf<T>(half, n, {a, lda})) return info;
+  ruv::potrs<T>(half, n, nrhs, {a, lda}, {b, ldb});
   return 0;
 }
 
 template <class T>
-int pptrf(const char* name, char half, int n, T* ap) {
-  if (const int info = arguments().option(1, half, "UL").size(2, n).info(name)) return info;
-  return ruv::pptrf(option<uplo>(half), n, ap);
+int pptrf(const char* name, uplo_letter half, int n, T* ap) {
+  if (const int info = arguments().option(1, half).size(2, n).info(name)) return info;
+  return ruv::pptrf(half, n, ap);
 }
 template <class T>
-int pptri(const char* name, char half, int n, T* ap) {
-  if (const int info = arguments().option(1, half, "UL").size(2, n).info(name)) return info;
-  return ruv::pptri(option<uplo>(half), n, ap);
+int pptri(const char* name, uplo_letter half, int n, T* ap) {
+  if (const int info = arguments().option(1, half).size(2, n).info(name)) return info;
+  return ruv::pptri(half, n, ap);
 }
 template <class T>
-int pptrs(const char* name, char half, int n, int nrhs, const T* ap, T* b, int ldb) {
+int pptrs(const char* name, uplo_letter half, int n, int nrhs, const T* ap, T* b, int ldb) {
   checks wrong = arguments();
-  wrong.option(1, half, "UL").size(2, n).size(3, nrhs).leading(6, ldb, n, nrhs);
+  wrong.option(1, half).size(2, n).size(3, nrhs).leading(6, ldb, n, nrhs);
   if (const int info = wrong.info(name)) return info;
-  ruv::pptrs<T>(option<uplo>(half), n, nrhs, ap, {b, ldb});
+  ruv::pptrs<T>(half, n, nrhs, ap, {b, ldb});
   return 0;
 }
 
 template <class T>
-int trtri(const char* name, char half, char unit, int n, T* a, int lda) {
+int trtri(const char* name, uplo_letter half, diag_letter unit, int n, T* a, int lda) {
   checks wrong = arguments();
-  wrong.option(1, half, "UL").option(2, unit, "NU").size(3, n).leading(5, lda, n, n);
+  wrong.option(1, half).option(2, unit).size(3, n).leading(5, lda, n, n);
   if (const int info = wrong.info(name)) return info;
-  return ruv::trtri<T>(option<uplo>(half), option<diag>(unit), n, {a, lda});
+  return ruv::trtri<T>(half, unit, n, {a, lda});
 }
 template <class T>
-int tptri(const char* name, char half, char unit, int n, T* ap) {
-  if (const int info = arguments().option(1, half, "UL").option(2, unit, "NU").size(3, n).info(name)) return info;
-  return ruv::tptri(option<uplo>(half), option<diag>(unit), n, ap);
+int tptri(const char* name, uplo_letter half, diag_letter unit, int n, T* ap) {
+  if (const int info = arguments().option(1, half).option(2, unit).size(3, n).info(name)) return info;
+  return ruv::tptri(half, unit, n, ap);
 }
 template <class T>
-int tptrs(const char* name, char half, char trans, char unit, int n, int nrhs, const T* ap, T* b, int ldb) {
+int tptrs(const char* name, uplo_letter half, op_letter trans, diag_letter unit, int n, int nrhs, const T* ap, T* b,
+          int ldb) {
   checks wrong = arguments();
-  wrong.option(1, half, "UL").option(2, trans, "NTC").option(3, unit, "NU").size(4, n).size(5, nrhs);
+  wrong.option(1, half).option(2, trans).option(3, unit).size(4, n).size(5, nrhs);
   if (const int info = wrong.leading(8, ldb, n, nrhs).info(name)) return info;
-  return ruv::tptrs<T>(option<uplo>(half), option<op>(trans), option<diag>(unit), n, nrhs, ap, {b, ldb});
+  return ruv::tptrs<T>(half, trans, unit, n, nrhs, ap, {b, ldb});
 }
 
 template <class T>
@@ -198,9 +199,10 @@ void dgttrf(const int* n, double* dl, double* d, double* du, double* du2, int* i
 }
 void dgttrs(const char* trans, const int* n, const int* nrhs, const double* dl, const double* d, const double* du,
             const double* du2, const int* ipiv, double* b, const int* ldb, int* info) {
+  const ruv::op_letter form = *trans;
   ruv::checks wrong = ruv::arguments();
-  *info = wrong.option(1, *trans, "NTC").size(2, *n).size(3, *nrhs).leading(10, *ldb, *n, *nrhs).info("DGTTRS");
-  if (*info == 0) ruv::gttrs(ruv::option<ruv::op>(*trans), *n, *nrhs, {dl, d, du, du2}, ipiv, {b, *ldb});
+  *info = wrong.option(1, form).size(2, *n).size(3, *nrhs).leading(10, *ldb, *n, *nrhs).info("DGTTRS");
+  if (*info == 0) ruv::gttrs(form, *n, *nrhs, {dl, d, du, du2}, ipiv, {b, *ldb});
 }
 
 double dlapy2(const double* x, const double* y) { return ruv::lapy2(*x, *y); }

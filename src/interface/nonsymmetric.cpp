@@ -6,38 +6,26 @@
 namespace ruv::checked {
 namespace {
 
-constexpr const char* balancing_letters = "NPSB";
-
-balancing balancing_of(char job) {
-  return lsame(&job, "P") ? balancing::permute : lsame(&job, "S") ? balancing::scale : balancing::both;
-}
+using balancing_letter = named<balancing, 'N', 'P', 'S', 'B'>;
 
 template <class T>
-int gebal(const char* name, char job, int n, T* a, int lda, int* ilo, int* ihi, double* scale) {
-  if (const int info = arguments().option(1, job, balancing_letters).size(2, n).leading(4, lda, n, n).info(name))
-    return info;
-  balanced range = {0, n, false};
-  if (lsame(&job, "N"))
-    for (int i = 0; i < n; ++i) scale[i] = 1;
-  else
-    range = ruv::gebal<T>(balancing_of(job), compared::sums, n, {a, lda}, scale);
-  if (range.nan) {
-    xerbla(name, 3, static_cast<int>(std::strlen(name)));
-    return -3;
-  }
+int gebal(const char* name, balancing_letter job, int n, T* a, int lda, int* ilo, int* ihi, double* scale) {
+  if (const int info = arguments().option(1, job).size(2, n).leading(4, lda, n, n).info(name)) return info;
+  const balanced range = ruv::gebal<T>(job, compared::sums, n, {a, lda}, scale);
+  if (const int info = arguments().reject(3, range.nan).info(name)) return info;
   *ilo = static_cast<int>(range.first + 1);
   *ihi = static_cast<int>(range.end);
   return 0;
 }
 
 template <class T>
-int gebak(const char* name, char job, char vectors, int n, int ilo, int ihi, const double* scale, int m, T* v,
-          int ldv) {
+int gebak(const char* name, balancing_letter job, side_letter vectors, int n, int ilo, int ihi, const double* scale,
+          int m, T* v, int ldv) {
   checks wrong = arguments();
-  wrong.option(1, job, balancing_letters).option(2, vectors, "RL").size(3, n).between(4, 1, ilo, at_least(1, n));
+  wrong.option(1, job).option(2, vectors).size(3, n).between(4, 1, ilo, at_least(1, n));
   wrong.between(5, at_most(ilo, n), ihi, n).size(7, m).leading(9, ldv, n, m);
   if (const int info = wrong.info(name)) return info;
-  if (!lsame(&job, "N")) ruv::gebak<T>(balancing_of(job), option<side>(vectors), n, ilo - 1, ihi, scale, m, {v, ldv});
+  ruv::gebak<T>(job, vectors, n, ilo - 1, ihi, scale, m, {v, ldv});
   return 0;
 }
 
@@ -63,10 +51,9 @@ int orghr(const char* name, int n, int ilo, int ihi, T* a, int lda, const T* tau
 }
 
 template <class T>
-int trexc(const char* name, char compq, int n, T* t, int ldt, T* q, int ldq, int& ifst, int& ilst) {
-  const bool with_q = lsame(&compq, "V");
+int trexc(const char* name, vectors_letter with_q, int n, T* t, int ldt, T* q, int ldq, int& ifst, int& ilst) {
   checks wrong = arguments();
-  wrong.option(1, compq, "VN").size(2, n).leading(4, ldt, n, n).leading(6, ldq, with_q ? n : 1, n);
+  wrong.option(1, with_q).size(2, n).leading(4, ldt, n, n).leading(6, ldq, with_q ? n : 1, n);
   if (const int info = wrong.between(7, 1, ifst, n).between(8, 1, ilst, n).info(name)) return info;
   const moved block = ruv::trexc<T>(n, {t, ldt}, {with_q ? q : nullptr, ldq}, ifst - 1, ilst - 1);
   ifst = static_cast<int>(block.from + 1);
@@ -75,15 +62,15 @@ int trexc(const char* name, char compq, int n, T* t, int ldt, T* q, int ldq, int
 }
 
 template <class T>
-int geev(char jobvl, char jobvr, int n, T* a, int lda, eigenvalues<T> w, T* vl, int ldvl, T* vr, int ldvr, T* work,
-         int lwork, double* real_work) {
+int geev(vectors_letter left, vectors_letter right, int n, T* a, int lda, eigenvalues<T> w, T* vl, int ldvl, T* vr,
+         int ldvr, T* work, int lwork, double* real_work) {
   constexpr int more = is_complex<T> ? 0 : 1;  // real eigenvalues take two arguments, and balancing a part of WORK
-  const bool left = lsame(&jobvl, "V"), right = lsame(&jobvr, "V"), vectors = left || right;
+  const bool vectors = left || right;
   checks wrong = arguments();
-  wrong.option(1, jobvl, "NV").option(2, jobvr, "NV").size(3, n).leading(5, lda, n, n);
+  wrong.option(1, left).option(2, right).size(3, n).leading(5, lda, n, n);
   wrong.leading(8 + more, ldvl, left ? n : 0, n).leading(10 + more, ldvr, right ? n : 0, n);
-  // Here the name has never had its blank; below, where the length of work is reported, it always had. Programs may look
-  // for either text.
+  // Here the name has never had its blank; below, where the length of work is reported, it always had. Programs may
+  // look for either text.
   if (const int info = wrong.info(is_complex<T> ? "ZGEEV" : "DGEEV")) return info;
   const T wanted = work[0] = length<T>(n == 0 ? 1 : more * n + at_least(33 * index(n), schur_work<T>(vectors, n)));
   const long long least = n == 0 ? 1 : (is_complex<T> ? 2LL : vectors ? 4LL : 3LL) * n;
@@ -100,13 +87,12 @@ int geev(char jobvl, char jobvr, int n, T* a, int lda, eigenvalues<T> w, T* vl, 
 }
 
 template <class T>
-int gees(char jobvs, char sort, choice<T> chosen, int n, T* a, int lda, int* sdim, eigenvalues<T> w, T* vs, int ldvs,
-         T* work, int lwork, double* real_work, int* selected) {
+int gees(vectors_letter vectors, named<bool, 'N', 'S'> sort, choice<T> chosen, int n, T* a, int lda, int* sdim,
+         eigenvalues<T> w, T* vs, int ldvs, T* work, int lwork, double* real_work, int* selected) {
   constexpr int more = is_complex<T> ? 0 : 1;
   constexpr const char* name = is_complex<T> ? "ZGEES " : "DGEES ";
-  const bool vectors = lsame(&jobvs, "V");
   checks wrong = arguments();
-  wrong.option(1, jobvs, "NV").option(2, sort, "NS").size(4, n).leading(6, lda, n, n);
+  wrong.option(1, vectors).option(2, sort).size(4, n).leading(6, lda, n, n);
   if (const int info = wrong.leading(10 + more, ldvs, vectors ? n : 0, n).info(name)) return info;
   const T wanted = work[0] = length<T>(n == 0 ? 1 : more * n + schur_work<T>(vectors, n));
   if (const int info = arguments().work(12 + more, lwork, n == 0 ? 1 : (2LL + more) * n).info(name)) return info;
@@ -116,22 +102,22 @@ int gees(char jobvs, char sort, choice<T> chosen, int n, T* a, int lda, int* sdi
   ruv::work<T> space{work, lwork};
   double* scale = real_work;
   if constexpr (!is_complex<T>) scale = space.take(n);
-  const schur_sorted found = ruv::gees<T>(n, {a, lda}, w, {vectors ? vs : nullptr, ldvs}, chosen,
-                                          lsame(&sort, "S") ? selected : nullptr, scale, space);
+  const schur_sorted found =
+      ruv::gees<T>(n, {a, lda}, w, {vectors ? vs : nullptr, ldvs}, chosen, sort ? selected : nullptr, scale, space);
   *sdim = static_cast<int>(found.chosen);
   work[0] = wanted;
   return static_cast<int>(found.info);
 }
 
 template <class T>
-int trsyl(const char* name, char trana, char tranb, int isgn, int m, int n, const T* a, int lda, const T* b, int ldb,
-          T* c, int ldc, double& scale) {
-  const char* const accepted = is_complex<T> ? "NC" : "NTC";
+int trsyl(const char* name, op_letter trana, op_letter tranb, int isgn, int m, int n, const T* a, int lda, const T* b,
+          int ldb, T* c, int ldc, double& scale) {
   checks wrong = arguments();
-  wrong.option(1, trana, accepted).option(2, tranb, accepted).at_least(3, isgn == 1 || isgn == -1, 1).size(4, m);
-  wrong.size(5, n).leading(7, lda, m, m).leading(9, ldb, n, n);
+  wrong.option(1, trana).reject(1, is_complex<T> && trana == op::trans);
+  wrong.option(2, tranb).reject(2, is_complex<T> && tranb == op::trans);
+  wrong.reject(3, isgn != 1 && isgn != -1).size(4, m).size(5, n).leading(7, lda, m, m).leading(9, ldb, n, n);
   if (const int info = wrong.leading(11, ldc, m, n).info(name)) return info;
-  const auto solved = ruv::trsyl<T>(option<op>(trana), option<op>(tranb), isgn, m, n, {a, lda}, {b, ldb}, {c, ldc});
+  const auto solved = ruv::trsyl<T>(trana, tranb, isgn, m, n, {a, lda}, {b, ldb}, {c, ldc});
   scale = solved.scale;
   return solved.perturbed;
 }

@@ -3,25 +3,19 @@
 
 #include "interface/arguments.h"
 
-namespace ruv {
-
-template <>
-inline constexpr const char* letters_of<svd_job> = "ASON";
-
-namespace checked {
+namespace ruv::checked {
 namespace {
 
 // The first element of work tells the best size, even where the one that was given is refused.
 template <class T>
-int gesdd(const char* name, char letter, int m, int n, T* a, int lda, double* s, T* u, int ldu, T* vt, int ldvt,
-          T* work, int lwork, double* rwork, int* iwork) {
-  const svd_job job = option<svd_job>(letter);
+int gesdd(const char* name, named<svd_job, 'A', 'S', 'O', 'N'> job, int m, int n, T* a, int lda, double* s, T* u,
+          int ldu, T* vt, int ldvt, T* work, int lwork, double* rwork, int* iwork) {
   const bool both = job == svd_job::all || job == svd_job::some, in_place = job == svd_job::overwrite;
   const int rows_of_u = both || (in_place && m < n) ? m : 1, rows_of_vt = job == svd_job::some ? (m < n ? m : n)
                                                                           : both || (in_place && m >= n) ? n
                                                                                                          : 1;
   checks wrong = arguments();
-  wrong.option(1, letter, "ASON").size(2, m).size(3, n).leading(5, lda, m, n);
+  wrong.option(1, job).size(2, m).size(3, n).leading(5, lda, m, n);
   if (const int info = wrong.leading(8, ldu, rows_of_u, m).leading(10, ldvt, rows_of_vt, n).info(name)) return info;
   const svd_work sizes = gesdd_work<T>(job, m, n);
   work[0] = T(static_cast<double>(sizes.best));
@@ -48,18 +42,14 @@ int gelsd(int m, int n, int nrhs, double* a, int lda, double* b, int ldb, double
   if (lwork == -1) return 0;
   const least_squares found =
       ruv::gelsd(m, n, nrhs, {a, lda}, {b, ldb}, s, rcond, {work, lwork}, {iwork, static_cast<index>(sizes.integers)});
-  if (found.info < 0) {
-    xerbla(name, -found.info, 6);
-    return found.info;
-  }
+  if (const int info = arguments().reject(-found.info, found.info < 0).info(name)) return info;
   *rank = found.rank;
   tell_sizes();
   return found.info;
 }
 
 }  // namespace
-}  // namespace checked
-}  // namespace ruv
+}  // namespace ruv::checked
 
 using ruv::z;
 namespace checked = ruv::checked;

@@ -9,13 +9,12 @@ namespace {
 // The first elements of the work arrays tell the best length of the first and the least ones of the others. A real
 // matrix needs no real_work.
 template <class T>
-int heevd(const char* name, char job, char triangle, int n, T* a, int lda, double* w, T* work, int lwork,
-          double* real_work, int real_length, int* integers, int integers_length) {
-  const bool vectors = lsame(&job, "V"), asked = lwork == -1 || real_length == -1 || integers_length == -1;
-  const uplo half = option<uplo>(triangle);
+int heevd(const char* name, vectors_letter vectors, uplo_letter half, int n, T* a, int lda, double* w, T* work,
+          int lwork, double* real_work, int real_length, int* integers, int integers_length) {
+  const bool asked = lwork == -1 || real_length == -1 || integers_length == -1;
   const heevd_work sizes = heevd_sizes<T>(vectors, half, n);
   checks wrong = arguments();
-  wrong.option(1, job, "VN").option(2, triangle, "UL").size(3, n).leading(5, lda, n, n);
+  wrong.option(1, vectors).option(2, half).size(3, n).leading(5, lda, n, n);
   wrong.work(8, lwork, sizes.least, asked);
   if (is_complex<T>) wrong.work(10, real_length, sizes.real, asked);
   if (const int info = wrong.work(is_complex<T> ? 12 : 10, integers_length, sizes.integers, asked).info(name))

@@ -1,4 +1,6 @@
 // Balancing B = D^-1 P^T A P D of a general matrix, and the way back for its eigenvectors.
+#include <algorithm>
+
 #include "core/blas.h"
 #include "lapack/auxiliary/scalar.h"
 #include "lapack/nonsymmetric/nonsymmetric.h"
@@ -100,6 +102,10 @@ class balance {
 
 template <class T>
 balanced gebal(balancing job, compared sizes, index n, matrix<T> a, double* scale) {
+  if (job == balancing::none) {
+    std::fill_n(scale, n, 1.0);
+    return {0, n, false};
+  }
   balance<T> b(n, a, scale);
   if (n == 0) return b.range();
   if (job != balancing::scale) b.permute();
@@ -111,7 +117,7 @@ balanced gebal(balancing job, compared sizes, index n, matrix<T> a, double* scal
 
 template <class T>
 void gebak(balancing job, side vectors, index n, index first, index end, const double* scale, index m, matrix<T> v) {
-  if (n == 0 || m == 0) return;
+  if (job == balancing::none || n == 0 || m == 0) return;
   if (job != balancing::permute && end - first != 1)
     for (index i = first; i < end; ++i) scal(m, vectors == side::right ? scale[i] : 1 / scale[i], &v(i, 0), v.ld);
   if (job == balancing::scale) return;

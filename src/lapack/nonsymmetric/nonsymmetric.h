@@ -30,7 +30,7 @@ small_sylvester lasy2(op left, op right, double sign, index n1, index n2, matrix
 
 // Balancing: B = D^-1 P^T A P D, in place. P brings eigenvalues that stand alone to both ends of the diagonal; D, of
 // powers of 2, makes rows and columns first .. end - 1 alike in size.
-enum class balancing { permute, scale, both };
+enum class balancing { none, permute, scale, both };
 // What is compared: sums of magnitudes beside the diagonal, or lengths with the diagonal. Eigenvectors need the latter:
 // the former blows small elements up beside a large diagonal, and rounding errors with them.
 enum class compared { sums, lengths };
