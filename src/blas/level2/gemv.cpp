@@ -38,10 +38,10 @@ struct column_sums {
 
   RUV_INLINE void add(index j, T s) const { y[j] = madd(alpha, s, y[j]); }
 
-  // K sums side by side. A sum starts as its first product, not as that product added to 0. Inlined by force, eight of
-  // them would no longer fit the registers.
+  // K sums side by side. A sum starts as its first product, not as that product added to 0. Inlined, eight of them would
+  // not fit the registers.
   template <int K, factors F, class... Groups>
-  void take(index j, index ahead) const {
+  [[gnu::noinline]] void take(index j, index ahead) const {
     const auto product = []<class V>(V a, V x, bool x_first) {
       if (Conjugated && x_first) return mul_conj(x, a);
       a = conj_if<Conjugated>(a);

@@ -25,15 +25,21 @@ template <int V, int Columns, int Crossed, int Sums>
                                   index b_next, bool minus, double beta, double* c, index ld) {
   if constexpr (!sixteen_registers) b_step = tile_columns, b_next = 1;
   constexpr int elements = Columns * V, group = Crossed ? 4 : Sums;
+  // With both orders side by side the factors of two steps would take the registers of the sums. So step 1 comes twice:
+  // for the vectors in plain order, and after step 2 for the crossed ones.
+  constexpr int steps[] = {0, 1, 2, 1, 3}, again = 3;
   real_vector s[Sums * elements];
   unrolled<Sums * elements>([&](auto e) { s[e] = real_vector(0.0); });
   do {
-    unrolled<group>([&](auto q) {
+    unrolled<Crossed ? 5 : Sums>([&](auto pass) {
+      constexpr int step = steps[pass];
+      const double* factors = b + step * b_step;
+      if constexpr (pass == again) __asm__("" : "+r"(factors));  // or GCC keeps them from the first time
       unrolled<elements>([&](auto e) {
-        constexpr int v = e % V, step = Crossed >> v & 1 && (q == 1 || q == 2) ? 3 - q : q;
-        real_vector& sum = s[q % Sums * elements + e];
-        sum = sum +
-              load<real_vector>(a + step * a_step, v * lanes) * spread<real_vector>(b + step * b_step + e / V * b_next);
+        constexpr int v = e % V;
+        if constexpr (Crossed && step == 1 && (Crossed >> v & 1) != (pass == again)) return;
+        real_vector& sum = s[pass % Sums * elements + e];
+        sum = sum + load<real_vector>(a + step * a_step, v * lanes) * spread<real_vector>(factors + e / V * b_next);
       });
     });
     __builtin_prefetch(a + V * lanes);  // the rows of the next tile
