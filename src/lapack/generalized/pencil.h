@@ -22,7 +22,8 @@ auto solve_in_range(index n, matrix<const T> s, matrix<const T> p, Solve solve) 
     for (index j = 0; j < n; ++j)
       for (index i = 0; i < stored(which, j, n, n).end(); ++i)
         size = std::max({size, std::fabs(real_part_of(x(i, j))), std::fabs(imaginary_part_of(x(i, j)))});
-    return scaling(std::isinf(size) ? 0 : size, 0x1p-500, 0x1p500);
+    // By a power of two: rounding could make the eigenvalues of a block real.
+    return scaling(size > 0 && std::isfinite(size) ? std::ldexp(1, std::ilogb(size)) : 0, 0x1p-500, 0x1p500);
   };
   const scaling of_s = measure(part_s, s), of_p = measure(part_p, p);
   const workspace<T> room(of_s.needed() || of_p.needed() ? 2 * n * n : 0);
