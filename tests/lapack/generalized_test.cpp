@@ -43,21 +43,30 @@ TYPED_TEST(generalized, hessenberg_and_triangular) {
   }
 }
 
+// Both matrices next to an end of the range, or T alone further inside.
+double size_of_h(const std::string& kind, int n) {
+  return kind == "both huge" ? 0x1.8p1022 / std::sqrt(n) : kind == "both tiny" ? 0x1p-1010 : 1;
+}
+double size_of_t(const std::string& kind, int n, double huge) {
+  return kind == "huge" ? huge : kind == "tiny" ? 1 / huge : size_of_h(kind, n);
+}
+
 // Pairs with finite and infinite eigenvalues, those that any number solves, and sizes near both ends of the range.
 using generalized_schur = generalized<cplx>;
 TEST_F(generalized_schur, triangular_form) {
   for (const int n : {1, 2, 3, 10, 11, 40, 90})
-    for (const std::string kind : {"random", "singular", "both singular", "diagonal", "defective", "huge", "tiny"})
+    for (const std::string kind :
+         {"random", "singular", "both singular", "diagonal", "defective", "huge", "tiny", "both huge", "both tiny"})
       for (const bool refused : {false, true}) {
         SCOPED_TRACE(testing::Message() << kind << ' ' << n << (refused ? ", no memory" : ""));
         const dense<cplx> some = random(n, n), other = upper(random(n, n)), given = random(n, n);
         const bool both = kind == "both singular";
-        const double size = kind == "huge" ? 0x1p520 : kind == "tiny" ? 0x1p-520 : 1;
+        const double size = size_of_t(kind, n, 0x1p520), a_size = size_of_h(kind, n);
         const dense<cplx> a = dense(n, n, [&](index i, index j) {
           if (i > j + 1 || (both && j == n / 2 && i >= j)) return cplx(0);
           if (kind == "diagonal") return cplx(i == j);
           if (kind == "defective") return cplx(i == j || i == j + 1);
-          return some(i, j);
+          return mul(a_size, some(i, j));
         });
         const dense<cplx> b = dense(n, n, [&](index i, index j) {
           if (i == j && (both || kind == "singular") && i % 4 == n / 2 % 4) return cplx(0);
@@ -102,18 +111,18 @@ TEST_F(generalized_schur, triangular_form) {
 using generalized_real = generalized<double>;
 TEST_F(generalized_real, triangular_form) {
   for (const int n : {1, 2, 3, 4, 10, 11, 40, 130})
-    for (const std::string kind :
-         {"random", "singular", "both singular", "diagonal", "defective", "turning", "huge", "tiny"}) {
+    for (const std::string kind : {"random", "singular", "both singular", "diagonal", "defective", "turning", "huge",
+                                   "tiny", "both huge", "both tiny"}) {
       SCOPED_TRACE(testing::Message() << kind << ' ' << n);
       const dense<double> some = random(n, n), other = upper(random(n, n)), given = random(n, n);
       const bool both = kind == "both singular";
-      const double size = kind == "huge" ? 0x1p500 : kind == "tiny" ? 0x1p-500 : 1;
+      const double size = size_of_t(kind, n, 0x1p500), a_size = size_of_h(kind, n);
       const dense<double> a = dense(n, n, [&](index i, index j) -> double {
         if (i > j + 1 || (both && j == n / 2 && i >= j)) return 0;
         if (kind == "diagonal") return i == j;
         if (kind == "defective") return i == j || i == j + 1;
         if (kind == "turning") return i == j + 1 ? 1 : i == j - 1 ? -1 : 0;
-        return some(i, j);
+        return a_size * some(i, j);
       });
       const dense<double> b = dense(n, n, [&](index i, index j) -> double {
         if (i == j && (both || kind == "singular") && i % 4 == n / 2 % 4) return 0;

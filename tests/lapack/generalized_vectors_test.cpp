@@ -114,6 +114,29 @@ TYPED_TEST(generalized, eigenvectors) {
   }
 }
 
+// Vectors do not depend on the sizes of S and P, which may lie next to either end of the range.
+TYPED_TEST(generalized, eigenvectors_of_any_size) {
+  using T = TypeParam;
+  const int n = 12;
+  const form<T> one = find_form(this->upper(this->random(n, n)), this->upper(this->random(n, n)));
+  const dense<T> unit = dense(n, n, [](index i, index j) { return T(i == j); });
+  for (const double s_size : {0x1p-1015, 1.0, 0x1p1019})
+    for (const double p_size : {0x1p-1015, 1.0, 0x1p1019}) {
+      SCOPED_TRACE(testing::Message() << s_size << ", " << p_size);
+      form<T> f = one;
+      const auto scale = [&](double size, dense<T>& x, std::vector<cplx>& values) {
+        x = dense(n, n, [&, old = x](index i, index j) { return mul(size, old(i, j)); });
+        for (cplx& e : values) e = mul(size, e);
+      };
+      scale(s_size, f.s, f.alpha), scale(p_size, f.p, f.beta);
+      const argument<T> vl(unit, CblasColMajor), vr(unit, CblasColMajor);
+      int m = 0;
+      ASSERT_EQ(tgevc("BA", {}, f, vl, vr, n, m), 0);
+      const dense<cplx> left = whole_vectors(f.alpha, vl.now()), right = whole_vectors(f.alpha, vr.now());
+      EXPECT_TRUE(solved(as_complex(f.s), as_complex(f.p), {0, f.alpha, f.beta, left, right}));
+    }
+}
+
 // With the least work, or with the best.
 template <class T>
 eigensystem ggev(const dense<T>& a, const dense<T>& b, bool least) {
@@ -175,6 +198,33 @@ TYPED_TEST(generalized, eigenvalue_problems) {
         ASSERT_EQ(w.info, 0);
         ASSERT_TRUE(solved(as_complex(a), as_complex(b), w));
       }
+}
+
+// The vectors of a block whose B is next to nothing, but not its other elements.
+TYPED_TEST(generalized, nearly_infinite_eigenvalues) {
+  using T = TypeParam;
+  const double a[] = {1, 0, 0, 0, 1, -0x1p-54, 0, 0x1p-30, 1}, b[] = {1, 0x1p-1018, 0x1p-1018};
+  const dense<T> as = dense(3, 3, [&](index i, index j) { return T(a[i + 3 * j]); }),
+                 bs = dense(3, 3, [&](index i, index j) { return T(i == j ? b[i] : 0); });
+  const eigensystem w = ggev(as, bs, true);
+  ASSERT_EQ(w.info, 0);
+  EXPECT_TRUE(solved(as_complex(as), as_complex(bs), w));
+}
+
+// A NaN in a triangular pair spoils what depends on it, and nothing else.
+TYPED_TEST(generalized, no_numbers_in_triangles) {
+  using T = TypeParam;
+  const auto of = [](double x, double beside, double y) {
+    return dense(2, 2, [=](index i, index j) { return T(i > j ? 0 : i < j ? beside : i == 0 ? x : y); });
+  };
+  const auto is_nan = [](cplx x) { return std::isnan(x.re) || std::isnan(x.im); };
+  const eigensystem in_b = ggev(of(1, 0, 4), of(nan_value, 0, 1), true);
+  EXPECT_EQ(in_b.info, 0);
+  EXPECT_TRUE(is_nan(in_b.beta[0]) && in_b.alpha[1] == cplx(4) && in_b.beta[1] == cplx(1));
+  const eigensystem in_a = ggev(of(1, nan_value, 4), of(1, 0, 1), true);
+  EXPECT_EQ(in_a.info, 0);
+  EXPECT_TRUE(in_a.alpha == (std::vector{cplx(1), cplx(4)}) && in_a.beta == (std::vector{cplx(1), cplx(1)}));
+  EXPECT_TRUE(in_a.right(0, 0) == cplx(1) && is_nan(in_a.right(0, 1)) && is_nan(in_a.left(1, 0)));
 }
 
 // With a NaN or an infinity in either matrix no eigenvalue is found, and that soon.

@@ -14,10 +14,15 @@ class generalized : public matrices<T> {
   }
 };
 
-// q s z^H = a, to rounding; q and z are unitary.
+// q s z^H = a, to rounding, whatever the size of a; q and z are unitary.
 template <class T>
 testing::AssertionResult equivalent(const dense<T>& q, const dense<T>& s, const dense<T>& z, const dense<T>& a) {
-  return near(multiplied(multiplied(q, s), adjoint_of(z)), a, std::max<wide>(largest_row(a), 1e-300L), 20 + 4 * a.rows);
+  const wide size = largest_row(a);
+  const double by = size > 0 ? std::ldexp(1, -std::ilogb(size)) : 1;
+  const auto next_to_1 = [by](const dense<T>& x) {
+    return dense(x.rows, x.columns, [&](index i, index j) { return mul(by, x(i, j)); });
+  };
+  return near(multiplied(multiplied(q, next_to_1(s)), adjoint_of(z)), next_to_1(a), by * size, 20 + 4 * a.rows);
 }
 
 // beta a x = alpha b x, for the numbers as they are: wherever the sizes of a and b lie.

@@ -54,9 +54,11 @@ void lascl(band_storage b, double from, double to, index m, index n, matrix<T> a
 }
 
 template <class T>
-scaling bring_into_range(index m, index n, matrix<T> a) {
-  const scaling found(lange<T>(norm::largest, m, n, a), 0x1p-459, 0x1p459);
-  found.apply(m, n, a);
+scaling bring_into_range(index m, index n, matrix<T> a, part which) {
+  const bool hessenberg = which == part::hessenberg;
+  const double size = hessenberg ? lanhs<T>(n, a, norm::largest) : lange<T>(norm::largest, m, n, a);
+  const scaling found(size, 0x1p-459, 0x1p459);
+  found.apply(m, n, a, which);
   return found;
 }
 
@@ -148,7 +150,7 @@ void lacrm(index m, index n, matrix<const T> a, matrix<const T> b, matrix<T> c, 
 #define RUV_FOR(T)                                                                         \
   template void lascl(part, double, double, index, index, matrix<T>);                      \
   template void lascl(band_storage, double, double, index, index, matrix<T>);              \
-  template scaling bring_into_range(index, index, matrix<T>);                              \
+  template scaling bring_into_range(index, index, matrix<T>, part);                        \
   template void divide_by_pivot(index, T, T*);                                             \
   template void lacpy<T>(part, index, index, matrix<const T>, matrix<T>);                  \
   template void laset(part, index, index, T, T, matrix<T>);                                \

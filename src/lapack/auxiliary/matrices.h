@@ -42,9 +42,10 @@ struct scaling {
     if (needed()) lascl(which, to, from, m, n, a);
   }
 };
-// Does so for the bounds between which the iterations for eigenvalues and singular values are at ease.
+// Does so for the bounds between which the iterations for eigenvalues and singular values are at ease. The matrix is
+// full, or square and upper Hessenberg.
 template <class T>
-scaling bring_into_range(index m, index n, matrix<T> a);
+scaling bring_into_range(index m, index n, matrix<T> a, part which = part::full);
 
 // Divides a column by its pivot, which may be as small as a number can be.
 template <class T>

@@ -10,6 +10,26 @@
 namespace ruv {
 namespace {
 
+// The factors that have brought both matrices of a pair into range. Undone, they leave the eigenvalues of a range of
+// places as those of the pair that was given.
+struct pair_scaling {
+  scaling of_a, of_b;
+  void undo(range places, const alpha_beta<double>& w) const {
+    undo(of_a, places, w.alpha_r), undo(of_a, places, w.alpha_i), undo(of_b, places, w.beta);
+  }
+  void undo(range places, const alpha_beta<cplx>& w) const { undo(of_a, places, w.alpha), undo(of_b, places, w.beta); }
+
+ private:
+  template <class T>
+  static void undo(const scaling& of, range places, T* x) {
+    of.undo<T>(places.count, 1, {x + places.first, places.count});
+  }
+};
+template <class T>
+pair_scaling bring_pair_into_range(index n, matrix<T> a, matrix<T> b, part which = part::full) {
+  return {bring_into_range(n, n, a, which), bring_into_range(n, n, b, which)};
+}
+
 template <class T>
 class driver {
   const index n;
@@ -18,10 +38,9 @@ class driver {
   double *const rows, *const columns;  // what has changed places
 
  public:
-  const scaling of_a, of_b;
   const std::pair<index, index> active;
 
-  // exchanged: 2 n elements.
+  // Permutes the pair, which is in range. exchanged: 2 n elements.
   driver(index n, matrix<T> a, matrix<T> b, const matrix<T>* vl, const matrix<T>* vr, double* exchanged)
       : n(n),
         a(a),
@@ -30,8 +49,6 @@ class driver {
         vr(vr),
         rows(exchanged),
         columns(exchanged + n),
-        of_a(bring_into_range(n, n, a)),
-        of_b(bring_into_range(n, n, b)),
         active(ggbal(balancing::permute, n, a, b, rows, columns)) {}
 
   int find_eigenvalues(bool schur, alpha_beta<T> w, work<T> space) const;
@@ -39,13 +56,6 @@ class driver {
     if (vl) ggbak(balancing::permute, n, active.first, active.second, rows, n, *vl);
     if (vr) ggbak(balancing::permute, n, active.first, active.second, columns, n, *vr);
   }
-  void undo_scaling(const alpha_beta<double>& w) const {
-    undo(of_a, w.alpha_r), undo(of_a, w.alpha_i), undo(of_b, w.beta);
-  }
-  void undo_scaling(const alpha_beta<cplx>& w) const { undo(of_a, w.alpha), undo(of_b, w.beta); }
-
- private:
-  void undo(const scaling& of, T* x) const { of.undo<T>(n, 1, {x, n}); }
 };
 
 // Without the Schur form only the active block is reduced.
@@ -72,8 +82,31 @@ int driver<T>::find_eigenvalues(bool schur, alpha_beta<T> w, work<T> space) cons
     gghrd(want_q, want_z, n, first, end, a, b, q, z);
   else
     gghrd(want_q, want_z, order, 0, order, active_a, active_b, q, z);
-  return hgeqz(schur, want_q, want_z, n, first, end, a, b, w, q, z);
+  return hgeqz_in_range(schur, want_q, want_z, n, first, end, a, b, w, q, z);
 }
+
+}  // namespace
+
+template <class T>
+int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<T> h,
+          matrix<T> t, alpha_beta<T> w, matrix<T> q, matrix<T> z) {
+  // The block that is reduced mixes with nothing outside of it.
+  const index order = end - first;
+  const matrix<T> block_h = h.block(first, first), block_t = t.block(first, first);
+  const pair_scaling scaled = bring_pair_into_range(order, block_h, block_t, part::hessenberg);
+  const int info = hgeqz_in_range(schur, want_q, want_z, n, first, end, h, t, w, q, z);
+  scaled.of_a.undo(order, order, block_h, part::hessenberg);
+  scaled.of_b.undo(order, order, block_t, part::hessenberg);
+  const index known = at_least(first, info);
+  scaled.undo({known, end - known}, w);
+  return info;
+}
+template int hgeqz(bool, factor_wanted, factor_wanted, index, index, index, matrix<double>, matrix<double>,
+                   alpha_beta<double>, matrix<double>, matrix<double>);
+template int hgeqz(bool, factor_wanted, factor_wanted, index, index, index, matrix<cplx>, matrix<cplx>,
+                   alpha_beta<cplx>, matrix<cplx>, matrix<cplx>);
+
+namespace {
 
 // The largest element of each vector becomes 1, unless it is next to nothing.
 constexpr double next_to_nothing = 0x1p-459;
@@ -124,6 +157,7 @@ int ggev(index n, matrix<T> a, matrix<T> b, alpha_beta<T> w, const matrix<T>* vl
          double* real_work) {
   double* exchanged = real_work;
   if constexpr (!is_complex<T>) exchanged = space.take(2 * n);
+  const pair_scaling scaled = bring_pair_into_range(n, a, b);
   const driver<T> pair(n, a, b, vl, vr, exchanged);
   const bool vectors = vl || vr;
   int info = pair.find_eigenvalues(vectors, w, space);
@@ -141,7 +175,7 @@ int ggev(index n, matrix<T> a, matrix<T> b, alpha_beta<T> w, const matrix<T>* vl
       if (vr) normalise(n, *vr, w);
     }
   }
-  pair.undo_scaling(w);
+  scaled.undo({0, n}, w);
   return info;
 }
 template int ggev(index, matrix<double>, matrix<double>, alpha_beta<double>, const matrix<double>*,
@@ -153,7 +187,7 @@ namespace {
 
 // Complex eigenvalues that would leave the range when the scaling is undone get another alpha and beta with the same
 // quotient, as large as what stands in the matrix.
-void keep_in_range(index n, const driver<double>& pair, matrix<const double> a, matrix<const double> b,
+void keep_in_range(index n, const pair_scaling& scaled, matrix<const double> a, matrix<const double> b,
                    const alpha_beta<double>& w) {
   const auto resize = [&](const scaling& of, index i, double x, const double& element) {
     const double up = of.to / of.from, down = of.from / of.to;
@@ -163,11 +197,11 @@ void keep_in_range(index n, const driver<double>& pair, matrix<const double> a, 
     w.beta[i] *= by, w.alpha_r[i] *= by, w.alpha_i[i] *= by;
     return true;
   };
-  for (index i = 0; i < n && pair.of_a.needed(); ++i)
-    if (w.alpha_i[i] != 0 && !resize(pair.of_a, i, w.alpha_r[i], a(i, i)) && i + 1 < n)
-      resize(pair.of_a, i, w.alpha_i[i], a(i, i + 1));
-  for (index i = 0; i < n && pair.of_b.needed(); ++i)
-    if (w.alpha_i[i] != 0) resize(pair.of_b, i, w.beta[i], b(i, i));
+  for (index i = 0; i < n && scaled.of_a.needed(); ++i)
+    if (w.alpha_i[i] != 0 && !resize(scaled.of_a, i, w.alpha_r[i], a(i, i)) && i + 1 < n)
+      resize(scaled.of_a, i, w.alpha_i[i], a(i, i + 1));
+  for (index i = 0; i < n && scaled.of_b.needed(); ++i)
+    if (w.alpha_i[i] != 0) resize(scaled.of_b, i, w.beta[i], b(i, i));
 }
 
 // Counts the selected eigenvalues, and tells whether they stand at the front.
@@ -189,19 +223,20 @@ bool in_order(index n, const alpha_beta<double>& w, pair_selection* select, int&
 int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, const matrix<double>* vsl,
          const matrix<double>* vsr, pair_selection* select, int* chosen, int& selected, work<double> space) {
   double* const exchanged = space.take(2 * n);
+  const pair_scaling scaled = bring_pair_into_range(n, a, b);
   const driver<double> pair(n, a, b, vsl, vsr, exchanged);
   if (const int info = pair.find_eigenvalues(true, w, space)) return info;
   int info = 0;
   selected = 0;
   if (select) {
-    pair.undo_scaling(w);
+    scaled.undo({0, n}, w);
     for (index i = 0; i < n; ++i) chosen[i] = select(w.alpha_r + i, w.alpha_i + i, w.beta + i);
     if (tgsen(n, a, b, w, vsl, vsr, chosen, space.data).refused) info = static_cast<int>(n + 3);
   }
   pair.undo_exchanges();
-  keep_in_range(n, pair, a, b, w);
-  pair.of_a.undo(n, n, a, part::hessenberg), pair.of_b.undo(n, n, b, part::upper);
-  pair.undo_scaling(w);
+  keep_in_range(n, scaled, a, b, w);
+  scaled.of_a.undo(n, n, a, part::hessenberg), scaled.of_b.undo(n, n, b, part::upper);
+  scaled.undo({0, n}, w);
   if (select && !in_order(n, w, select, selected)) info = static_cast<int>(n + 2);
   return info;
 }

@@ -32,10 +32,14 @@ struct alpha_beta<cplx> {
 // The eigenvalues of a pair (H, T) as gghrd leaves it, and with `schur` the triangular form of both, the diagonal of T
 // real and not negative. A real H keeps blocks of order 2 for complex eigenvalues, beside a diagonal T. Returns 0, or
 // how many eigenvalues are missing at the front; Q and Z fit what has become of H and T then, too.
-int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<double> h,
-          matrix<double> t, alpha_beta<double> w, matrix<double> q, matrix<double> z);
-int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<cplx> h,
-          matrix<cplx> t, alpha_beta<cplx> w, matrix<cplx> q, matrix<cplx> z);
+template <class T>
+int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<T> h,
+          matrix<T> t, alpha_beta<T> w, matrix<T> q, matrix<T> z);
+// The same for a pair that was brought into range before it was reduced.
+int hgeqz_in_range(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end,
+                   matrix<double> h, matrix<double> t, alpha_beta<double> w, matrix<double> q, matrix<double> z);
+int hgeqz_in_range(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end,
+                   matrix<cplx> h, matrix<cplx> t, alpha_beta<cplx> w, matrix<cplx> q, matrix<cplx> z);
 
 // The eigenvalues re / scale of a real pair of order 2 with a triangular B, or (re + i im) / scale and its conjugate.
 // least: the smallest number that is safe to use.

@@ -39,7 +39,7 @@ bool complex_qz::standardise(index j, cplx& factor) {
     if (schur) scal(j, factor, t.column(j), 1), scal(j, factor, h.column(j), 1);
     h(j, j) = cmul(h(j, j), factor);
   }
-  t(j, j) = cplx(turned ? size : 0);
+  t(j, j) = cplx(size <= safe_minimum ? 0 : size);  // a NaN stays
   w.alpha[j] = h(j, j), w.beta[j] = t(j, j);
   return turned;
 }
@@ -83,7 +83,7 @@ void complex_qz::sweep(index first) {
   index j = last - 1;
   for (; j > first; --j) {
     double here = magnitude(shifted(j)), below = h_scale * magnitude(h(j + 1, j));
-    const double size = larger(here, below);
+    const double size = larger_of(here, below);
     if (size < 1 && size != 0) here /= size, below /= size;
     if (magnitude(h(j, j - 1)) * below <= here * h_negligible) break;
   }
@@ -109,8 +109,8 @@ int complex_qz::run() {
 
 }  // namespace
 
-int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<cplx> h,
-          matrix<cplx> t, alpha_beta<cplx> w, matrix<cplx> q, matrix<cplx> z) {
+int hgeqz_in_range(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end,
+                   matrix<cplx> h, matrix<cplx> t, alpha_beta<cplx> w, matrix<cplx> q, matrix<cplx> z) {
   return solve_pair<complex_qz>(schur, want_q, want_z, n, first, end, h, t, w, q, z);
 }
 

@@ -102,7 +102,7 @@ void real_qz::single_shift(index first, double scale, double w) {
   index j = last - 1;
   for (; j > first; --j) {
     double beside = std::fabs(scale * h(j, j - 1)), here = std::fabs(scale * h(j, j) - w * t(j, j));
-    const double size = larger(beside, here);
+    const double size = larger_of(beside, here);
     if (size < 1 && size != 0) beside /= size, here /= size;
     if (std::fabs(h_scale * h(j + 1, j) * beside) <= h_scale * h_negligible * here) break;
   }
@@ -187,6 +187,7 @@ bool real_qz::step(index first) {
   if (!schur) first_row = first;
   const double below = h(last, last - 1), b = t(last - 1, last - 1);
   if (++sweeps % 10 == 0) {
+    // Neither the quotient nor a sum with one term for each pass may overflow.
     if (passes * safe_minimum * std::fabs(below) < std::fabs(b))
       exceptional_shift = below / b;
     else
@@ -224,8 +225,8 @@ int real_qz::run() {
 
 }  // namespace
 
-int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<double> h,
-          matrix<double> t, alpha_beta<double> w, matrix<double> q, matrix<double> z) {
+int hgeqz_in_range(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end,
+                   matrix<double> h, matrix<double> t, alpha_beta<double> w, matrix<double> q, matrix<double> z) {
   return solve_pair<real_qz>(schur, want_q, want_z, n, first, end, h, t, w, q, z);
 }
 

@@ -4,10 +4,35 @@
 
 #include <algorithm>
 
+#include "core/workspace.h"
+#include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/scalar.h"
 #include "lapack/generalized/generalized.h"
 
 namespace ruv {
+
+// Calls solve(S, P). Eigenvectors do not depend on the sizes of S and P: where products and sums of their elements may
+// leave the range, copies of a safe size take their place, if there is memory. What the drivers have brought into range
+// and turned since is never copied.
+template <class T, class Solve>
+auto solve_in_range(index n, matrix<const T> s, matrix<const T> p, Solve solve) {
+  const part part_s = is_complex<T> ? part::upper : part::hessenberg, part_p = part::upper;
+  const auto measure = [n](part which, matrix<const T> x) {
+    double size = 0;
+    for (index j = 0; j < n; ++j)
+      for (index i = 0; i < stored(which, j, n, n).end(); ++i)
+        size = std::max({size, std::fabs(real_part_of(x(i, j))), std::fabs(imaginary_part_of(x(i, j)))});
+    // By a power of two: rounding could make the eigenvalues of a block real.
+    return scaling(size > 0 && std::isfinite(size) ? std::ldexp(1, std::ilogb(size)) : 0, 0x1p-500, 0x1p500);
+  };
+  const scaling of_s = measure(part_s, s), of_p = measure(part_p, p);
+  const workspace<T> room(of_s.needed() || of_p.needed() ? 2 * n * n : 0);
+  if (!room) return solve(s, p);
+  const matrix<T> safe_s{room, n}, safe_p{room + n * n, n};
+  lacpy(part_s, n, n, s, safe_s), lacpy(part_p, n, n, p, safe_p);
+  of_s.apply(n, n, safe_s, part_s), of_p.apply(n, n, safe_p, part_p);
+  return solve(safe_s, safe_p);
+}
 
 template <class V>
 struct pencil_value {

@@ -37,12 +37,12 @@ class qz_pair {
         columns(schur ? n : end) {
     const auto measure = [&](matrix<T> x, double& negligible, double& scale) {
       const double norm = end > lowest ? lanhs<T>(end - lowest, x.block(lowest, lowest)) : 0;
-      negligible = larger(safe_minimum, precision * norm), scale = 1 / larger(safe_minimum, norm);
+      // Beside an infinity nothing is negligible: what comes of it shows.
+      negligible = std::isinf(norm) ? safe_minimum : larger_of(safe_minimum, precision * norm);
+      scale = 1 / larger_of(safe_minimum, norm);
     };
     measure(h, h_negligible, h_scale), measure(t, t_negligible, t_scale);
   }
-
-  static double larger(double a, double b) { return a < b ? b : a; }
 
   // Rows i and i + 1 from column j on, and columns i + 1 and i from one row to another.
   void turn_rows(matrix<T> x, index i, index j, const rotation<T>& r) const { turn_rows(x, i, j, columns, r); }
@@ -56,7 +56,7 @@ class qz_pair {
   // Can an element beside the diagonal be left out, given the one below the diagonal and that on it?
   bool negligible_beside(double beside, double below, double diagonal) const {
     if constexpr (!is_complex<T>) {
-      const double size = larger(beside, diagonal);
+      const double size = larger_of(beside, diagonal);
       if (size < 1 && size != 0) beside /= size, diagonal /= size;
     }
     return beside * (h_scale * below) <= diagonal * (h_scale * h_negligible);

@@ -69,17 +69,18 @@ void triangular_pair::right(index j, cplx* x) const {
 // enlarge.
 void normalised(index n, const cplx* x, range rows, cplx* to) {
   double size = 0;
-  for (index i = rows.first; i < rows.end(); ++i) size = std::max(size, magnitude(x[i]));
+  bool nothing = true;  // a NaN is something
+  for (index i = rows.first; i < rows.end(); ++i) {
+    const double element = magnitude(x[i]);
+    size = std::max(size, element), nothing = nothing && element <= safe_minimum;
+  }
   std::fill_n(to, n, cplx(0));
-  if (size > safe_minimum)
+  if (!nothing)
     for (index i = rows.first; i < rows.end(); ++i) to[i] = mul(1 / size, x[i]);
 }
 
-}  // namespace
-
-int tgevc(which_vectors which, const int* selected, index m, index n, matrix<const cplx> s, matrix<const cplx> p,
-          const matrix<cplx>* vl, const matrix<cplx>* vr, cplx* work, double* real_work) {
-  if (n == 0) return 0;
+void find_vectors(which_vectors which, const int* selected, index m, index n, matrix<const cplx> s,
+                  matrix<const cplx> p, const matrix<cplx>* vl, const matrix<cplx>* vr, cplx* work, double* real_work) {
   triangular_pair pair(n, s, p, real_work);
   cplx *const x = work, *const carried = work + n;
   const bool carry = which == which_vectors::carried_back;
@@ -105,6 +106,16 @@ int tgevc(which_vectors which, const int* selected, index m, index n, matrix<con
       normalised(n, carry ? carried : x, carry ? range{0, n} : rows, to);
     }
   }
+}
+
+}  // namespace
+
+int tgevc(which_vectors which, const int* selected, index m, index n, matrix<const cplx> s, matrix<const cplx> p,
+          const matrix<cplx>* vl, const matrix<cplx>* vr, cplx* work, double* real_work) {
+  if (n == 0) return 0;
+  solve_in_range(n, s, p, [&](matrix<const cplx> s, matrix<const cplx> p) {
+    find_vectors(which, selected, m, n, s, p, vl, vr, work, real_work);
+  });
   return 0;
 }
 

@@ -34,6 +34,13 @@ class vector_of {
   void right(range own);
 };
 
+// -x / d. The reciprocal of a d next to 0 is infinite.
+template <class V>
+V minus_quotient(V x, double d) {
+  if (has_reciprocal(std::fabs(d))) return mul(-1 / d, x);
+  return mul(-1 / (d / safe_minimum), mul(1 / safe_minimum, x));
+}
+
 // The rows of the eigenvalue itself.
 template <class V>
 void vector_of<V>::begin(side at, range own) {
@@ -43,9 +50,9 @@ void vector_of<V>::begin(side at, range own) {
   const index u = at == side::left ? k : k + 1, v = 2 * k + 1 - u;
   const double beside = w.a * pair.s(k + 1, k), size = magnitude(diagonal(u));
   if (at == side::left ? std::fabs(beside) > size : std::fabs(beside) >= size)
-    x[u] = V(1), x[v] = mul(-1 / beside, diagonal(u));
+    x[u] = V(1), x[v] = minus_quotient(diagonal(u), beside);
   else
-    x[v] = V(1), x[u] = mul(-1 / (w.a * pair.s(k, k + 1)), diagonal(v));
+    x[v] = V(1), x[u] = minus_quotient(diagonal(v), w.a * pair.s(k, k + 1));
   most = std::max(magnitude(x[k]), magnitude(x[k + 1]));
 }
 
@@ -149,11 +156,8 @@ void store(index n, const V* x, range rows, const matrix<double>* carried_by, do
     for (index i = 0; i < n; ++i) to[i + part * ld] = by * carried[i + part * n];
 }
 
-}  // namespace
-
-int tgevc(which_vectors which, const int* selected, index m, index n, matrix<const double> s, matrix<const double> p,
-          const matrix<double>* vl, const matrix<double>* vr, double* work) {
-  if (n == 0) return 0;
+int find_vectors(which_vectors which, const int* selected, index m, index n, matrix<const double> s,
+                 matrix<const double> p, const matrix<double>* vl, const matrix<double>* vr, double* work) {
   const pencil<double> pair(n, s, p, work);
   double *const x = work + 2 * n, *const carried = work + 4 * n;
   for (const side at : {side::left, side::right}) {
@@ -191,6 +195,16 @@ int tgevc(which_vectors which, const int* selected, index m, index n, matrix<con
     }
   }
   return 0;
+}
+
+}  // namespace
+
+int tgevc(which_vectors which, const int* selected, index m, index n, matrix<const double> s, matrix<const double> p,
+          const matrix<double>* vl, const matrix<double>* vr, double* work) {
+  if (n == 0) return 0;
+  return solve_in_range(n, s, p, [&](matrix<const double> s, matrix<const double> p) {
+    return find_vectors(which, selected, m, n, s, p, vl, vr, work);
+  });
 }
 
 }  // namespace ruv
