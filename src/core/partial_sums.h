@@ -119,10 +119,12 @@ class partial_sums {
       for (int a = 1; a < A; ++a) sum[0] = sum[0] + sum[a];
     for (int a = 1; a < A; ++a) sum[a] = registers::first(T{});
   }
+  // What the lanes of the first add up to: all, once the accumulators are joined.
+  RUV_INLINE T lanes() const { return registers::join(sum[0]); }
   template <joining how = joining::pairs>
   RUV_INLINE T total() {
     join<how>();
-    return registers::join(sum[0]);
+    return lanes();
   }
 };
 

@@ -11,9 +11,9 @@ int gelqf(const char* name, int m, int n, T* a, int lda, T* tau, T* work, int lw
   checks wrong = arguments();
   if (const int info = wrong.size(1, m).size(2, n).leading(4, lda, m, n).work(7, lwork, at_least(1, m)).info(name))
     return info;
-  const index wanted = gelqf_work<T>(m, n), least = at_most(m, n);
-  work[0] = length<T>(least == 0 && lwork != -1 ? 1 : wanted);
-  if (lwork == -1 || least == 0) return 0;
+  const bool empty = at_most(m, n) == 0;
+  work[0] = length<T>(empty && lwork != -1 ? 1 : gelqf_work<T>(m, n));
+  if (lwork == -1 || empty) return 0;
   ruv::gelqf<T>(m, n, {a, lda}, tau, {work, lwork});
   work[0] = length<T>(gelqf_used<T>(m, n));
   return 0;
@@ -24,7 +24,7 @@ int geqp3(const char* name, int m, int n, T* a, int lda, int* column, T* tau, T*
   if (const int info = arguments().size(1, m).size(2, n).leading(4, lda, m, n).info(name)) return info;
   const bool empty = at_most(m, n) == 0;
   work[0] = length<T>(geqp3_work<T>(m, n));
-  const long long least = empty ? 1 : (is_complex<T> ? 1LL : 3LL) * n + 1;
+  const double least = empty ? 1 : (is_complex<T> ? 1.0 : 3.0) * n + 1;
   if (const int info = arguments().work(8, lwork, least).info(name)) return info;
   if (lwork == -1 || empty) return 0;
   work[0] = length<T>(ruv::geqp3<T>(m, n, {a, lda}, column, tau, {work, lwork}, real_work));

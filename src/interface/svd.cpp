@@ -18,11 +18,11 @@ int gesdd(const char* name, named<svd_job, 'A', 'S', 'O', 'N'> job, int m, int n
   wrong.option(1, job).size(2, m).size(3, n).leading(5, lda, m, n);
   if (const int info = wrong.leading(8, ldu, rows_of_u, m).leading(10, ldvt, rows_of_vt, n).info(name)) return info;
   const svd_work sizes = gesdd_work<T>(job, m, n);
-  work[0] = T(static_cast<double>(sizes.best));
+  work[0] = length<T>(sizes.best);
   if (const int info = arguments().work(is_complex<T> ? 13 : 12, lwork, sizes.least).info(name)) return info;
   if (lwork == -1) return 0;
   const int info = ruv::gesdd<T>(job, m, n, {a, lda}, s, {u, ldu}, {vt, ldvt}, {work, lwork}, rwork, iwork);
-  work[0] = T(static_cast<double>(sizes.best));
+  work[0] = length<T>(sizes.best);
   return info;
 }
 
@@ -34,8 +34,8 @@ int gelsd(int m, int n, int nrhs, double* a, int lda, double* b, int ldb, double
   if (const int info = wrong.info(name)) return info;
   const least_squares_work sizes = gelsd_work(m, n, nrhs);
   const auto tell_sizes = [&] {
-    work[0] = static_cast<double>(sizes.best);
-    iwork[0] = static_cast<int>(sizes.integers);
+    work[0] = sizes.best;
+    iwork[0] = length<int>(sizes.integers);
   };
   tell_sizes();
   if (const int info = arguments().work(12, lwork, sizes.least).info(name)) return info;

@@ -19,10 +19,10 @@ int heevd(const char* name, vectors_letter vectors, uplo_letter half, int n, T* 
   if (is_complex<T>) wrong.work(10, real_length, sizes.real, asked);
   if (const int info = wrong.work(is_complex<T> ? 12 : 10, integers_length, sizes.integers, asked).info(name))
     return info;
-  const auto tell_sizes = [&](long long best) {
+  const auto tell_sizes = [&](double best) {
     work[0] = length<T>(best);
-    if (real_work) real_work[0] = length<double>(sizes.real);
-    integers[0] = static_cast<int>(sizes.integers);
+    if (real_work) real_work[0] = sizes.real;
+    integers[0] = length<int>(sizes.integers);
   };
   tell_sizes(sizes.best);
   if (asked || n == 0) return 0;

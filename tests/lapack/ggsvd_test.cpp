@@ -205,6 +205,13 @@ TYPED_TEST(generalized_svd, without_factors) {
       wrong(1, 2) = T(bad);
       decomposition<T> d(in_b ? a : wrong, in_b ? wrong : b);
       EXPECT_TRUE(d.compute() > 0 || std::isnan(d.alpha[4])) << bad << in_b;
+
+      // Before a 0 it could be passed over as a pivot, and with it the rank.
+      const auto row = [](double first) { return dense(1, 2, [=](index, index j) { return T(j == 0 ? first : 0); }); };
+      decomposition<T> small(in_b ? this->random(2, 2) : row(bad), row(in_b ? bad : 0));
+      EXPECT_EQ(small.compute(), 0);
+      EXPECT_EQ(in_b ? small.l : small.k, 1);
+      EXPECT_TRUE(std::isnan(small.alpha[0]) && std::isnan(small.beta[0])) << bad << in_b;
     }
 }
 

@@ -49,14 +49,31 @@ void iterate_on_many_rows(named_prints<T>& keep, random_numbers numbers) {
   keep("hseqr", h), keep("hseqr", z);
 }
 
+// Eigenvalues that are all alike: each unknown is larger than the one before, until they have to be scaled.
+template <class T>
+void leave_the_range(named_prints<T>& keep, random_numbers numbers) {
+  const index n = 40;
+  for (const bool pairs : {false, true}) {
+    std::vector<T> t(n * n), left(n * n), right(n * n), space(2 * n);
+    numbers.fill(t);
+    for (index j = 0; j < n; ++j)
+      for (index i = j; i < n; ++i) t[i + j * n] = T(i == j);
+    for (index i = 0; pairs && !is_complex<T> && i < n; i += 2) t[i + (i + 1) * n] = T(1), t[i + 1 + i * n] = T(-1);
+    std::vector<double> sums(n);
+    const matrix<T> l{left.data(), n}, r{right.data(), n};
+    trevc<T>(which_vectors::all, nullptr, n, {t.data(), n}, &l, &r, space.data(), sums.data());
+    keep("trevc", left), keep("trevc", right);
+  }
+}
+
 TEST(prints, of_general_eigenvalues) {
-  expect_prints([](auto& keep, auto numbers) { solve_general(keep, numbers); },
-                "dgees 24a5\ndgeev left f060\ndgeev right fa99\ndgeev values 29fe\ndtrsen 2266\n"
+  expect_prints([](auto& keep, auto numbers) { solve_general(keep, numbers), leave_the_range(keep, numbers); },
+                "dgees 24a5\ndgeev left f060\ndgeev right fa99\ndgeev values 29fe\ndtrevc 6764\ndtrsen 2266\n"
                 "dtrsyl 8034\nzgees d242\nzgeev left 8ebf\nzgeev right 8e21\nzgeev values 7fca\n"
-                "ztrsen 221a\nztrsyl 6e5d\n",
-                "dgees 547b\ndgeev left 754b\ndgeev right 5c08\ndgeev values c9d3\ndtrsen 82d9\n"
+                "ztrevc 82db\nztrsen 221a\nztrsyl 6e5d\n",
+                "dgees 547b\ndgeev left 754b\ndgeev right 5c08\ndgeev values c9d3\ndtrevc 6764\ndtrsen 82d9\n"
                 "dtrsyl 8769\nzgees d242\nzgeev left c0ff\nzgeev right 8e21\nzgeev values 7fca\n"
-                "ztrsen 221a\nztrsyl 2dba\n");
+                "ztrevc 82db\nztrsen 221a\nztrsyl 2dba\n");
 }
 
 TEST(prints, of_large_schur_forms) {

@@ -153,15 +153,16 @@ TYPED_TEST(singular_values, nothing_and_no_numbers) {
   printed([&] {
     for (const double strange : {nan_value, infinity})
       for (const index order : {1, 2, 3, 12, 40})
-        for (const index at : {index(0), order / 2, order - 1})
-          for (const char jobz : {'N', 'S'}) {
-            const auto a = dense(order, order, [&](index i, index j) {
-              return T(i != j ? 0 : i == at ? strange : i + 1);
-            });
-            const decomposed<T> d = decompose(jobz, a, room::best);
-            const bool told = std::any_of(d.s.begin(), d.s.end(), [](double x) { return !std::isfinite(x); });
-            EXPECT_TRUE(told || d.info > 0) << strange << " at " << at << " of " << order << ' ' << jobz;
-          }
+        for (const index row : {index(0), order / 2, order - 1})
+          for (const index column : {row, (row + 1) % order})
+            for (const char jobz : {'N', 'S'}) {
+              const auto a = dense(order, order, [&](index i, index j) {
+                return T(i == row && j == column ? strange : i == j ? i + 1 : 0);
+              });
+              const decomposed<T> d = decompose(jobz, a, room::best);
+              const bool told = std::any_of(d.s.begin(), d.s.end(), [](double x) { return !std::isfinite(x); });
+              EXPECT_TRUE(told || d.info > 0) << strange << " at " << row << ' ' << column << " of " << order << jobz;
+            }
   });
 }
 

@@ -54,9 +54,21 @@ void solve_symmetric(named_prints<T>& keep, random_numbers random) {
 TEST(prints, of_symmetric_eigenvalues) {
   expect_prints([](auto& keep, auto numbers) { solve_tridiagonal(keep, numbers), solve_symmetric(keep, numbers); },
                 "dheevd N ab54\ndheevd V 261b\ndstedc e490\ndsterf 75a0\ndsytob 4658\n"
-                "zheevd N cd40\nzheevd V c8b4\nzstedc cef4\nzsytob 3712\n",
+                "zheevd N cd40\nzheevd V 35c8\nzstedc 36b7\nzsytob 3712\n",
                 "dheevd N 45e2\ndheevd V 75a8\ndstedc 9fc9\ndsterf 75a0\ndsytob 1550\n"
-                "zheevd N 092a\nzheevd V edac\nzstedc 387b\nzsytob c167\n");
+                "zheevd N 092a\nzheevd V 01a8\nzstedc efe8\nzsytob c167\n");
+}
+
+// Here a dot product of a reflector begins where its second vector lies on a boundary.
+TEST(prints, of_a_band_where_sums_are_aligned) {
+  if (svc_built_level(4) != 4) GTEST_SKIP();
+  EXPECT_EQ(in_process({"RUV_DEBUG_CPU_TYPE=4"},
+                       [] {
+                         named_prints<double> keep;
+                         solve_symmetric(keep, random_numbers());
+                       })
+                .output,
+            "dheevd N 02be\ndheevd V 6d74\ndsytob 906a\n");
 }
 
 }  // namespace ruv::test

@@ -276,6 +276,15 @@ TEST(level1, updates_fuse_at_avx2_only) {
   }
 }
 
+// Products that vanish below 0 leave -0 where they are fused onto their sum, and so does all that is added later.
+TEST(level1, sums_of_products_that_vanish) {
+  const std::vector<cplx> x(15, cplx(-0x1p-600, -0x1p-600)), y(15, cplx(0x1p-600, 0x1p-600));
+  for (const kernels& k : levels())
+    for (const index n : {1, 2, 3, 4, 6, 8, 15})
+      EXPECT_EQ(std::signbit(k.zdotc(n, x.data(), 1, y.data(), 1).re), k.level == std::string("avx2"))
+          << n << ' ' << k.level;
+}
+
 // A NaN met by itself gives way to the next element; one met in a lane leaves the extreme alone.
 TEST(level1, searches_next_to_a_nan) {
   struct {

@@ -44,7 +44,7 @@ static four_sums by_quarters(index n, X x, Y y) {
   index i = s.template take<0, 1>(0, n, step);
   s.join();
   i = s.template take<0>(i, n, step);
-  const four_sums sum = s.total();
+  const four_sums sum = s.lanes();  // a second join would turn -0 into +0
   return i < n ? step(sum, i) : sum;
 }
 

@@ -90,7 +90,7 @@ constexpr index block_geqrf(index m, index n, index third) {
   index width = third > 16 ? static_cast<index>(0.006649 * n + 3.7)
                            : static_cast<index>(32 / third + 8 + (0.076 / third + 0.012) * n);
   if (n <= 150) width = 8;
-  if (n > 10 * m && m <= 250)
+  if (n > 10.0 * m && m <= 250)
     width = static_cast<index>(0.0018 * n + 32);
   else
     width = at_least(8, at_most(m / 4, width) / 8 * 8);
@@ -111,7 +111,8 @@ template <class T>
 constexpr index block_ormqr(index m, index n) {
   if (tiny(m, n)) return 1;
   if (is_complex<T>) return 32;
-  return m <= 64 || n <= 64 || m * n < 256000 ? (m <= 64 || n <= 64 ? 16 : 32) : m * n < 1500000 ? 64 : 128;
+  const double elements = static_cast<double>(m) * n;
+  return m <= 64 || n <= 64 ? 16 : elements < 256000 ? 32 : elements < 1500000 ? 64 : 128;
 }
 template <class T>
 index block_orgqr(index m, index n, index k) {

@@ -1,6 +1,7 @@
 // Work arrays as callers hand them in: a start and a length. The length is part of the result, for it decides on paths
 // and block widths. A routine takes what it needs and hands on the rest; the size that it wants is a function beside
-// it.
+// it. That is asked for matrices that may never be, whose squares pass what 64 bits can count: so it takes the orders
+// as double, forms every product from them and returns it.
 #pragma once
 
 #include "core/workspace.h"

@@ -95,11 +95,16 @@ int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b
     return size > 1 ? longer * (size * precision) : longer * (size > safe_minimum ? size : safe_minimum) * precision;
   };
   const double least_a = rounding_of(m, a), least_b = rounding_of(p, b);
-  ranks =
-      ggsvp(m, n, p, a, b, least_a, least_b, factors, places, work, work + n, real_work + (is_complex<T> ? 0 : 2 * n));
+  // Next to a NaN or an infinity no row counts as 0, and in the end no value is known.
+  const auto is_finite = [n](index rows, matrix<T> x) { return std::isfinite(lange<T>(norm::largest, rows, n, x)); };
+  const bool finite_a = is_finite(m, a), finite_b = is_finite(p, b);
+  ranks = ggsvp(m, n, p, a, b, finite_a ? least_a : -1, finite_b ? least_b : -1, factors, places, work, work + n,
+                real_work + (is_complex<T> ? 0 : 2 * n));
   const double tolerance = least_b > least_a ? least_a : least_b;
   const int sweeps = tgsja(m, n, p, ranks, a, b, tolerance, alpha, beta, factors, work);
   smaller.undo(m, n, a), smaller.undo(p, n, b);
+  if (!(finite_a && finite_b) && sweeps <= most_sweeps)
+    for (double* const values : {alpha, beta}) std::fill_n(values, ranks.k + ranks.l, NAN);
 
   std::copy_n(alpha, n, real_work);
   double* const sorted = real_work + ranks.k;

@@ -16,7 +16,7 @@ void getrs(op trans, index n, index nrhs, matrix<const T> lu, const int* pivots,
 // The inverse from the factors of getrf, in place; work holds at least n elements.
 template <class T>
 int getri(index n, matrix<T> a, const int* pivots, work<T> w);
-index getri_work(index n);  // the length that it wants
+double getri_work(double n);  // the length that it wants
 // Exchanges row i with row pivots[i] for i in first .. last-1, or backwards with inc -1. Other increments take every
 // inc-th pivot, from pivots[first] on; backwards, row i has pivots[-i inc].
 template <class T>

@@ -127,7 +127,7 @@ void getrs(op trans, index n, index nrhs, matrix<const T> lu, const int* pivots,
   }
 }
 
-index getri_work(index n) { return block_inverse(n) * n; }
+double getri_work(double n) { return n * block_inverse(n); }
 
 // Solves X L = inv(U) for X, from the last block of columns to the first; the block's columns of L wait in work.
 template <class T>

@@ -56,8 +56,15 @@ class real_eigenvector {
       rows = block_at(n, t, rows.first - 1);
       small_solution<W> s = solve(rows, shift);
       if (s.norm > 1 && size_above(rows) > large / s.norm) {
-        for (W& e : s.x) e = mul(1 / s.norm, e);
-        s.scale /= s.norm;
+        // Two complex unknowns are multiplied by the reciprocal, fewer numbers are divided.
+        const bool four = is_complex<W> && rows.count == 2;
+        const auto less = [four, size = s.norm](double x) { return four ? 1 / size * x : x / size; };
+        for (W& e : s.x)
+          if constexpr (is_complex<W>)
+            e = {less(e.re), less(e.im)};
+          else
+            e = less(e);
+        s.scale = less(s.scale);
       }
       if (s.scale != 1) scale({0, block.end()}, s.scale);
       for (index i = 0; i < rows.count; ++i)

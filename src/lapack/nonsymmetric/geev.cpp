@@ -34,7 +34,7 @@ schur_found schur_form(balancing job, bool schur, index n, matrix<T> a, eigenval
 }
 
 template <class T>
-index schur_work(bool with_q, index n) {
+double schur_work(bool with_q, double n) {
   return std::max({n + gehrd_work(n), n + (with_q ? (n - 1) * block_orgqr<T>(n, 1, n) : 0), hseqr_work<T>(n)});
 }
 
@@ -103,7 +103,7 @@ index geev(index n, matrix<T> a, eigenvalues<T> w, const matrix<T>* vl, const ma
 
 #define RUV_FOR(T)                                                                                                 \
   template schur_found schur_form(balancing, bool, index, matrix<T>, eigenvalues<T>, matrix<T>, double*, work<T>); \
-  template index schur_work<T>(bool, index);                                                                       \
+  template double schur_work<T>(bool, double);                                                                     \
   template index geev(index, matrix<T>, eigenvalues<T>, const matrix<T>*, const matrix<T>*, double*, work<T>);
 RUV_FOR(double)
 RUV_FOR(cplx)

@@ -70,7 +70,7 @@ void update(index n, index end, index i, index width, matrix<T> a, matrix<T> t, 
 
 }  // namespace
 
-index gehrd_work(index n) { return n * block_reflectors(n, n); }
+double gehrd_work(double n) { return n * block_reflectors(n, n); }
 
 template <class T>
 index gehrd(index n, index first, index end, matrix<T> a, T* tau, work<T> w) {
@@ -106,8 +106,8 @@ index gehrd(index n, index first, index end, matrix<T> a, T* tau, work<T> w) {
 }
 
 template <class T>
-index orghr_work(index first, index end) {
-  const index order = end - first - 1;
+double orghr_work(double first, double end) {
+  const double order = end - first - 1;
   return orgqr_work<T>(order, order, order);
 }
 
@@ -126,7 +126,7 @@ void orghr(index n, index first, index end, matrix<T> a, const T* tau, work<T> w
 #define RUV_FOR(T)                                                        \
   template index gehrd(index, index, index, matrix<T>, T*, work<T>);      \
   template void orghr(index, index, index, matrix<T>, const T*, work<T>); \
-  template index orghr_work<T>(index, index);
+  template double orghr_work<T>(double, double);
 RUV_FOR(double)
 RUV_FOR(cplx)
 #undef RUV_FOR

@@ -26,7 +26,7 @@ enum class run { outer, inner };
 template <class T>
 index laqr0(run level, const hessenberg<T>& a, index first, index end, work<T> space);
 template <class T>
-index laqr0_work(run level, index n);
+double laqr0_work(run level, double n);
 // All of a part, by the one or the other.
 template <class T>
 index solve_part(run level, const hessenberg<T>& a, work<T> space);

@@ -1,4 +1,6 @@
 // Hessenberg matrices: which iteration, and what is left to do around it.
+#include <algorithm>
+
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/nonsymmetric/hessenberg_qr.h"
@@ -46,12 +48,12 @@ index hseqr(bool schur, factor_wanted want_z, index n, index first, index end, m
 }
 
 template <class T>
-index hseqr_work(index n) {
-  return at_least(n, laqr0_work<T>(run::outer, n));
+double hseqr_work(double n) {
+  return std::max(n, laqr0_work<T>(run::outer, n));
 }
 
-template index hseqr_work<double>(index);
-template index hseqr_work<cplx>(index);
+template double hseqr_work<double>(double);
+template double hseqr_work<cplx>(double);
 template index hseqr(bool, factor_wanted, index, index, index, matrix<double>, eigenvalues<double>, matrix<double>,
                      work<double>);
 template index hseqr(bool, factor_wanted, index, index, index, matrix<cplx>, eigenvalues<cplx>, matrix<cplx>,

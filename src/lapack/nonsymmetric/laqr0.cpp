@@ -202,17 +202,17 @@ index solve_part(run level, const hessenberg<T>& a, work<T> space) {
 }
 
 template <class T>
-index laqr0_work(run level, index n) {
+double laqr0_work(run level, double n) {
   if (n <= tiny_order) return 1;
-  const index window = usual_window(n, n) + 1, shifts = 3 * usual_shifts(n, n) / 2;
-  if (window <= 2) return at_least(1, shifts);
-  const index own = window + at_least(gehrd_work(window), window * block_ormqr<T>(window, window - 2));
+  const double window = usual_window(n, n) + 1, shifts = 3 * usual_shifts(n, n) / 2;
+  if (window <= 2) return std::max(1.0, shifts);
+  const double own = window + std::max(gehrd_work(window), window * block_ormqr<T>(window, window - 2));
   return std::max({shifts, own, level == run::outer ? laqr0_work<T>(run::inner, window) : 0});
 }
 
 #define RUV_FOR(T)                                                        \
   template index laqr0(run, const hessenberg<T>&, index, index, work<T>); \
-  template index laqr0_work<T>(run, index);                               \
+  template double laqr0_work<T>(run, double);                             \
   template index solve_part(run, const hessenberg<T>&, work<T>);
 RUV_FOR(double)
 RUV_FOR(cplx)

@@ -48,12 +48,12 @@ void gebak(balancing job, side vectors, index n, index first, index end, const d
 // the subdiagonal. Returns the length of work that it had use for; work: at least n elements.
 template <class T>
 index gehrd(index n, index first, index end, matrix<T> a, T* tau, work<T> w);
-index gehrd_work(index n);
+double gehrd_work(double n);
 // Q in place of its reflectors. work: at least end - first - 1 elements.
 template <class T>
 void orghr(index n, index first, index end, matrix<T> a, const T* tau, work<T> w);
 template <class T>
-index orghr_work(index first, index end);
+double orghr_work(double first, double end);
 
 // Where eigenvalues go: real matrices keep the parts of complex ones apart.
 template <class T>
@@ -95,7 +95,7 @@ template <class T>
 index hseqr(bool schur, factor_wanted want_z, index n, index first, index end, matrix<T> h, eigenvalues<T> w,
             matrix<T> z, work<T> space);
 template <class T>
-index hseqr_work(index n);
+double hseqr_work(double n);
 
 void scale_back(const scaling& s, index n, eigenvalues<double> w);
 void scale_back(const scaling& s, index n, eigenvalues<cplx> w);
@@ -111,7 +111,7 @@ template <class T>
 schur_found schur_form(balancing job, bool schur, index n, matrix<T> a, eigenvalues<T> w, matrix<T> q, double* scale,
                        work<T> space);
 template <class T>
-index schur_work(bool with_q, index n);
+double schur_work(bool with_q, double n);
 
 // Eigenvalues of a general matrix, and its eigenvectors where room is given for them, as trevc leaves them but for
 // their length, which is 1; the largest element is real. Returns 0, or k > 0: eigenvalues first .. k - 1 are missing

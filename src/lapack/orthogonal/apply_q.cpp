@@ -95,7 +95,7 @@ void apply(direction d, along v_lies, side at, op trans, index m, index n, index
 }  // namespace
 
 template <class T>
-index ormqr_work(side at, index m, index n, index k) {
+double ormqr_work(side at, double m, double n, double k) {
   return ((at == side::left ? n : m) + k) * block_ormqr<T>(m, n);
 }
 
@@ -114,7 +114,7 @@ void ormql(side at, op trans, index m, index n, index k, matrix<const T> a, cons
 
 #define RUV_FOR(T)                                                                                               \
   template void orm2(direction, along, side, op, index, index, index, matrix<const T>, const T*, matrix<T>, T*); \
-  template index ormqr_work<T>(side, index, index, index);                                                       \
+  template double ormqr_work<T>(side, double, double, double);                                                   \
   template void ormqr(side, op, index, index, index, matrix<const T>, const T*, matrix<T>, work<T>);             \
   template void ormlq(side, op, index, index, index, matrix<const T>, const T*, matrix<T>, work<T>);             \
   template void ormql(side, op, index, index, index, matrix<const T>, const T*, matrix<T>, work<T>);

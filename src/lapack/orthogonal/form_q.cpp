@@ -1,5 +1,7 @@
 // Q itself, in place of its reflectors: they are applied to the identity, the last one that Q is made of first, so that
 // each meets only what the later ones have filled.
+#include <algorithm>
+
 #include "core/blas.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/tuning.h"
@@ -118,12 +120,12 @@ struct division {
 }  // namespace
 
 template <class T>
-index orgqr_work(index m, index n, index k) {
-  return at_least(1, n) * block_orgqr<T>(m, n, k);
+double orgqr_work(double m, double n, double k) {
+  return std::max(1.0, n) * block_orgqr<T>(m, n, k);
 }
 template <class T>
-index orglq_work(index m, index n, index k) {
-  return at_least(1, m) * block_orgqr<T>(m, n, k);
+double orglq_work(double m, double n, double k) {
+  return std::max(1.0, m) * block_orgqr<T>(m, n, k);
 }
 
 template <class T>
@@ -189,8 +191,8 @@ void orgql(index m, index n, index k, matrix<T> a, const T* tau, work<T> w) {
 
 #define RUV_FOR(T)                                                        \
   template void org2r(index, index, index, matrix<T>, const T*, T*);      \
-  template index orgqr_work<T>(index, index, index);                      \
-  template index orglq_work<T>(index, index, index);                      \
+  template double orgqr_work<T>(double, double, double);                  \
+  template double orglq_work<T>(double, double, double);                  \
   template void orgqr(index, index, index, matrix<T>, const T*, work<T>); \
   template void orglq(index, index, index, matrix<T>, const T*, work<T>); \
   template void orgql(index, index, index, matrix<T>, const T*, work<T>);

@@ -95,12 +95,12 @@ void gerq2(index m, index n, matrix<T> a, T* tau, T* work) {
 }
 
 template <class T>
-index gelqf_work(index m, index n) {
+double gelqf_work(double m, double n) {
   return block_reflectors(m, n) * m;
 }
 
 template <class T>
-index gelqf_used(index m, index n) {
+double gelqf_used(double m, double n) {
   const index width = block_reflectors(m, n), k = at_most(m, n);
   return width > 1 && width < k && crossover_reflectors < k ? width * m : m;
 }
@@ -136,8 +136,8 @@ void gelqf(index m, index n, matrix<T> a, T* tau, work<T> w) {
 
 #define RUV_FOR(T)                                      \
   template void gerq2(index, index, matrix<T>, T*, T*); \
-  template index gelqf_work<T>(index, index);           \
-  template index gelqf_used<T>(index, index);           \
+  template double gelqf_work<T>(double, double);        \
+  template double gelqf_used<T>(double, double);        \
   template void gelqf(index, index, matrix<T>, T*, work<T>);
 RUV_FOR(double)
 RUV_FOR(cplx)

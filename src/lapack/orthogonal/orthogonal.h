@@ -40,21 +40,21 @@ void larfb(side at, op trans, direction d, along v_lies, index m, index n, index
 template <class T>
 void geqrf(index m, index n, matrix<T> a, T* tau, work<T> w);
 template <class T>
-index geqrf_work(index m, index n);
+double geqrf_work(double m, double n);
 template <class T>
 void gelqf(index m, index n, matrix<T> a, T* tau, work<T> w);
 template <class T>
-index gelqf_work(index m, index n);
+double gelqf_work(double m, double n);
 template <class T>
-index gelqf_used(index m, index n);  // the length that it had use for: small matrices need just a column
+double gelqf_used(double m, double n);  // the length that it had use for: small matrices need just a column
 
 // A P = Q R, the longest column first. Columns j whose column[j] is not 0 come before all others; then column[j] tells
 // which of A, from 1, stands in place j. Returns the length of work that it had use for. work: at least 3n + 1 elements
 // for real data, n + 1 for complex ones with 2n in real_work.
 template <class T>
-index geqp3(index m, index n, matrix<T> a, int* column, T* tau, work<T> w, double* real_work);
+double geqp3(index m, index n, matrix<T> a, int* column, T* tau, work<T> w, double* real_work);
 template <class T>
-index geqp3_work(index m, index n);
+double geqp3_work(double m, double n);
 template <class T>
 void geqpf(index m, index n, matrix<T> a, int* column, T* tau, T* work, double* real_work);  // one by one; n and 2n
 
@@ -63,11 +63,11 @@ void geqpf(index m, index n, matrix<T> a, int* column, T* tau, T* work, double* 
 template <class T>
 void orgqr(index m, index n, index k, matrix<T> a, const T* tau, work<T> w);
 template <class T>
-index orgqr_work(index m, index n, index k);
+double orgqr_work(double m, double n, double k);
 template <class T>
 void orglq(index m, index n, index k, matrix<T> a, const T* tau, work<T> w);
 template <class T>
-index orglq_work(index m, index n, index k);
+double orglq_work(double m, double n, double k);
 template <class T>
 void orgql(index m, index n, index k, matrix<T> a, const T* tau, work<T> w);
 
@@ -81,7 +81,7 @@ template <class T>
 void ormql(side at, op trans, index m, index n, index k, matrix<const T> a, const T* tau, matrix<T> c, work<T> w);
 // The length that each of the three wants.
 template <class T>
-index ormqr_work(side at, index m, index n, index k);
+double ormqr_work(side at, double m, double n, double k);
 
 // One reflector at a time: A = Q R and A = R Q, Q of QR formed, and Q applied; work as above. The four kinds of
 // factorization differ in where v lies: in columns (QR, QL) or rows (LQ, RQ), with its 1 at the near end (QR, LQ) or

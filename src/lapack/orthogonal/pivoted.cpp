@@ -1,5 +1,6 @@
 // A P = Q R: of the columns that are left, that with the longest rest comes next. What a step takes off a column is
 // known from the row that it finishes; only where little is left does the length have to be formed again.
+#include <algorithm>
 #include <utility>
 
 #include "core/blas.h"
@@ -152,17 +153,17 @@ lengths room_for(index n, work<cplx>&, double* real_work) { return {real_work, r
 }  // namespace
 
 template <class T>
-index geqp3(index m, index n, matrix<T> a, int* column, T* tau, work<T> w, double* real_work) {
+double geqp3(index m, index n, matrix<T> a, int* column, T* tau, work<T> w, double* real_work) {
   const index k = at_most(m, n), of_lengths = is_complex<T> ? 0 : 2;
-  index used = (of_lengths + 1) * n + 1;
+  double used = (of_lengths + 1.0) * n + 1;
   const index fixed = fixed_first(m, n, a, column);
   if (fixed > 0) {
     const index first = at_most(m, fixed);
     geqrf(m, first, a, tau, w);
-    used = at_least(used, geqrf_work<T>(m, first));
+    used = std::max(used, geqrf_work<T>(m, first));
     if (first < n) {
       ormqr<T>(side::left, adjoint<T>, m, n - first, first, a, tau, a.block(0, first), w);
-      used = at_least(used, ormqr_work<T>(side::left, m, n - first, first));
+      used = std::max(used, ormqr_work<T>(side::left, m, n - first, first));
     }
   }
   if (fixed >= k) return used;
@@ -173,7 +174,7 @@ index geqp3(index m, index n, matrix<T> a, int* column, T* tau, work<T> w, doubl
   if (width > 1 && width < steps) {
     crossover = crossover_geqrf(rows, free);
     if (crossover < steps) {
-      used = at_least(used, of_lengths * free + (free + 1) * width);
+      used = std::max(used, of_lengths * free + (free + 1.0) * width);
       width = at_most(width, w.size / (free + 1));
     }
   }
@@ -187,7 +188,7 @@ index geqp3(index m, index n, matrix<T> a, int* column, T* tau, work<T> w, doubl
 }
 
 template <class T>
-index geqp3_work(index m, index n) {
+double geqp3_work(double m, double n) {
   if (at_most(m, n) == 0) return 1;
   return (is_complex<T> ? 0 : 2 * n) + (n + 1) * block_reflectors(m, n);
 }
@@ -219,10 +220,10 @@ void lapmt(index m, index n, matrix<T> x, int* column, direction d) {
     }
 }
 
-#define RUV_FOR(T)                                                           \
-  template index geqp3(index, index, matrix<T>, int*, T*, work<T>, double*); \
-  template index geqp3_work<T>(index, index);                                \
-  template void geqpf(index, index, matrix<T>, int*, T*, T*, double*);       \
+#define RUV_FOR(T)                                                            \
+  template double geqp3(index, index, matrix<T>, int*, T*, work<T>, double*); \
+  template double geqp3_work<T>(double, double);                              \
+  template void geqpf(index, index, matrix<T>, int*, T*, T*, double*);        \
   template void lapmt(index, index, matrix<T>, int*, direction);
 RUV_FOR(double)
 RUV_FOR(cplx)

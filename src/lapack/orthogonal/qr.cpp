@@ -100,7 +100,7 @@ void qr_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
 }
 
 template <class T>
-index geqrf_work(index m, index n) {
+double geqrf_work(double m, double n) {
   return at_most(m, n) == 0 ? 1 : widest_panel<T>(m, n) * (n + svc_max_threads());
 }
 
@@ -140,7 +140,7 @@ void geqrf(index m, index n, matrix<T> a, T* tau, work<T> w) {
 #define RUV_FOR(T)                                                  \
   template void geqr2(index, index, matrix<T>, T*, T*);             \
   template void qr_panel_t(index, index, matrix<T>, T*, matrix<T>); \
-  template index geqrf_work<T>(index, index);                       \
+  template double geqrf_work<T>(double, double);                    \
   template void geqrf(index, index, matrix<T>, T*, work<T>);
 RUV_FOR(double)
 RUV_FOR(cplx)

@@ -155,7 +155,7 @@ void reduce_singly(index m, index n, result<T> r, T* work) {
 }  // namespace
 
 template <class T>
-index gebrd_work(index m, index n) {
+double gebrd_work(double m, double n) {
   return (m + n) * block_gebrd<T>(m, n);
 }
 
@@ -239,7 +239,7 @@ void orgbr(factor which, index m, index n, index k, matrix<T> a, const T* tau, w
 }
 
 #define RUV_FOR(T)                                                                                           \
-  template index gebrd_work<T>(index, index);                                                                \
+  template double gebrd_work<T>(double, double);                                                             \
   template void gebrd(index, index, matrix<T>, double*, double*, T*, T*, work<T>);                           \
   template void ormbr(factor, side, op, index, index, index, matrix<const T>, const T*, matrix<T>, work<T>); \
   template void orgbr(factor, index, index, index, matrix<T>, const T*, work<T>);

@@ -15,12 +15,12 @@ using namespace bidiagonal;
 namespace {
 
 // From which length on a matrix is compressed.
-index compressed_from(index m, index n) { return static_cast<index>(static_cast<float>(at_most(m, n)) * 1.6f); }
+double compressed_from(double m, double n) { return std::floor(static_cast<float>(std::min(m, n)) * 1.6f); }
 
-long long most(std::initializer_list<long long> sizes) { return std::max(sizes); }
+double most(std::initializer_list<double> sizes) { return std::max(sizes); }
 
 // What lalsd takes for n rows.
-long long solver_work(long long n, long long nrhs) {
+double solver_work(double n, double nrhs) {
   return 9 * n + 2 * n * leaf_order + 8 * n * cuts(at_least(1, n)) + n * nrhs + (leaf_order + 1) * (leaf_order + 1);
 }
 
@@ -104,31 +104,30 @@ least_squares gelsd(index m, index n, index nrhs, matrix<double> a, matrix<doubl
   return {0, all.rank};
 }
 
-least_squares_work gelsd_work(index m, index n, index nrhs) {
-  const index order = at_most(m, n), some = at_least(1, order);
-  const long long k = order, l = at_least(m, n), sides = nrhs, solver = solver_work(order, nrhs);
+least_squares_work gelsd_work(double m, double n, double nrhs) {
+  const double k = std::min(m, n), l = std::max(m, n), some = std::max(1.0, k), solver = solver_work(k, nrhs);
   const bool compressed = l >= compressed_from(m, n);
-  least_squares_work size{0, 0, some * (3LL * cuts(some) + 11)};
+  least_squares_work size{0, 0, some * (3 * cuts(some) + 11)};
   if (m >= n) {
-    const long long rows = compressed ? n : m, reduced = 3LL * n;
-    if (compressed) size.best = most({n + 1LL * n * block_geqrf(m, n), n + sides * block_ormqr<double>(m, nrhs)});
+    const double rows = compressed ? n : m, reduced = 3 * n;
+    if (compressed) size.best = most({n + n * block_geqrf(m, n), n + nrhs * block_ormqr<double>(m, nrhs)});
     size.best = most({size.best, reduced + (rows + n) * block_gebrd<double>(rows, n),
-                      reduced + sides * block_ormqr<double>(rows, nrhs),
-                      reduced + (n - 1LL) * block_ormqr<double>(n, nrhs), reduced + solver});
-    size.least = reduced + most({rows, sides, solver});
+                      reduced + nrhs * block_ormqr<double>(rows, nrhs),
+                      reduced + (n - 1) * block_ormqr<double>(n, nrhs), reduced + solver});
+    size.least = reduced + most({rows, nrhs, solver});
   } else {
     if (compressed) {
-      const long long triangle = k * k + 4 * k;
+      const double triangle = k * k + 4 * k;
       size.best =
           most({k + k * block_reflectors(m, n), triangle + 2 * k * block_gebrd<double>(m, m),
-                triangle + sides * block_ormqr<double>(m, nrhs), triangle + (k - 1) * block_ormqr<double>(m, nrhs),
-                k * k + (nrhs > 1 ? k + k * sides : 2 * k), k + sides * block_ormqr<double>(n, nrhs),
-                triangle + most({k, 2 * k - 4, sides, l - 3 * k, solver})});
+                triangle + nrhs * block_ormqr<double>(m, nrhs), triangle + (k - 1) * block_ormqr<double>(m, nrhs),
+                k * k + (nrhs > 1 ? k + k * nrhs : 2 * k), k + nrhs * block_ormqr<double>(n, nrhs),
+                triangle + most({k, 2 * k - 4, nrhs, l - 3 * k, solver})});
     } else {
-      size.best = 3 * k + most({(l + k) * block_gebrd<double>(m, n), sides * block_ormqr<double>(m, nrhs),
+      size.best = 3 * k + most({(l + k) * block_gebrd<double>(m, n), nrhs * block_ormqr<double>(m, nrhs),
                                 k * block_ormqr<double>(n, nrhs), solver});
     }
-    size.least = 3 * k + most({l, sides, solver});  // the reduction goes through whole rows
+    size.least = 3 * k + most({l, nrhs, solver});  // the reduction goes through whole rows
   }
   size.best = std::max(size.best, size.least);
   return size;

@@ -26,7 +26,7 @@ int visit_parts(index n, const double* e, double negligible, Take take) {
 // So often a matrix of order n is cut until no part is larger than a leaf.
 inline index cuts(index n) {
   index levels = n > (leaf_order + 1) / 2;
-  for (index size = 2 * (leaf_order + 1); size <= n; size *= 2) ++levels;
+  for (index parts = n / (2 * (leaf_order + 1)); parts > 0; parts /= 2) ++levels;
   return levels;
 }
 

@@ -44,7 +44,7 @@ int lasdq(uplo half, bool one_more, index n, double* d, double* e, lines vt, lin
 template <class T>
 void gebrd(index m, index n, matrix<T> a, double* d, double* e, T* tauq, T* taup, work<T> w);
 template <class T>
-index gebrd_work(index m, index n);
+double gebrd_work(double m, double n);
 
 // c := op(F) c or c op(F) for F = Q or P of a reduced matrix that had k columns or rows. work as for ormqr and ormlq.
 enum class factor { q, p };
@@ -71,12 +71,11 @@ enum class svd_job { all, some, overwrite, none };
 template <class T>
 int gesdd(svd_job job, index m, index n, matrix<T> a, double* s, matrix<T> u, matrix<T> vt, work<T> w,
           double* real_work, int* iwork);
-// The sizes of the work array, which may lie beyond the range of an int.
 struct svd_work {
-  long long least, best;
+  double least, best;
 };
 template <class T>
-svd_work gesdd_work(svd_job job, index m, index n);
+svd_work gesdd_work(svd_job job, double m, double n);
 
 // The least-squares problem for a bidiagonal matrix: b becomes the shortest x with the least |B x - b|, and d the
 // singular values, descending. Those up to `limit` times the largest count as 0; a limit outside of (0, 1) stands for
@@ -91,8 +90,8 @@ struct least_squares {
 least_squares gelsd(index m, index n, index nrhs, matrix<double> a, matrix<double> b, double* s, double limit,
                     work<double> w, work<int> iw);
 struct least_squares_work {
-  long long least, best, integers;
+  double least, best, integers;
 };
-least_squares_work gelsd_work(index m, index n, index nrhs);
+least_squares_work gelsd_work(double m, double n, double nrhs);
 
 }  // namespace ruv

@@ -148,7 +148,7 @@ void form_q(bool upper, index n, index width, matrix<T> a, const T* tau, work<T>
 }  // namespace
 
 template <class T>
-index sytob_work(factor_wanted q, index n, index width) {
+double sytob_work(factor_wanted q, double n, double width) {
   return (3 * width + 4) * n + (q == factor_wanted::no ? 0 : 2 * ((width + 2) * n + 5 * width * (n + width)));
 }
 
@@ -167,8 +167,8 @@ void sytob(factor_wanted q, uplo half, index n, index width, matrix<T> a, double
   sbtot(q, uplo::lower, n, width, band, d, e, z, w);
 }
 
-template index sytob_work<double>(factor_wanted, index, index);
-template index sytob_work<cplx>(factor_wanted, index, index);
+template double sytob_work<double>(factor_wanted, double, double);
+template double sytob_work<cplx>(factor_wanted, double, double);
 template void sytob(factor_wanted, uplo, index, index, matrix<double>, double*, double*, double*, matrix<double>,
                     work<double>);
 template void sytob(factor_wanted, uplo, index, index, matrix<cplx>, double*, double*, cplx*, matrix<cplx>, work<cplx>);

@@ -41,11 +41,14 @@ void from_left(index n, const reflector<T>& h, matrix<T> a, T* y) {
 template <class T>
 void from_both(uplo half, const reflector<T>& h, matrix<T> a, T* y) {
   hemv(half, h.size, T(1), a, h.v, h.inc, T(0), y, 1);
-  axpy(h.size, minus_half(conj(h.tau), dotc(h.size, h.v, h.inc, y, 1)), h.v, h.inc, y, 1);
-  if constexpr (is_complex<T>)
+  const auto add_to_y = [&](T dot) { axpy(h.size, minus_half(conj(h.tau), dot), h.v, h.inc, y, 1); };
+  if constexpr (is_complex<T>) {
+    add_to_y(dotc(h.size, h.v, h.inc, y, 1));
     her2(half, h.size, -h.tau, y, 1, h.v, h.inc, a);
-  else
+  } else {
+    add_to_y(dotc(h.size, y, 1, h.v, h.inc));
     her2(half, h.size, -h.tau, h.v, h.inc, y, 1, a);
+  }
 }
 
 // Finds a reflector for (alpha; x) and leaves its v in x.

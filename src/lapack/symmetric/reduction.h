@@ -13,7 +13,7 @@ namespace ruv {
 template <class T>
 void sytrd(uplo half, index n, matrix<T> a, double* d, double* e, T* tau, work<T> w);
 template <class T>
-index sytrd_work(uplo half, index n);
+double sytrd_work(uplo half, double n);
 // c := op(Q) c or c op(Q) for an m by n matrix and what sytrd has left in that triangle. work: as for ormqr.
 template <class T>
 void ormtr(side at, uplo half, op trans, index m, index n, matrix<const T> a, const T* tau, matrix<T> c, work<T> w);
@@ -25,7 +25,7 @@ template <class T>
 void sytob(factor_wanted q, uplo half, index n, index width, matrix<T> a, double* d, double* e, T* tau, matrix<T> z,
            work<T> w);
 template <class T>
-index sytob_work(factor_wanted q, index n, index width);
+double sytob_work(factor_wanted q, double n, double width);
 
 // The second half of it: reduces a matrix in band storage that has width - 1 more rows, above an upper band and below a
 // lower one. work: at least n elements, or without Q the width.

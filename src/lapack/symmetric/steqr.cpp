@@ -35,7 +35,8 @@ constexpr index sweeps_together(index n) { return n < 1000 ? 32 : n <= 1500 ? 48
 
 // The rotations of several sweeps over one block, which are applied to the vectors together: each has a column of
 // cosines and one of sines, with identities where it reaches less far than others. Short vectors gain nothing by it,
-// and without a buffer it cannot be: then a sweep is applied at once.
+// and without a buffer it cannot be: then a sweep is applied at once. All but the last see a complex Z as a real matrix
+// with twice the rows.
 template <class T>
 class gathered_sweeps {
   static constexpr index parts = is_complex<T> ? 2 : 1;  // which are turned alike
@@ -47,10 +48,13 @@ class gathered_sweeps {
   const matrix<double> rotations;
   index count = 0, first = n, last = 0;
 
+  static bool is_short(index n) { return parts * n <= short_line; }
+  matrix<double> real_columns(index from) const { return {reinterpret_cast<double*>(z.column(from)), parts * z.ld}; }
+
  public:
   static index buffer_size(index n) {
     const index most = sweeps_together(n);
-    return parts * n > short_line ? most * (2 * (n - 1) + parts * n + 4 * most) : 0;
+    return !is_short(n) ? most * (2 * (n - 1) + parts * n + 4 * most) : 0;
   }
 
   gathered_sweeps(index n, matrix<T> z, bool forward, double* buffer, double* work)
@@ -66,8 +70,11 @@ class gathered_sweeps {
 
   // Takes it, with the columns of Z that it turns.
   void take(index from, index to) {
-    if (!together)
-      return lasr(side::right, forward, n, to - from + 1, cosines() + from, sines() + from, z.block(0, from));
+    const auto apply_at_once = [&](auto columns, index rows) {
+      lasr(side::right, forward, rows, to - from + 1, cosines() + from, sines() + from, columns);
+    };
+    if (is_short(n)) return apply_at_once(real_columns(from), parts * n);
+    if (!together) return apply_at_once(z.block(0, from), n);
     cover_same_lines(rotations, count, first, last, from, to);
     first = at_most(first, from), last = at_least(last, to);
     if (++count == most) apply();
@@ -75,7 +82,7 @@ class gathered_sweeps {
   void apply() {
     if (count > 0)
       lasr_sweeps(side::right, forward, parts * n, last - first + 1, count, rotations.block(first, 0),
-                  {reinterpret_cast<double*>(z.column(first)), parts * z.ld}, rotations.column(2 * most));
+                  real_columns(first), rotations.column(2 * most));
     count = 0, first = n, last = 0;
   }
 };

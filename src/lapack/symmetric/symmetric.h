@@ -22,8 +22,8 @@ int steqr(factor_wanted q, index n, double* d, double* e, matrix<T> z, double* w
 template <class T>
 int stedc(factor_wanted q, index n, double* d, double* e, matrix<T> z, matrix<T> spare, double* work, int* integers);
 template <class T>
-constexpr index stedc_work(factor_wanted q, index n) {
-  const index matrices = !is_complex<T> ? 1 : q == factor_wanted::onto_given ? 3 : 2;
+constexpr double stedc_work(factor_wanted q, double n) {
+  const double matrices = !is_complex<T> ? 1 : q == factor_wanted::onto_given ? 3 : 2;
   return 1 + (q == factor_wanted::onto_given ? 5 : 4) * n + matrices * n * n;
 }
 
@@ -37,12 +37,11 @@ range laed0(index rows, index n, double* d, double* e, matrix<T> q, matrix<T> sp
 template <class T>
 int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> space, double* real_work, int* integers);
 // Lengths of its arrays: the least, what is best before anything is known of the triangle, and after the work is done.
-// They may pass what 32 bits can count.
 struct heevd_work {
-  long long least, best, best_after, real, integers;
+  double least, best, best_after, real, integers;
 };
 template <class T>
-heevd_work heevd_sizes(bool vectors, uplo half, index n);
+heevd_work heevd_sizes(bool vectors, uplo half, double n);
 
 // Joins the solved halves of a tridiagonal matrix, the first of order n1. rho is the element of e between them. `order`
 // lists the eigenvalues of each half from the least on, and in the end those of the whole. False if a root is not

@@ -2,6 +2,7 @@
 //
 // H = 1 - tau v v^H changes A to A - v w^H - w v^H. In blocks only the columns of the block are changed at once, and
 // all others by one product at its end.
+#include <algorithm>
 #include <initializer_list>
 
 #include "core/blas.h"
@@ -115,8 +116,8 @@ void latrd(uplo half, index n, index nb, matrix<T> a, double* e, T* tau, matrix<
 }  // namespace
 
 template <class T>
-index sytrd_work(uplo half, index n) {
-  return at_least(1, n * block_sytrd<T>(half, n));
+double sytrd_work(uplo half, double n) {
+  return std::max(1.0, n * block_sytrd<T>(half, n));
 }
 
 template <class T>
@@ -165,8 +166,8 @@ void ormtr(side at, uplo half, op trans, index m, index n, matrix<const T> a, co
 
 template void ormtr(side, uplo, op, index, index, matrix<const double>, const double*, matrix<double>, work<double>);
 template void ormtr(side, uplo, op, index, index, matrix<const cplx>, const cplx*, matrix<cplx>, work<cplx>);
-template index sytrd_work<double>(uplo, index);
-template index sytrd_work<cplx>(uplo, index);
+template double sytrd_work<double>(uplo, double);
+template double sytrd_work<cplx>(uplo, double);
 template void sytrd(uplo, index, matrix<double>, double*, double*, double*, work<double>);
 template void sytrd(uplo, index, matrix<cplx>, double*, double*, cplx*, work<cplx>);
 
