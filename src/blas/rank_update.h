@@ -49,7 +49,7 @@ struct rank_update {
 // memory is refused the steps are as small.
 template <class T>
 class diagonal_square {
-  static constexpr index few = 32;
+  static constexpr index few = 16;
   alignas(64) T own[few * few];
   const workspace<T> more;
 

@@ -53,9 +53,11 @@ static int first_sibling(const char* list, int processor) {
   return first;
 }
 
+// What the process may use is what its first thread may: it was started with that, and other threads inherit it. They
+// often keep to one processor by their own choice, which says nothing about the process.
 int cores_per_package() {
   cpu_set_t usable;
-  if (sched_getaffinity(0, sizeof usable, &usable) != 0 || CPU_COUNT(&usable) != sysconf(_SC_NPROCESSORS_ONLN))
+  if (sched_getaffinity(getpid(), sizeof usable, &usable) != 0 || CPU_COUNT(&usable) != sysconf(_SC_NPROCESSORS_ONLN))
     return -1;
   int cores = 0, packages = 0;  // each counts with its first processor
   for (int p = 0; p < CPU_SETSIZE; ++p)

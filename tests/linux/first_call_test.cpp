@@ -1,7 +1,9 @@
 // First calls of a process at the worst moments: before all constructors, and without memory.
 #include <pthread.h>
+#include <sched.h>
 #include <sys/resource.h>
 
+#include <cstring>
 #include <thread>
 
 #include "ruvalis.h"
@@ -43,6 +45,22 @@ TEST(first_call, may_find_no_memory_for_a_thread) {
     }).join();
   });
   EXPECT_EQ(got.output, "refused, then served");
+}
+
+// Results must not depend on which thread comes first.
+TEST(first_call, counts_the_cores_of_the_process_on_a_thread_with_one_processor) {
+  const outcome got = in_process({}, [] {
+    cpu_set_t all;
+    std::memset(&all, 0xff, sizeof all);
+    sched_setaffinity(0, sizeof all, &all);
+    const int cores = platform::cores_per_package();
+    std::thread([=] {
+      restrict_to_one_processor();
+      std::printf(cores < 0 ? "unknown" : platform::cores_per_package() == cores ? "all" : "one");
+    }).join();
+  });
+  if (got.output == "unknown") GTEST_SKIP() << "this machine does not tell its cores";
+  EXPECT_EQ(got.output, "all");
 }
 
 }  // namespace ruv::test

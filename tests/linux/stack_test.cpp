@@ -9,18 +9,22 @@
 
 namespace ruv::test {
 
-constexpr index allowed = 32768;
+constexpr index allowed = 24 * 1024;
+
+void print_if_greedy(const std::string& name, index n, index depth) {
+  static const index thread = stack_depth([] {});
+  if (depth - thread > allowed) std::printf("%s of order %td: %td\n", name.c_str(), n, depth - thread);
+}
 
 // Names the routines that need more than is allowed. The orders lie on both sides of where they take work space.
 template <class T>
 void print_greedy() {
   constexpr index most = 150, kl = 40, ku = 50;
-  const index thread = stack_depth([] {});
   std::vector<T> a_values(most * most), b_values, c_values, packed(most * most), tau(most), scratch(64 * most);
   std::vector<int> pivots(most);
   std::vector<double> norms(2 * most);
   values_of<T> room(most);
-  for (const index n : {32, 150}) {
+  for (const index n : {32, 132, 150}) {  // 132 leaves a last block of four rows
     matrix<T> a{a_values.data(), n}, b, c;
     // Runs on a matrix with a diagonal that outweighs the rest, whole and packed.
     const auto check = [&](const char* name, auto call) {
@@ -28,8 +32,7 @@ void print_greedy() {
       for (index i = 0; i < n; ++i) a(i, i) = T(n);
       b_values = c_values = a_values;
       b = {b_values.data(), n}, c = {c_values.data(), n};
-      const index depth = stack_depth(call) - thread;
-      if (depth > allowed) std::printf("%s%s of order %td: %td\n", is_complex<T> ? "z" : "d", name, n, depth);
+      print_if_greedy(std::string(is_complex<T> ? "z" : "d") + name, n, stack_depth(call));
     };
     const work<T> space{scratch.data(), static_cast<index>(scratch.size())};
     const T one(1);
@@ -93,14 +96,53 @@ void print_greedy() {
   }
 }
 
-TEST(stack, no_routine_needs_more_than_32_kb) {
+// The drivers, which call all that is below them: dense matrices, with vectors and every factor.
+void print_greedy_drivers() {
+  constexpr int most = 200, length = 8 * most * most;
+  std::vector<double> a(2 * most * most), b(a), q(a), u(a), v(a), work(2 * length), rwork(length), d(2 * most), e(d),
+      f(d);
+  std::vector<int> integers(32 * most);
+  for (const int n : {40, 80, most}) {
+    const auto check = [&]<class... Parameters>(const char* name, void (*driver)(Parameters...),
+                                                std::array<given, sizeof...(Parameters) - 1> arguments) {
+      random_numbers numbers;
+      numbers.fill(a);
+      b = a;
+      int info = -1;
+      const auto call = [&] { std::apply([&](auto&... x) { driver(x..., &info); }, arguments); };
+      print_if_greedy(name, n, stack_depth(call));
+      if (info != 0) std::printf("%s of order %d: info %d\n", name, n, info);
+    };
+    const given A = a.data(), B = b.data(), Q = q.data(), U = u.data(), V = v.data(), W = work.data(), R = rwork.data(),
+                D = d.data(), E = e.data(), F = f.data(), I = integers.data(), l = length, all = "V", none = nullptr;
+    int k, rank;
+    const double precision = -1;
+    check("dsyevd", dsyevd, {all, "U", n, A, n, D, W, l, I, 32 * most});
+    check("zheevd", zheevd, {all, "U", n, A, n, D, W, l, R, l, I, 32 * most});
+    check("dgeev", dgeev, {all, all, n, A, n, D, E, U, n, V, n, W, l});
+    check("zgeev", zgeev, {all, all, n, A, n, D, U, n, V, n, W, l, R});
+    check("dgees", dgees, {all, "N", none, n, A, n, &k, D, E, V, n, W, l, none});
+    check("zgees", zgees, {all, "N", none, n, A, n, &k, D, V, n, W, l, R, none});
+    check("dgesdd", dgesdd, {"A", n, n, A, n, D, U, n, V, n, W, l, I});
+    check("zgesdd", zgesdd, {"A", n, n, A, n, D, U, n, V, n, W, l, R, I});
+    check("dgelsd", dgelsd, {n, n, n, A, n, B, n, D, &precision, &rank, W, l, I});
+    check("dggsvd", dggsvd, {"U", all, "Q", n, n, n, &k, &rank, A, n, B, n, D, E, U, n, V, n, Q, n, W, I});
+    check("zggsvd", zggsvd, {"U", all, "Q", n, n, n, &k, &rank, A, n, B, n, D, E, U, n, V, n, Q, n, W, R, I});
+    check("dggev", dggev, {all, all, n, A, n, B, n, D, E, F, U, n, V, n, W, l});
+    check("zggev", zggev, {all, all, n, A, n, B, n, D, E, U, n, V, n, W, l, R});
+    check("dgges", dgges, {all, all, "N", none, n, A, n, B, n, &k, D, E, F, U, n, V, n, W, l, none});
+  }
+}
+
+TEST(stack, no_routine_needs_more_than_24_kb) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   GTEST_SKIP() << "sanitizers take more";
 #endif
   for (const char* setting :
        {"RUV_CBWR=COMPATIBLE", "RUV_DEBUG_CPU_TYPE=2", "RUV_DEBUG_CPU_TYPE=3", "RUV_DEBUG_CPU_TYPE=4",
         "RUV_DEBUG_CPU_TYPE=5", "RUV_DEBUG_CPU_TYPE=6", "RUV_DEBUG_CPU_TYPE=7"}) {
-    const outcome all = in_process({setting}, [] { print_greedy<double>(), print_greedy<cplx>(); });
+    const outcome all =
+        in_process({setting}, [] { print_greedy<double>(), print_greedy<cplx>(), print_greedy_drivers(); });
     EXPECT_EQ(all.exit_code, 0) << setting;
     EXPECT_EQ(all.output, "") << setting;
   }

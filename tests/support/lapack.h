@@ -7,7 +7,7 @@
 
 namespace ruv::test {
 
-// Calls the LAPACK function for T; everything goes by reference, and the answer is *INFO.
+// Calls the LAPACK function for T; everything goes by reference, and the answer is *info.
 inline const int* reference(const int& x) { return &x; }
 inline const char* reference(const char& x) { return &x; }
 inline int* reference(std::vector<int>& x) { return x.data(); }
@@ -29,7 +29,7 @@ int lapack(Real real, Complex complex, Arguments&&... arguments) {
   return info;
 }
 
-// Calls with a wrong argument: *INFO is minus its position, and the report names it.
+// Calls with a wrong argument: *info is minus its position, and the report names it.
 struct wrong_call {
   const char* name;
   int position;

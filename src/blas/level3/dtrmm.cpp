@@ -81,8 +81,10 @@ struct rows_of_columns {
   }
 };
 
+// Not inline: the caller would need the stack for all widths together.
 template <int V>
-void multiply_columns(const triangular_problem<double>& p, range columns, double alpha, bool odd_last) {
+[[gnu::noinline]] void multiply_columns(const triangular_problem<double>& p, range columns, double alpha,
+                                        bool odd_last) {
   constexpr int width = V * lanes;
   alignas(32) double x[largest_order(on_left, 2) * width];
   const matrix<double> b = p.b.block(0, columns.first);

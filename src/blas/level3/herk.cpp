@@ -113,30 +113,36 @@ void add_slice(uplo half, index n, index k, double alpha, const slice& terms, ma
     }
 }
 
+// Apart from the rest: while that multiplies, the slice would only take up the stack.
+[[gnu::noinline]] void add_diagonal_blocks(const rank_update<cplx>& update, double alpha, matrix<const cplx> a,
+                                           matrix<cplx> c) {
+  const auto add = update.plain                 ? add_slice<block_case::plain>
+                   : update.half == uplo::upper ? add_slice<block_case::upper>
+                                                : add_slice<block_case::lower>;
+  slice terms{};
+  for (const range b : blocks(update.n, order)) {
+    const op_matrix<const cplx> rows(update.rows(a, b), update.plain ? op::none : op::trans);
+    for (const range chunk : blocks(update.k, order)) {
+      for (index l = 0; l < chunk.count; ++l)
+        for (index i = 0; i < b.count; ++i) {
+          const cplx x = rows(i, chunk.first + l);
+          terms.re[l][i] = x.re, terms.im[l][i] = x.im;
+        }
+      add(update.half, b.count, chunk.count, alpha, terms, c.block(b.first, b.first));
+    }
+  }
+}
+
 }  // namespace
 
 void zherk(uplo half, op trans, index n, index k, double alpha, matrix<const cplx> a, double beta, matrix<cplx> c) {
   if (no_update(n, k, alpha, beta)) return;
   if (beta != 1) scale_hermitian(half, n, c, beta, [](index) { return 0; });
   if (alpha == 0) return;
-  const bool plain = trans == op::none;
-  const auto add = plain                 ? add_slice<block_case::plain>
-                   : half == uplo::upper ? add_slice<block_case::upper>
-                                         : add_slice<block_case::lower>;
-  const rank_update<cplx> update{half, plain, op::conj_trans, n, k};
-  slice terms{};
-  const auto block = [&](range b, matrix<cplx> to) {
-    const op_matrix<const cplx> rows(update.rows(a, b), plain ? op::none : op::trans);
-    for (const range chunk : blocks(k, order)) {
-      for (index l = 0; l < chunk.count; ++l)
-        for (index i = 0; i < b.count; ++i) {
-          const cplx x = rows(i, chunk.first + l);
-          terms.re[l][i] = x.re, terms.im[l][i] = x.im;
-        }
-      add(half, b.count, chunk.count, alpha, terms, to);
-    }
-  };
-  update.walk(order, c, block, [&](range rows, range columns, matrix<cplx> to) {
+  const rank_update<cplx> update{half, trans == op::none, op::conj_trans, n, k};
+  add_diagonal_blocks(update, alpha, a, c);
+  const auto nothing = [](range, matrix<cplx>) {};
+  update.walk(order, c, nothing, [&](range rows, range columns, matrix<cplx> to) {
     update.cross(a, rows, a, columns, cplx(alpha), cplx(1), to);
   });
 }

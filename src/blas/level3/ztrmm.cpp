@@ -19,7 +19,7 @@ constexpr index largest_block = [] {
   return largest;
 }();
 
-constexpr index small_block = 32;  // whose factors stand on the stack
+constexpr index small_block = 16;  // whose factors stand on the stack
 
 // What leads the product with the diagonal, that with the last of a group of four rows, and those in sums.
 struct leading {

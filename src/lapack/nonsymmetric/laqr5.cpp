@@ -27,14 +27,12 @@ class bulge_chase {
   const matrix<T> u, wide, tall;
   const index room;  // for so many columns of wide and rows of tall
   const double negligible;
-  T factors[3 * most_bulges];
-  const matrix<T> bulge{factors, most_bulges};  // tau, p and q of each
 
   reflector<T> found(index k, index row, index size) const;
-  void apply_right(index k, index row, index size, index window) const;
+  void apply_right(matrix<const T> bulge, index k, index row, index size, index window) const;
   range touched(index k, index column, index window) const;
   void drop_negligible(index k) const;
-  void step(index window, index row);
+  [[gnu::noinline]] void step(index window, index row);  // its reflectors need the stack for no longer
   void turn(side at, bool by_blocks, range used, index lines, matrix<T> c) const;
   void turn_far(index window) const;
 
@@ -98,7 +96,7 @@ range bulge_chase<T>::touched(index k, index column, index window) const {
 }
 
 template <class T>
-void bulge_chase<T>::apply_right(index k, index row, index size, index window) const {
+void bulge_chase<T>::apply_right(matrix<const T> bulge, index k, index row, index size, index window) const {
   const T tau = bulge(k, 0), p = bulge(k, 1);
   if (tau == T(0)) return;
   const auto apply = [&](matrix<T> x, range rows, index column) {
@@ -137,6 +135,8 @@ template <class T>
 void bulge_chase<T>::step(index window, index row) {
   const index begin = at_least(0, (top - row + 2) / 3), next = at_most(count, (end - row) / 3);
   const bool half = next < count && row + 3 * next == end - 2;
+  T factors[3 * most_bulges];
+  const matrix<T> bulge{factors, most_bulges};  // tau, p and q of each
   for (index k = begin; k < next + half; ++k) {
     const reflector<T> r = found(k, row + 3 * k, k < next ? 3 : 2);
     bulge(k, 0) = r.tau, bulge(k, 1) = r.v[1], bulge(k, 2) = r.v[2];
@@ -150,7 +150,7 @@ void bulge_chase<T>::step(index window, index row) {
     const T sum = mul(conj(bulge(next, 0)), x + mul(conj(bulge(next, 1)), y));
     x = x - sum, y = y - mul(sum, bulge(next, 1));
   }
-  for (index k = begin; k < next + half; ++k) apply_right(k, row + 3 * k, k < next ? 3 : 2, window);
+  for (index k = begin; k < next + half; ++k) apply_right(bulge, k, row + 3 * k, k < next ? 3 : 2, window);
 
   for (index k = begin + (first <= top); k < next + half + (row == end - 2); ++k)
     drop_negligible(at_most(end - 1, row + 3 * k));

@@ -1,0 +1,36 @@
+// Loading the library leaves the arithmetic of its host as it was, whatever flags it was linked with.
+#include <dlfcn.h>
+
+#include <limits>
+
+#include "ruvalis.h"
+#include "support/process.h"
+
+namespace ruv::test {
+
+#if defined(LINKED_FAST)
+// The control words of the vector registers and of the x87, which say how numbers are rounded and what becomes of tiny
+// ones.
+std::pair<unsigned, unsigned short> arithmetic() {
+  std::pair<unsigned, unsigned short> words;
+  __asm__ volatile("stmxcsr %0\n fnstcw %1" : "=m"(words.first), "=m"(words.second));
+  words.first &= ~0x3fu;  // what has happened, not what is to happen
+  return words;
+}
+
+TEST(load, leaves_the_arithmetic_alone) {
+  const auto before = arithmetic();
+  void* const library = dlopen(LINKED_FAST, RTLD_NOW);
+  ASSERT_TRUE(library) << dlerror();
+  EXPECT_EQ(arithmetic(), before);
+  const auto scal = reinterpret_cast<decltype(&cblas_dscal)>(dlsym(library, "cblas_dscal"));
+  ASSERT_TRUE(scal);
+  double x = std::numeric_limits<double>::min();
+  scal(1, 0.25, &x, 1);
+  EXPECT_EQ(x, std::numeric_limits<double>::min() / 4);
+}
+#else
+TEST(load, leaves_the_arithmetic_alone) { GTEST_SKIP() << "not linked with sanitizers"; }
+#endif
+
+}  // namespace ruv::test
