@@ -3,6 +3,7 @@
 #pragma once
 
 #include "blas/add_columns.h"
+#include "blas/column_products.h"
 #include "blas/level3/gemm_blocks.h"
 #include "blas/scale.h"
 #include "core/sums.h"
@@ -108,8 +109,10 @@ struct column_updates : gemm_arguments<double> {
 
 // A transposed: every element of C is a sum over a column of A.
 struct dot_products : gemm_arguments<double> {
-  RUV_INLINE void finish(index i, index j, double s) const {
-    c(i, j) = beta == 0 ? s * alpha : madd(beta, c(i, j), s * alpha);
+  template <class V>
+  RUV_INLINE void finish(index i, index j, V s) const {
+    double* const to = &c(i, j);
+    store(to, 0, beta == 0 ? s * V(alpha) : madd(V(beta), load<V>(to, 0), s * V(alpha)));
   }
 
   // R by C elements from (i, j) on, side by side through the depth.
@@ -129,12 +132,23 @@ struct dot_products : gemm_arguments<double> {
     finish(i, j, edge_sum(p, k, a.column(i), b.column(j), ahead));
   }
 
-  // B not transposed.
-  void column_pair(index j) const {
-    for (index i = 0; i + 2 <= m; i += 2) block<2, 2>(i, j, terms_before_boundary<real_boundary>(a.column(i + 1)));
-    if (m % 2 == 0) return;
-    edge(place::first, m - 1, j, terms_before_boundary<real_boundary>(a.column(m - 1)));
-    edge(place::second, m - 1, j + 1, terms_before_boundary<real_boundary>(a.column(m - 1)));
+  // B not transposed. An even number of columns.
+  template <int Columns>
+  void column_pairs(index j) const {
+    constexpr int at_once = Columns < columns_at_once ? Columns : columns_at_once;
+    const auto ahead = [&](index i) { return terms_before_boundary<real_boundary>(a.column(i)); };
+    index i = 0;
+    for (; i + lanes <= m; i += lanes)
+      for (int q = 0; q < Columns; q += at_once) {
+        const auto s = column_products<at_once>(k, a.block(0, i), b.block(0, j + q), ahead(i + 1));
+        for (int e = 0; e < at_once; ++e) finish(i, j + q + e, s[e]);
+      }
+    if (i + 2 <= m) {
+      block<2, Columns>(i, j, ahead(i + 1));
+      i += 2;
+    }
+    if (i < m)
+      for (int q = 0; q < Columns; ++q) edge(q % 2 == 0 ? place::first : place::second, i, j + q, ahead(i));
   }
   void single_column(index j) const {
     const index ahead = terms_before_boundary<real_boundary>(b.column(j));
@@ -149,8 +163,10 @@ struct dot_products : gemm_arguments<double> {
   }
   void columns() const {
     index j = 0;
-    if constexpr (upper_levels)
-      for (; j + 2 <= n; j += 2) column_pair(j);
+    if constexpr (upper_levels) {
+      for (; j + 4 <= n; j += 4) column_pairs<4>(j);
+      for (; j + 2 <= n; j += 2) column_pairs<2>(j);
+    }
     for (; j < n; ++j) single_column(j);
   }
 

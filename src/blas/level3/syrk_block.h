@@ -2,6 +2,7 @@
 // element in the block decides in which order its sum is formed.
 #pragma once
 
+#include "blas/column_products.h"
 #include "core/sums.h"
 #include "core/sweep.h"
 #include "core/view.h"
@@ -29,11 +30,14 @@ class syrk_block {
       return a.column(i);
   }
   RUV_INLINE index ahead_of(index j) const { return by_address ? terms_before_boundary<16>(a.column(j)) : 0; }
-  RUV_INLINE void add(index i, index j, double sum) const {
-    if (is_stored(half, i, j)) c(i, j) = madd(alpha, sum, c(i, j));
+  // One sum, or a vector of them for the rows from i on.
+  template <class V>
+  RUV_INLINE void add(index i, index j, V sum) const {
+    store(&c(i, j), 0, madd(V(alpha), sum, load<V>(&c(i, j), 0)));
   }
 
-  // V vectors of rows from i on of four columns from j on, op(A) = A: the sums of the rows stand side by side.
+  // V vectors of rows from i on of four columns from j on, op(A) = A: the sums of the rows stand side by side. C takes
+  // the rows from `first` on, and where the diagonal cuts a vector its elements one by one.
   template <int V>
   void rows_of_plain(index i, index first, index j) const {
     using sums = many<real_vector, 4 * V>;
@@ -48,14 +52,15 @@ class syrk_block {
     };
     sums s{};
     for (index l = add_interleaved<W>(s, 0, k, step); l < k; ++l) s = step(s, l);
-    double sum[4 * V * W];  // column by column; each takes what lies in the triangle
-    unrolled<4 * V>([&](auto e) { store(&sum[0], e * W, s[e]); });
-    for (int q = 0; q < 4; ++q) {
-      const range rows = stored(half, j + q, n);
-      const index from = at_least(first, rows.first), end = at_most(i + V * W, rows.end());
-      each_row<double, 1>(c.column(j + q), {from, end - from},
-                          [&]<class R>(R x, index r) { return madd(R(alpha), load<R>(&sum[q * V * W], r - i), x); });
-    }
+    unrolled<4 * V>([&](auto e) {
+      const index r = i + e % V * W, q = j + e / V;
+      if (r >= first && is_stored(half, r, q) && is_stored(half, r + W - 1, q))
+        add(r, q, s[e]);
+      else
+        unrolled<W>([&](auto w) {
+          if (r + w >= first && is_stored(half, r + w, q)) add(r + w, q, s[e][w]);
+        });
+    });
   }
   void columns_of_plain(index j) const {
     index i = half == uplo::upper ? 0 : j;
@@ -65,34 +70,39 @@ class syrk_block {
     if (i < end) rows_of_plain<1>(end - W, i, j);  // goes back over finished rows, so as not to read past the last one
   }
 
-  // R rows from i on of four columns from j on, op(A) = A^T: each sum runs over the lanes.
-  template <bool Fused, int R>
-  RUV_INLINE void tile(index i, index j, index ahead) const {
-    const double *x[R], *y[4];
-    for (int r = 0; r < R; ++r) x[r] = a.column(i + r);
-    for (int q = 0; q < 4; ++q) y[q] = a.column(j + q);
+  // op(A) = A^T. Whole vectors of rows of four columns from j on.
+  template <bool Fused>
+  void rows(index from, index to, index j, index ahead) const {
+    for (index i = from; i < to; i += W)
+      for (index q = j; q < j + 4; q += columns_at_once) {
+        const auto sums = column_products<columns_at_once, Fused>(k, a.block(0, i), a.block(0, q), ahead);
+        for (int e = 0; e < columns_at_once; ++e) add(i, q + e, sums[e]);
+      }
+  }
+  void single_row(index i, index j) const {
     const auto sums = lane_sum<grouped<W, 0>>(
-        many<double, 4 * R>{}, k,
-        [&]<class V>(many<V, 4 * R> s, index l) {
-          V x_l[R];
-          for (int r = 0; r < R; ++r) x_l[r] = load<V>(x[r], l);
-          for (int q = 0; q < 4; ++q) {
-            const V y_l = load<V>(y[q], l);
-            for (int r = 0; r < R; ++r) {
-              V& sum = s[q * R + r];
-              sum = Fused ? madd(x_l[r], y_l, sum) : sum + x_l[r] * y_l;
-            }
-          }
+        many<double, 4>{}, k,
+        [&]<class V>(many<V, 4> s, index l) {
+          const V x = load<V>(a.column(i), l);
+          for (int q = 0; q < 4; ++q) s[q] = s[q] + x * load<V>(a.column(j + q), l);
+          return s;
+        },
+        ahead_of(i));
+    for (int q = 0; q < 4; ++q) add(i, j + q, sums[q]);
+  }
+  // The triangle of three columns on the diagonal.
+  void corner(index j, index ahead) const {
+    constexpr int x[] = {0, 0, 0, 1, 1, 2}, y[] = {0, 1, 2, 1, 2, 2};
+    const auto sums = lane_sum<grouped<W, 0>>(
+        many<double, 6>{}, k,
+        [&]<class V>(many<V, 6> s, index l) {
+          const V column[] = {load<V>(a.column(j), l), load<V>(a.column(j + 1), l), load<V>(a.column(j + 2), l)};
+          for (int e = 0; e < 6; ++e) s[e] = s[e] + column[x[e]] * column[y[e]];
           return s;
         },
         ahead);
-    for (int q = 0; q < 4; ++q)
-      for (int r = 0; r < R; ++r) add(i + r, j + q, sums[q * R + r]);
-  }
-  template <bool Fused>
-  void rows(index from, index to, index j, index ahead) const {
-    for (; to - from >= 2; from += 2) tile<Fused, 2>(from, j, ahead);
-    if (from < to) tile<Fused, 1>(from, j, ahead);
+    for (int e = 0; e < 6; ++e)
+      half == uplo::upper ? add(j + x[e], j + y[e], sums[e]) : add(j + y[e], j + x[e], sums[e]);
   }
   // The rows fall into runs of eight, then four, then single ones. Eight at a time are fused where the level fuses; one
   // column decides for a whole run how many terms come before the groups.
@@ -102,14 +112,14 @@ class syrk_block {
       const index eights = j / 8 * 8;
       rows<true>(0, eights, j, last);
       rows<false>(eights, j, j, last);
-      rows<false>(j, j + 1, j, ahead_of(j));
-      rows<false>(j + 1, j + 4, j, last);
+      single_row(j, j);
+      corner(j + 1, last);
     } else {
       const index below = n - (j + 3), eights = j + 3 + below / 8 * 8, fours = j + 3 + below / 4 * 4;
-      rows<false>(j, j + 3, j, ahead_of(j));
+      corner(j, ahead_of(j));
       rows<true>(j + 3, eights, j, last);
       rows<false>(eights, fours, j, last);
-      for (index i = fours; i < n; ++i) rows<false>(i, i + 1, j, ahead_of(i));
+      for (index i = fours; i < n; ++i) single_row(i, j);
     }
   }
 

@@ -1,0 +1,70 @@
+// Products of columns with columns, each a sum that runs over the lanes: a tile of X^T Y.
+#pragma once
+
+#include "core/partial_sums.h"
+#include "core/view.h"
+
+namespace ruv::RUV_LEVEL {
+
+// So many columns of Y at once leave registers for the factors.
+inline constexpr int columns_at_once = (sixteen_registers ? 8 : 4) / lanes;
+
+// The sums of as many neighbouring rows as a vector holds, for each of some columns. Their accumulators are joined for
+// all rows at once.
+template <int Columns>
+struct neighbouring_sums : many<real_vector, Columns> {};
+template <int Columns>
+struct accumulator<neighbouring_sums<Columns>, lanes> {
+  using type = many<real_vector, Columns * lanes>;
+  RUV_INLINE static type first(neighbouring_sums<Columns> s) {
+    type r;
+    for (int e = 0; e < Columns * lanes; ++e) r[e] = real_vector::first(s[e / lanes][e % lanes]);
+    return r;
+  }
+  RUV_INLINE static neighbouring_sums<Columns> join(type a) {
+    neighbouring_sums<Columns> r;
+    for (int q = 0; q < Columns; ++q) r[q] = join_rows(&a[q * lanes]);
+    return r;
+  }
+  template <int W>
+  RUV_INLINE static vec<double, W> join_rows(const vec<double, W>* a) {
+    if constexpr (W == 4) {
+      const auto halves = [&](int r) {
+        return __builtin_shufflevector(a[r].v, a[r + 2].v, 0, 1, 4, 5) +
+               __builtin_shufflevector(a[r].v, a[r + 2].v, 2, 3, 6, 7);
+      };
+      const auto even = halves(0), odd = halves(1);
+      return __builtin_shufflevector(even, odd, 0, 4, 2, 6) + __builtin_shufflevector(even, odd, 1, 5, 3, 7);
+    } else {
+      return __builtin_shufflevector(a[0].v, a[1].v, 0, 2) + __builtin_shufflevector(a[0].v, a[1].v, 1, 3);
+    }
+  }
+};
+
+// The first columns of X, as many as a vector has lanes, times some of Y. The products are added as they are, or fused.
+template <int Columns, bool Fused = false>
+RUV_INLINE neighbouring_sums<Columns> column_products(index k, matrix<const double> x, matrix<const double> y,
+                                                      index ahead) {
+  const auto add = [](auto x, auto y, auto s) { return Fused ? madd(x, y, s) : s + x * y; };
+  const auto step = [&]<class S>(S s, index l) {
+    if constexpr (std::is_same_v<S, neighbouring_sums<Columns>>) {
+      real_vector x_l;
+      for (int r = 0; r < lanes; ++r) x_l.set(r, x(l, r));
+      for (int q = 0; q < Columns; ++q) s[q] = add(x_l, real_vector(y(l, q)), s[q]);
+    } else {
+      real_vector x_l[lanes];
+      for (int r = 0; r < lanes; ++r) {
+        x_l[r] = load<real_vector>(x.column(r), l);
+        if constexpr (sixteen_registers) __asm__("" : "+x"(x_l[r].v));  // or GCC loads them for each column of Y
+      }
+      for (int q = 0; q < Columns; ++q) {
+        const auto y_l = load<real_vector>(y.column(q), l);
+        for (int r = 0; r < lanes; ++r) s[q * lanes + r] = add(x_l[r], y_l, s[q * lanes + r]);
+      }
+    }
+    return s;
+  };
+  return lane_sum<grouped<lanes, 0>>(neighbouring_sums<Columns>{}, k, step, ahead);
+}
+
+}  // namespace ruv::RUV_LEVEL
