@@ -5,8 +5,9 @@
 
 namespace ruv::test {
 
-// Reproducible kernels: the prints below do not depend on where a work array starts.
-const bool reproducible_kernels = (set_environment("RUV_CBWR=COMPATIBLE"), true);
+// With reproducible kernels the prints below do not depend on where a work array starts. Without pools each buffer of
+// the library's own is a new one, behind which nothing can be written.
+const bool settled = (set_environment("RUV_CBWR=COMPATIBLE"), set_environment("RUV_DISABLE_FAST_MM=1"), true);
 
 // What a call gets beside its work array. Each array ends at an inaccessible page.
 class surroundings {
