@@ -131,16 +131,18 @@ TEST(work_lengths, of_gelsd) {
   const struct {
     int m, n, lda, least;
     unsigned print;
-  } cases[] = {{12, 30, 20, 1444, 0xb5dd}, {30, 12, 30, 1444, 0xf926}, {12, 14, 12, 1444, 0x5d37}};
+  } cases[] = {
+      {12, 30, 20, 1444, 0xb5dd}, {30, 12, 30, 1444, 0xf926}, {12, 14, 12, 1444, 0x5d37}, {30, 60, 35, 2836, 0xf9ba}};
   for (const auto& [m, n, lda, least, print] : cases) {
     SCOPED_TRACE(testing::Message() << m << " by " << n);
     surroundings x;
     const double rcond = 1e-10;
     int rank;
-    double *const a = x.other(lda * n), *const b = x.result(std::max(m, n) * 2, 1), *const s = x.result(12, 1);
+    double *const a = x.other(lda * n), *const b = x.result(std::max(m, n) * 2, 1),
+                  *const s = x.result(std::min(m, n), 1);
     expect_lengths(x, 1, least, 11,
                    good_arguments("DGELSD", dgelsd,
-                                  {m, n, 2, a, lda, b, std::max(m, n), s, &rcond, &rank, nullptr, 0, x.zeros(12 * 11)}),
+                                  {m, n, 2, a, lda, b, std::max(m, n), s, &rcond, &rank, nullptr, 0, x.zeros(420)}),
                    print);
   }
 }

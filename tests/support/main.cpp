@@ -59,5 +59,6 @@ int main(int argc, char** argv) {
     std::printf("SKIPPED: there is no level %s here\n", level);
     return 77;
   }
+  if (RUV_MISSING_LEVELS != 0) std::printf("SKIPPED: all cases of levels that this build lacks\n");
   return RUN_ALL_TESTS();
 }
