@@ -132,7 +132,7 @@ TEST(work_lengths, of_gelsd) {
     int m, n, lda, least;
     unsigned print;
   } cases[] = {
-      {12, 30, 20, 1444, 0xb5dd}, {30, 12, 30, 1444, 0xf926}, {12, 14, 12, 1444, 0x5d37}, {30, 60, 35, 2836, 0xf9ba}};
+      {12, 30, 20, 1444, 0xb5dd}, {30, 12, 30, 1444, 0xf926}, {12, 14, 12, 1444, 0x5d37}, {30, 60, 60, 2836, 0xc74b}};
   for (const auto& [m, n, lda, least, print] : cases) {
     SCOPED_TRACE(testing::Message() << m << " by " << n);
     surroundings x;
