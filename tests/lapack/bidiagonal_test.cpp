@@ -6,6 +6,7 @@
 #include "lapack/svd/factored.h"
 #include "lapack/svd/svd.h"
 #include "support/lapack.h"
+#include "support/print.h"
 
 namespace ruv::test {
 
@@ -190,6 +191,22 @@ TYPED_TEST(factors_of_the_reduction, from_either_side) {
         }
     }
   }
+}
+
+// Values alone, to the last bit: of matrices that are graded, or split while they are solved.
+TEST(lasq1, gives_the_same_values_as_ever) {
+  random_numbers random;
+  print all;
+  for (index n = 3; n < 60; ++n)
+    for (const int bits : {0, 1, 13}) {  // by which elements beside the diagonal are weaker, every fifth most of all
+      bidiagonal_matrix b(n, n, random);
+      for (int i = 0; i < n - 1; ++i)
+        b.e[i] = std::ldexp(b.e[i], -bits * (4 * i / static_cast<int>(n) + (i % 5 ? 0 : 2)));
+      numbers work(4 * n);
+      ASSERT_TRUE(lasq1(n, b.d.data(), b.e.data(), work.data()));
+      all.add(b.d.data(), n);
+    }
+  EXPECT_EQ(all.value(), 58046);
 }
 
 }  // namespace ruv::test

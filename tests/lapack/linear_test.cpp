@@ -329,7 +329,7 @@ TEST(linear_real, tridiagonal_systems_below_the_normal_numbers) {
 TEST(linear_real, tridiagonal_systems) {
   random_numbers numbers;
   for (const int n : {1, 2, 3, 10, 50})
-    for (const int nrhs : {1, 3, 7, 12})
+    for (const int nrhs : {1, 2, 3, 6, 12})
       for (const char trans : {'N', 't'}) {
         SCOPED_TRACE(testing::Message() << trans << ' ' << n << ' ' << nrhs);
         const auto any = [&](index, index) { return numbers.real(); };

@@ -290,4 +290,14 @@ TEST(schur_exported, wrong_arguments) {
   EXPECT_EQ(std::pair(a[0], chosen), std::pair(1.0, 99));
 }
 
+// Either member of a pair will do, also of the last one.
+TEST(gees, counts_pairs_as_a_whole) {
+  const int n = 2, length = 6;
+  double a[] = {0, 1, -1, 0}, re[n], im[n], q[n * n], work[length];
+  int chosen = 99, places[n], info = 99;
+  const auto above = [](const double*, const double* im) { return int(*im > 0); };
+  dgees("V", "S", above, &n, a, &n, &chosen, re, im, q, &n, work, &length, places, &info);
+  EXPECT_EQ(std::pair(info, chosen), std::pair(0, 2));
+}
+
 }  // namespace ruv::test

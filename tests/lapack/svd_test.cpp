@@ -258,6 +258,15 @@ TEST_F(least_squares_problems, of_every_shape_and_rank) {
         }
       }
 }
+
+TEST_F(least_squares_problems, leave_out_values_up_to_the_limit) {
+  for (const index n : {2, 30}) {
+    const auto a = dense(n, n, [](index i, index j) { return i != j ? 0 : i == 0 ? 1 : 0.5; });
+    EXPECT_EQ(solve(a, random(n, 1), 0.5, room::best).rank, 1);
+    EXPECT_EQ(solve(a, random(n, 1), 0.4999, room::best).rank, n);
+  }
+}
+
 // Without a right-hand side there is still a rank; a matrix of zeros has rank 0 and the solution 0.
 TEST_F(least_squares_problems, of_zeros_and_of_no_numbers) {
   const auto zero = dense(30, 40, [](index, index) { return 0.0; });

@@ -51,13 +51,13 @@ TEST(gemm, upper_levels_form_the_textbook_sum_of_each_slice) {
             want(i, j) += s;
           }
         }
-      const std::vector<kernels> all = levels();
-      for (std::size_t level = ssse3; level < all.size(); ++level) {
+      for (const kernels& level : levels()) {
+        if (level.number < ssse3) continue;
         square got = c;
         const op trans = transposed ? op::trans : op::none;
-        all[level].dgemm(trans, trans, m, n, k, 0.7, a, b, 0.3, got);
+        level.dgemm(trans, trans, m, n, k, 0.7, a, b, 0.3, got);
         for (index j = 0; j < n; ++j)
-          ASSERT_TRUE(same_bits(&got(0, j), &want(0, j), m)) << all[level].level << ", depth " << k << ", column " << j;
+          ASSERT_TRUE(same_bits(&got(0, j), &want(0, j), m)) << level.level << ", depth " << k << ", column " << j;
       }
     }
 }
@@ -105,24 +105,24 @@ TEST(gemm, small_products_and_last_rows_are_summed_in_parts) {
       {{N, N, 9, 9, 32, 4, 8, 1}, {1, 1, 1, 1, 1, 1, 1}},
   };
   for (const auto& [e, parts] : cases)
-    for (int l = 0; const kernels& level : levels()) {
+    for (const kernels& level : levels()) {
       int found = 1;
       while (found < 16 && keeps_small_term(level, e, 0, found, 16)) found *= 2;
-      EXPECT_EQ(found, parts[l++]) << level.level << ' ' << e;
+      EXPECT_EQ(found, parts[level.number]) << level.level << ' ' << e;
     }
 }
 
 // The lowest levels take the steps of some rows as 0 2 1 3, depending on beta where B is packed.
 TEST(gemm, lowest_levels_exchange_steps) {
-  const std::vector<kernels> all = levels();
   for (const op transb : {op::none, op::trans})
     for (const double beta : {0, 1})
       for (const index row : {0, 1, 2, 3}) {
         const element e{op::none, transb, 4, 8, 8, row, 5, beta};
         const bool exchanged = row < 2 && (transb == op::none || beta == 1);
-        EXPECT_EQ(keeps_small_term(all[compat], e, 0, 1, 2), exchanged) << e;
-        EXPECT_EQ(keeps_small_term(all[sse2], e, 0, 1, 2), exchanged) << e;
-        EXPECT_FALSE(keeps_small_term(all[sse3], e, 0, 1, 2)) << e;
+        for (const kernels& level : levels())
+          if (level.number <= sse3) {
+            EXPECT_EQ(keeps_small_term(level, e, 0, 1, 2), exchanged && level.number < sse3) << level.level << ' ' << e;
+          }
       }
 }
 
@@ -142,18 +142,18 @@ TEST(gemm, addresses_that_change_sums) {
       {{N, T, 5, 9, 32, 4, 8, 1}, 1, 8, "-------"},
   };
   for (const auto& [e, small, minus_one, guides] : cases)
-    for (const char* guide = guides; const kernels& level : levels()) {
+    for (const kernels& level : levels()) {
       const bool kept = keeps_small_term(level, e, 0, small, minus_one);
       for (const char moved : {'a', 'b', 'c'})
-        EXPECT_EQ(keeps_small_term(level, e, 0, small, minus_one, moved) != kept, moved == *guide)
+        EXPECT_EQ(keeps_small_term(level, e, 0, small, minus_one, moved) != kept, moved == guides[level.number])
             << level.level << ' ' << e << ", " << moved;
-      ++guide;
     }
 }
 
 // A mode that rules out SSE4.1 stands in for a processor without it. It is read once, so this takes a process of its
 // own.
 TEST(gemm, without_sse41_ssse3_takes_steps_in_pairs) {
+  if (!level(ssse3)) GTEST_SKIP() << no_level;
   expect_with_setting("RUV_CBWR", "COMPATIBLE", [] {
     constexpr op N = op::none;
     const struct {
@@ -167,7 +167,7 @@ TEST(gemm, without_sse41_ssse3_takes_steps_in_pairs) {
         {{N, N, 3, 9, 32, 2, 8, 1}, 4, 16, true}, {{N, N, 3, 9, 32, 2, 8, 1}, 8, 16, false},
     };
     for (const auto& [e, small, minus_one, kept] : cases)
-      EXPECT_EQ(keeps_small_term(levels()[ssse3], e, 0, small, minus_one), kept) << e << ", term " << small;
+      EXPECT_EQ(keeps_small_term(*level(ssse3), e, 0, small, minus_one), kept) << e << ", term " << small;
   });
 }
 

@@ -185,7 +185,7 @@ void compare_prints(bool own_build) {
           }
         }
     for (std::size_t l = 0; l < list.size(); ++l) {
-      const std::string& expected = r.prints[letters[l] - 'a'];
+      const std::string& expected = r.prints[letters[list[l].number] - 'a'];
       EXPECT_EQ(prints[l].text(), expected)
           << r.name << " has changed at " << list[l].level << ": " << prints[l].changed_since(expected);
     }
@@ -232,7 +232,7 @@ TEST(level1, orders_of_summation) {
   const auto list = levels();
   for (const auto& c : cases) {
     if (c.shift_x % 8 + c.shift_y % 8 > 0 && sizeof(void*) > 4) continue;
-    for (std::size_t l = 0; l < list.size(); ++l) {
+    for (const kernels& k : list) {
       vectors v([] { return 0.0; });
       double *const x = moved(v.x, c.shift_x), *const y = moved(v.y, c.shift_y);
       for (int i = 0; i < 100; ++i) x[i] = y[i] = 1;
@@ -240,8 +240,8 @@ TEST(level1, orders_of_summation) {
       if (c.minus >= 0) x[c.minus] = -0x1p53;
       const routine* r = routines;
       while (r->name != c.name) ++r;
-      v.run(*r, list[l], c.n, c.shift_x, c.incx, c.shift_y, c.incy);
-      EXPECT_EQ(v.result[0] - (c.minus < 0 ? 0x1p53 : 0), c.left[l]) << c.name << ' ' << c.n << ' ' << list[l].level;
+      v.run(*r, k, c.n, c.shift_x, c.incx, c.shift_y, c.incy);
+      EXPECT_EQ(v.result[0] - (c.minus < 0 ? 0x1p53 : 0), c.left[k.number]) << c.name << ' ' << c.n << ' ' << k.level;
     }
   }
 }
@@ -255,12 +255,12 @@ TEST(level1, orders_of_complex_updates) {
       {0, 0, 1, {1, 1, 1, 0, 0, 1, 0}}, {0, 1, 1, {1, 1, 1, 1, 0, 1, 0}}, {0, 0, 2, {0, 0, 1, 1, 1, 1, 0}}};
   const auto list = levels();
   for (const auto& c : cases)
-    for (std::size_t l = 0; l < list.size(); ++l) {
+    for (const kernels& k : list) {
       alignas(16) double x[] = {1, -1, 0}, y[] = {1, 1, 0, 0};
       y[c.shift_y] = 1, y[c.shift_y + 1] = 0;
-      list[l].zaxpy(1, cplx(0x1p-53, 0x1p-53), reinterpret_cast<cplx*>(x), c.inc,
-                    reinterpret_cast<cplx*>(y + c.shift_y), c.inc);
-      EXPECT_EQ((y[c.shift_y] - 1) * 0x1p52, c.more[l]) << c.shift_y << ' ' << c.inc << ' ' << list[l].level;
+      k.zaxpy(1, cplx(0x1p-53, 0x1p-53), reinterpret_cast<cplx*>(x), c.inc, reinterpret_cast<cplx*>(y + c.shift_y),
+              c.inc);
+      EXPECT_EQ((y[c.shift_y] - 1) * 0x1p52, c.more[k.number]) << c.shift_y << ' ' << c.inc << ' ' << k.level;
     }
 }
 
@@ -295,8 +295,8 @@ TEST(level1, searches_next_to_a_nan) {
                      {{nan_value, 0, 5, 0, 1, 0, 2}, 2, {4, 4, 4, 4, 4, 2, 2}}};
   const auto list = levels();
   for (const auto& c : cases)
-    for (std::size_t l = 0; l < list.size(); ++l)
-      EXPECT_EQ(list[l].idamax((c.x.size() - 1) / c.inc + 1, c.x.data(), c.inc), c.position[l]) << list[l].level;
+    for (const kernels& k : list)
+      EXPECT_EQ(k.idamax((c.x.size() - 1) / c.inc + 1, c.x.data(), c.inc), c.position[k.number]) << k.level;
 }
 
 // A NaN takes the place of an extreme that it follows in the same lane: so the result tells how many lanes there are,
@@ -312,10 +312,10 @@ TEST(level1, lanes_of_searches) {
   for (const auto& c : cases) {
     vectors v([] { return 1.0; });
     v.x[c.extreme * c.parts] = 2, v.x[c.nan * c.parts] = nan_value;
-    for (std::size_t l = 0; l < list.size(); ++l) {
+    for (const kernels& k : list) {
       const cplx* const pairs = reinterpret_cast<cplx*>(v.x);
-      EXPECT_EQ(c.parts == 1 ? list[l].idamax(c.n, v.x, 1) : list[l].izamax(c.n, pairs, 1), c.position[l])
-          << c.n << ' ' << list[l].level;
+      EXPECT_EQ(c.parts == 1 ? k.idamax(c.n, v.x, 1) : k.izamax(c.n, pairs, 1), c.position[k.number])
+          << c.n << ' ' << k.level;
     }
   }
 }
@@ -323,16 +323,15 @@ TEST(level1, lanes_of_searches) {
 // At the lower levels single elements have always come out as from the x87 unit, which makes a signalling NaN quiet.
 TEST(level1, moves_of_signalling_nans) {
   constexpr std::uint64_t signalling = 0xfff0000000000123, quiet = signalling | 0x0008000000000000;
-  const auto list = levels();
-  for (int l = 0; l < static_cast<int>(list.size()); ++l)
+  for (const kernels& k : levels())
     for (const index inc : {1, 2}) {
       alignas(32) std::uint64_t x[16], copied[16] = {}, swapped[16] = {};
       for (auto& word : x) word = signalling;
       const auto doubles = [](std::uint64_t* words) { return reinterpret_cast<double*>(words); };
-      list[l].dcopy(8, doubles(x), inc, doubles(copied), inc);
-      list[l].dswap(8, doubles(x), inc, doubles(swapped), inc);
-      EXPECT_EQ(copied[0], inc == 2 && l <= ssse3 ? quiet : signalling) << list[l].level << ' ' << inc;
-      EXPECT_EQ(swapped[0], inc == 2 && l <= sse42 ? quiet : signalling) << list[l].level << ' ' << inc;
+      k.dcopy(8, doubles(x), inc, doubles(copied), inc);
+      k.dswap(8, doubles(x), inc, doubles(swapped), inc);
+      EXPECT_EQ(copied[0], inc == 2 && k.number <= ssse3 ? quiet : signalling) << k.level << ' ' << inc;
+      EXPECT_EQ(swapped[0], inc == 2 && k.number <= sse42 ? quiet : signalling) << k.level << ' ' << inc;
     }
 }
 

@@ -73,7 +73,7 @@ TYPED_TEST(reflect, from_the_right) {
           }
         }
         if (n == 30) {
-          EXPECT_EQ(got == applied(all[sse2], order, n, m, h), &k != &all[0] + avx2) << k.level;
+          EXPECT_EQ(got == applied(all[sse2], order, n, m, h), k.number != avx2) << k.level;
         }
       }
     }
@@ -86,7 +86,7 @@ TEST(reflectors, with_all_elements_stored) {
   const auto all = levels();
   print fused, separate;
   for (int order = 1; order <= 10; ++order) {
-    std::vector<bool> last_differs(all.size());
+    std::vector<bool> last_differs(avx2 + 1);
     for (int trial = 0; trial < 100; ++trial) {
       std::vector<double> v(order), c(order), columns, rows, first;
       numbers.fill(v), numbers.fill(c);
@@ -94,26 +94,28 @@ TEST(reflectors, with_all_elements_stored) {
       for (int i = 0; i < order; ++i) sum += wide(v[i]) * c[i];
       for (index j = 0; j < n; ++j) columns.insert(columns.end(), c.begin(), c.end());
       for (const double element : c) rows.insert(rows.end(), n, element);
-      for (std::size_t l = 0; l < all.size(); ++l) {
+      for (const kernels& k : all) {
+        const int l = k.number;
         auto left = columns, right = rows;
-        all[l].dlarfx(side::left, order, n, v.data(), 0.7, {left.data(), order});
-        all[l].dlarfx(side::right, order, n, v.data(), 0.7, {right.data(), n});
+        k.dlarfx(side::left, order, n, v.data(), 0.7, {left.data(), order});
+        k.dlarfx(side::right, order, n, v.data(), 0.7, {right.data(), n});
         if (l == compat || l == avx2) (l == avx2 ? fused : separate).add(left.data(), left.size());
         for (index i = 0; i < order; ++i) {
-          EXPECT_NEAR(left[i], narrow(c[i] - 0.7 * v[i] * sum), 1e-14) << all[l].level << ", order " << order;
-          for (index j = 0; j < n; ++j) EXPECT_EQ(left[i + j * order], right[i * n + j]) << all[l].level;
+          EXPECT_NEAR(left[i], narrow(c[i] - 0.7 * v[i] * sum), 1e-14) << k.level << ", order " << order;
+          for (index j = 0; j < n; ++j) EXPECT_EQ(left[i + j * order], right[i * n + j]) << k.level;
           if (left[i] != left[i + 4 * order]) last_differs[l] = true;
           if (l < avx2) {
-            EXPECT_EQ(left[i], (l == 0 ? first = left : first)[i]) << all[l].level;
+            EXPECT_EQ(left[i], (l == compat ? first = left : first)[i]) << k.level;
           }
         }
       }
     }
-    for (std::size_t l = 0; l < all.size(); ++l)
-      EXPECT_EQ(last_differs[l], l == avx2 && (order == 4 || order > 5)) << all[l].level << ", order " << order;
+    for (const kernels& k : all)
+      EXPECT_EQ(last_differs[k.number], k.number == avx2 && (order == 4 || order > 5))
+          << k.level << ", order " << order;
   }
   EXPECT_EQ(separate.value(), 65134);
-  if (all.size() > avx2) {
+  if (level(avx2)) {
     EXPECT_EQ(fused.value(), 22470);
   }
 }

@@ -65,12 +65,10 @@ std::string fused_elements(Rotate rotate, index n, index shift) {
 }
 
 TEST(rotations, the_fused_loops_end_where_they_should) {
-  const auto all = levels();
-  if (all.size() <= avx2) GTEST_SKIP() << "this processor has no level avx2";
   const auto line = [](index before, index fused, index after) {
     return std::string(before, '.') + std::string(fused, 'f') + std::string(after, '.');
   };
-  for (const kernels& k : all) {
+  for (const kernels& k : levels()) {
     const bool fuses = k.level == std::string("avx2"), extended = k.level != std::string("avx") && !fuses;
     const auto drot = [&](auto... xy) { k.drot(xy..., c, s); };
     const auto zdrot = [&](auto... xy) { k.zdrot(xy..., c, s); };
@@ -109,8 +107,6 @@ std::string fused_columns(Rotate rotate, partner with, bool forward, index n) {
 }
 
 TEST(rotations, sequences_fuse_by_column) {
-  const auto all = levels();
-  if (all.size() <= avx2) GTEST_SKIP() << "this processor has no level avx2";
   const std::string whole(21, 'f'), blocks = std::string(16, 'f') + ".....", complex = "ffffffff....ff. ";
   struct {
     partner with;
@@ -120,7 +116,7 @@ TEST(rotations, sequences_fuse_by_column) {
                      {partner::next, false, blocks, whole},
                      {partner::first, true, whole, whole},
                      {partner::last, false, blocks, whole}};
-  for (const kernels& k : all)
+  for (const kernels& k : levels())
     for (const auto& t : cases) {
       const bool fuses = k.level == std::string("avx2");
       const std::string none = std::string(21, '.') + ' ' + std::string(21, '.') + ' ';
@@ -155,13 +151,13 @@ TEST(norms, have_their_own_sums) {
 }
 
 TEST(norms, scaled_ones_do_not_depend_on_the_increment) {
-  const auto all = levels();
-  if (all.size() <= avx2) GTEST_SKIP() << "this processor has no level avx2";
+  const auto k = level(avx2);
+  if (!k) GTEST_SKIP() << no_level;
   random_numbers numbers;
   for (index n = 1; n < 50; ++n) {
     std::vector<double> x(n), spread(2 * n, nan_value);
     for (index i = 0; i < n; ++i) x[i] = spread[2 * i] = i % 5 == n % 3 ? 0 : numbers.real();
-    const double adjacent = all[avx2].dnrm2(n, x.data(), 1), apart = all[avx2].dnrm2(n, spread.data(), 2);
+    const double adjacent = k->dnrm2(n, x.data(), 1), apart = k->dnrm2(n, spread.data(), 2);
     EXPECT_TRUE(same_bits(adjacent, apart)) << n << ": " << adjacent << " and " << apart;
   }
 }

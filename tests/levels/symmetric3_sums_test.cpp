@@ -39,18 +39,18 @@ TEST(symmetric3, dsyrk_sums) {
   } const cases[] = {{ssse3, false, 1, 1, 13, 5, 19}, {ssse3, true, 0, 1, 13, 5, 19},  {ssse3, true, 1, 0, 12, 4, 16},
                      {sse42, false, 0, 1, 13, 5, 19}, {sse42, true, 1, 1, 13, 5, 19},  {avx, false, 0, 9, 25, 13, 15},
                      {avx, true, 1, 9, 25, 13, 15},   {avx2, false, 0, 9, 21, 17, 15}, {avx2, true, 1, 9, 21, 17, 15}};
-  const auto all = levels();
-  for (const auto& [level, transposed, shift, four, first, second, single] : cases) {
-    if (level >= static_cast<int>(all.size())) continue;
+  for (const auto& [number, transposed, shift, four, first, second, single] : cases) {
+    const auto k_of_level = level(number);
+    if (!k_of_level) continue;
     alignas(64) double array[40 * 40];
     const matrix<double> a{array + shift, 38};
     for (index i = 0; i < n; ++i)
       for (index l = 0; l < k; ++l) (transposed ? a(l, i) : a(i, l)) = i == 0 || i >= 5 ? terms[l] : 1;
     std::vector<double> upper(n * n), lower(n * n);
     const op o = transposed ? op::trans : op::none;
-    all[level].dsyrk(uplo::upper, o, n, k, 1, a, 0, {upper.data(), n});
-    all[level].dsyrk(uplo::lower, o, n, k, 1, a, 0, {lower.data(), n});
-    const char* const name = all[level].level;
+    k_of_level->dsyrk(uplo::upper, o, n, k, 1, a, 0, {upper.data(), n});
+    k_of_level->dsyrk(uplo::lower, o, n, k, 1, a, 0, {lower.data(), n});
+    const char* const name = k_of_level->level;
     EXPECT_EQ(upper[0 + 1 * n], four) << name << transposed << shift;
     EXPECT_EQ(lower[1 + 0 * n], four) << name << transposed << shift;
     EXPECT_EQ(upper[0 + 4 * n], first) << name << transposed << shift;
@@ -125,12 +125,12 @@ double last_row(void (*multiply)(side, uplo, index, index, T, matrix<const T>, m
 }
 TEST(symmetric3, multiply_sums_without_work_space) {
   const double real_sums[] = {13, 13, 13, 13, 13, 25, 21}, complex_sums[] = {17, 17, 17, 17, 17, 1, 1};
-  const auto all = levels();
-  for (std::size_t l = 0; l < all.size(); ++l) {
-    EXPECT_EQ(last_row(all[l].dsymm, 0), real_sums[l]) << all[l].level;
-    EXPECT_EQ(last_row(all[l].dsymm, 1), l >= sse2 && l <= ssse3 ? 12 : real_sums[l]) << all[l].level;
-    EXPECT_EQ(last_row(all[l].zhemm, 0), complex_sums[l]) << all[l].level;
-    EXPECT_EQ(last_row(all[l].zsymm, 0), complex_sums[l]) << all[l].level;
+  for (const kernels& k : levels()) {
+    const int l = k.number;
+    EXPECT_EQ(last_row(k.dsymm, 0), real_sums[l]) << k.level;
+    EXPECT_EQ(last_row(k.dsymm, 1), l >= sse2 && l <= ssse3 ? 12 : real_sums[l]) << k.level;
+    EXPECT_EQ(last_row(k.zhemm, 0), complex_sums[l]) << k.level;
+    EXPECT_EQ(last_row(k.zsymm, 0), complex_sums[l]) << k.level;
   }
 }
 

@@ -112,8 +112,7 @@ struct order {
 template <class T>
 void expect_order(const order& c) {
   const bool packed = c.r == routine::tpmv || c.r == routine::tpsv, couples_before = (c.half == upper) != (c.o == none);
-  const std::vector<kernels> list = levels();
-  for (std::size_t l = 0; l < list.size(); ++l) {
+  for (const kernels& k : levels()) {
     alignas(32) double memory[2 * 10 * 10 + 4] = {};
     T* const a = reinterpret_cast<T*>(memory + c.shift);
     const auto at = [&](index i, index j) -> T& {
@@ -127,9 +126,9 @@ void expect_order(const order& c) {
     }
     std::vector<T> x(c.n * c.incx, T(1));
     x[c.row * c.incx] = T(c.start);
-    run(list[l], c.r, c.half, c.o, c.d, c.n, a, x.data(), c.incx);
-    EXPECT_EQ(x[c.row * c.incx], T(c.expected[l]))
-        << list[l].level << ", row " << c.row << " of " << c.n << ", incx " << c.incx;
+    run(k, c.r, c.half, c.o, c.d, c.n, a, x.data(), c.incx);
+    EXPECT_EQ(x[c.row * c.incx], T(c.expected[k.number]))
+        << k.level << ", row " << c.row << " of " << c.n << ", incx " << c.incx;
   }
 }
 

@@ -149,11 +149,10 @@ TEST(triangular3, orders_of_real_sums) {
       {{solve, right, lower, none, read, 5, 1, 0, true}, 0, three, {0, 0, 0, 0, 0, 0, 0}},
       {{solve, right, upper, trans, read, 5, 1, 0, true}, 0, three, {-1, -1, -1, -1, -1, -1, -1}},
   };
-  const std::vector<kernels> list = levels();
-  for (std::size_t c = 0; c < std::size(cases); ++c)
-    for (std::size_t l = 0; l < list.size(); ++l)
-      EXPECT_EQ(outcome(list[l], cases[c].p, 0, cases[c].start, cases[c].factors), cases[c].expected[l])
-          << "case " << c << ", " << list[l].level;
+  for (const kernels& k : levels())
+    for (std::size_t c = 0; c < std::size(cases); ++c)
+      EXPECT_EQ(outcome(k, cases[c].p, 0, cases[c].start, cases[c].factors), cases[c].expected[k.number])
+          << "case " << c << ", " << k.level;
 }
 
 TEST(triangular3, orders_of_complex_sums) {
@@ -198,9 +197,8 @@ TEST(triangular3, orders_of_complex_sums) {
        {{6, 6, 6}, {7, 0, 2}, {7, 0, 2}},
        {{-2, -2, -2, -2, -2}, {-8, -4, -8, -4, -5}, {-8, -4, -8, -4, -5}}},
   };
-  for (int l = 0; const kernels& k : levels()) {
-    const int form = l < avx ? 0 : l - avx + 1;
-    ++l;
+  for (const kernels& k : levels()) {
+    const int form = k.number < avx ? 0 : k.number - avx + 1;
     for (const auto& c : cases) {
       SCOPED_TRACE(testing::Message() << k.level << ", half " << static_cast<int>(c.half) << ", op "
                                       << static_cast<int>(c.o));

@@ -112,42 +112,42 @@ void check_orders(const kernels& level, variant v) {
 }
 
 TEST(zgemm, orders_of_summation) {
-  const std::vector<kernels> all = levels();
-  for (std::size_t l = 0; l < all.size(); ++l) check_orders(all[l], variant_of(l));
+  for (const kernels& k : levels()) check_orders(k, variant_of(k.number));
 }
 
 // A mode that rules out SSE4.1 stands in for a processor without it. It is read once, so this takes a process of its
 // own.
 TEST(zgemm, orders_of_summation_without_sse41) {
-  expect_with_setting("RUV_CBWR", "COMPATIBLE", [] { check_orders(levels()[ssse3], without_sse41); });
+  if (!level(ssse3)) GTEST_SKIP() << no_level;
+  expect_with_setting("RUV_CBWR", "COMPATIBLE", [] { check_orders(*level(ssse3), without_sse41); });
 }
 
 // The lowest levels form real parts in two ways, which show where a NaN comes in with an imaginary part.
 TEST(zgemm, signs_of_nan) {
   const double q = nan_value, other = std::nan("2");
-  const std::vector<kernels> all = levels();
-  for (std::size_t l = compat; l <= sse3; ++l) {
-    const bool negated = l != sse3;
+  for (const kernels& k_of_level : levels()) {
+    if (k_of_level.number > sse3) break;
+    const bool negated = k_of_level.number != sse3;
     const auto result = [&](index k, cplx alpha, cplx beta, cplx c) {
       const cplx a(1, 0), b(1, 1);
-      all[l].zgemm(N, N, 1, 1, k, alpha, {&a, 1}, {&b, 1}, beta, {&c, 1});
+      k_of_level.zgemm(N, N, 1, 1, k, alpha, {&a, 1}, {&b, 1}, beta, {&c, 1});
       return c;
     };
     const cplx product = result(1, {1, q}, {0, 0}, {5, 6}), scaled = result(0, {1, 0}, {2, q}, {5, 6});
-    EXPECT_TRUE(same_bits(product, negated ? cplx(-q, -q) : cplx(q, q))) << all[l].level;
-    EXPECT_TRUE(same_bits(scaled, cplx(negated ? -q : q, q))) << all[l].level;
-    EXPECT_TRUE(same_bits(result(1, {0, 0}, {2, q}, {5, 6}), scaled)) << all[l].level;
+    EXPECT_TRUE(same_bits(product, negated ? cplx(-q, -q) : cplx(q, q))) << k_of_level.level;
+    EXPECT_TRUE(same_bits(scaled, cplx(negated ? -q : q, q))) << k_of_level.level;
+    EXPECT_TRUE(same_bits(result(1, {0, 0}, {2, q}, {5, 6}), scaled)) << k_of_level.level;
     EXPECT_TRUE(same_bits(result(1, {0, 0}, {2, 0}, {q, other}), negated ? cplx(other, other) : cplx(q, q)));
 
     // In sums over a column of A it is the factor from B that keeps the sign of its NaN, where beta is 0 that from A.
     const cplx ones[] = {{1, 0}, {1, 0}}, nans[] = {{1, q}, {1, q}};
     cplx added[2] = {}, stored[2] = {};
-    all[l].zgemm(T, T, 2, 1, 1, cplx(1), {ones, 1}, {nans, 1}, cplx(1), {added, 2});
-    all[l].zgemm(C, T, 2, 1, 1, cplx(1), {nans, 1}, {ones, 1}, cplx(0), {stored, 2});
-    EXPECT_TRUE(same_bits(added[0], cplx(q, q)) && same_bits(stored[0], cplx(-q, -q))) << all[l].level;
+    k_of_level.zgemm(T, T, 2, 1, 1, cplx(1), {ones, 1}, {nans, 1}, cplx(1), {added, 2});
+    k_of_level.zgemm(C, T, 2, 1, 1, cplx(1), {nans, 1}, {ones, 1}, cplx(0), {stored, 2});
+    EXPECT_TRUE(same_bits(added[0], cplx(q, q)) && same_bits(stored[0], cplx(-q, -q))) << k_of_level.level;
     cplx one = {};
-    all[l].zgemm(T, T, 1, 1, 0, {1, q}, {ones, 1}, {ones, 1}, cplx(1), {&one, 1});
-    EXPECT_TRUE(same_bits(one, cplx(negated ? -q : q, q))) << all[l].level;
+    k_of_level.zgemm(T, T, 1, 1, 0, {1, q}, {ones, 1}, {ones, 1}, cplx(1), {&one, 1});
+    EXPECT_TRUE(same_bits(one, cplx(negated ? -q : q, q))) << k_of_level.level;
   }
 }
 

@@ -35,9 +35,10 @@ class wrong_arguments : public testing::Test {
     std::fill_n(a, 16, one), std::fill_n(b, 16, one), std::fill_n(c, 16, one);
     arguments given;
     for (const int position : order) {
+      SCOPED_TRACE(testing::Message() << name << ", position " << position);
       EXPECT_EQ(printed([&] { call(given); }), "\nVaren RUV ERROR: Parameter " + std::to_string(position) +
                                                    " was incorrect on entry to " + name + ".\n");
-      for (const T* array : {a, b, c}) EXPECT_EQ(std::count(array, array + 16, one), 16) << name << ' ' << position;
+      for (const T* array : {a, b, c}) EXPECT_EQ(std::count(array, array + 16, one), 16);
       given.mend(position);
     }
     EXPECT_EQ(printed([&] { call(given); }), "");

@@ -92,6 +92,10 @@ TEST(settings, decide_level_mode_and_variant) {
       {plain, {type("7")}, "4 1 0 ssse3 48 2048 30720"},
   };
   for (const auto& t : cases) {
+    if (const int level = t.want[0] - '0'; svc_built_level(level) != level) {
+      std::printf("SKIPPED: this build has no level %d, as for \"%s\"\n", level, t.want);
+      continue;
+    }
     const outcome got = in_process(t.settings, [&] {
       present = t.p;
       scal(0, 1.0, &nothing, 1);

@@ -61,10 +61,11 @@ auto good_arguments(const char* name, void (*function)(Parameters...),
 }
 inline void expect_reports(const std::vector<wrong_call>& calls) {
   for (const wrong_call& c : calls) {
+    SCOPED_TRACE(testing::Message() << c.name << ", position " << c.position);
     int info = 99;
     EXPECT_EQ(printed([&] { c.call(&info); }), "\nVaren RUV ERROR: Parameter " + std::to_string(c.position) +
                                                    " was incorrect on entry to " + c.name + ".\n");
-    EXPECT_EQ(info, -c.position) << c.name;
+    EXPECT_EQ(info, -c.position);
   }
 }
 

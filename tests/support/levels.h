@@ -2,6 +2,7 @@
 // run for each level and stand outside tests/blas.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "core/all_levels.h"
@@ -9,19 +10,17 @@
 
 namespace ruv::test {
 
-// Programs that include this file are skipped where the build lacks a level.
-extern bool needs_all_levels;
-inline const bool needed = needs_all_levels = true;
+enum { compat, sse2, sse3, ssse3, sse42, avx, avx2 };
 
 struct kernels {
+  int number;  // one of these
   const char* level;
 #define RUV_KERNEL(kind, result, name, common, parameters, arguments) result(*name) parameters;
 #include "core/kernels.def"
 #undef RUV_KERNEL
 };
 
-// The levels that this machine can execute, from compat up: levels()[avx2].daxpy(..)
-enum { compat, sse2, sse3, ssse3, sse42, avx, avx2 };
+// The levels that this machine can execute and this build has, from compat up; the first two are always there.
 inline std::vector<kernels> levels() {
   std::vector<kernels> list(7);
 #define RUV_KERNEL(kind, result, name, common, parameters, arguments)                                          \
@@ -31,9 +30,20 @@ inline std::vector<kernels> levels() {
 #include "core/kernels.def"
 #undef RUV_KERNEL
   const char* const names[] = {"compat", "sse2", "sse3", "ssse3", "sse42", "avx", "avx2"};
-  for (int l = compat; l <= avx2; ++l) list[l].level = names[l];
+  for (int l = compat; l <= avx2; ++l) list[l].number = l, list[l].level = names[l];
   list.resize(svc_hw_cpu_type() - processor_type::sse2 + 2);
+  std::erase_if(list, [](const kernels& k) {
+    const int type = k.number - sse2 + processor_type::sse2;
+    return svc_built_level(type) != type;
+  });
   return list;
 }
+// One of them; a test that cannot do without it is skipped: if (!level(avx2)) GTEST_SKIP() << no_level;
+inline std::optional<kernels> level(int number) {
+  for (const kernels& k : levels())
+    if (k.number == number) return k;
+  return {};
+}
+inline constexpr char no_level[] = "this processor or this build lacks the level";
 
 }  // namespace ruv::test

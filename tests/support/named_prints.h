@@ -1,4 +1,4 @@
-// Prints of what LAPACK gives, as a table of names. They are those of certain levels, which the build must have.
+// Prints of what LAPACK gives, as a table of names.
 #pragma once
 
 #include "support/judge.h"
@@ -35,8 +35,10 @@ void expect_prints(Test test, const char* by_address, const char* reproducible) 
     run(named_prints<double>());
     run(named_prints<cplx>());
   };
+  // Here each buffer of the library's own is a new one, behind which nothing can be written.
+  EXPECT_EQ(in_process({"RUV_CBWR=COMPATIBLE", "RUV_DISABLE_FAST_MM=1"}, both).output, reproducible);
+  if (!level(sse3)) GTEST_SKIP() << "prints by address: " << no_level;
   EXPECT_EQ(in_process({"RUV_DEBUG_CPU_TYPE=3"}, both).output, by_address);
-  EXPECT_EQ(in_process({"RUV_CBWR=COMPATIBLE"}, both).output, reproducible);
 }
 
 }  // namespace ruv::test

@@ -1,0 +1,268 @@
+// Work arrays of every length that a caller may hand in. The lengths decide on paths and block widths: none may take a
+// routine past the end of its array, and each gives the same results, but for the last digits.
+#include "support/lapack.h"
+#include "support/print.h"
+
+namespace ruv::test {
+
+// With reproducible kernels the prints below do not depend on where a work array starts. Without pools each buffer of
+// the library's own is a new one, behind which nothing can be written.
+const bool settled = (set_environment("RUV_CBWR=COMPATIBLE"), set_environment("RUV_DISABLE_FAST_MM=1"), true);
+
+// What a call gets beside its work array. Each array ends at an inaccessible page.
+class surroundings {
+  struct array {
+    guarded<double> now;
+    std::vector<double> before;
+    int parts;  // 2 for complex results, 0 for what is no result
+  };
+  std::vector<array> arrays;
+  std::vector<guarded<int>> integers;
+  random_numbers numbers;
+
+ public:
+  double* result(index n, int parts) {
+    arrays.push_back({guarded<double>(n * parts), std::vector<double>(n * parts), parts});
+    numbers.fill(arrays.back().before);
+    restore();
+    return arrays.back().now;
+  }
+  double* other(index n) {
+    double* const x = result(n, 1);
+    arrays.back().parts = 0;
+    return x;
+  }
+  int* zeros(index n) { return integers.emplace_back(n); }
+
+  void restore() {
+    for (array& x : arrays) std::copy(x.before.begin(), x.before.end(), x.now.begin());
+    for (guarded<int>& x : integers) std::fill(x.begin(), x.end(), 0);
+  }
+  void keep() {  // what the arrays hold now is what all later calls find
+    for (array& x : arrays) x.before.assign(x.now.begin(), x.now.end());
+  }
+  // The magnitudes of all results: vectors may be turned.
+  std::vector<double> magnitudes() const {
+    std::vector<double> all;
+    for (const array& x : arrays)
+      for (index i = 0; x.parts && i < x.now.size(); i += x.parts)
+        all.push_back(x.parts == 1 ? std::fabs(x.now[i]) : std::hypot(x.now[i], x.now[i + 1]));
+    return all;
+  }
+  void add_to(print& all) const {
+    for (const array& x : arrays)
+      if (x.parts) all.add(x.now, x.now.size());
+  }
+};
+
+// `call` is made of good arguments, of which WORK and LWORK are still to come, in these places.
+template <class Call>
+void expect_lengths(surroundings& x, int parts, int least, int place, Call call, unsigned expected) {
+  const auto info_for = [&](int length) {
+    SCOPED_TRACE(testing::Message() << "LWORK = " << length);
+    const guarded<double> work(length * parts);
+    std::fill(work.begin(), work.end(), nan_value);
+    x.restore();
+    int info = 99;
+    call({{place, work.data()}, {place + 1, length}}).call(&info);
+    return info;
+  };
+  double wanted[2];
+  const wrong_call query = call({{place, wanted}, {place + 1, -1}});
+  SCOPED_TRACE(query.name);
+  int info = 99;
+  query.call(&info);
+  ASSERT_EQ(info, 0);
+  const int best = static_cast<int>(wanted[0]);
+  ASSERT_EQ(info_for(best), 0);
+  const std::vector<double> usual = x.magnitudes();
+
+  if (least > 1) printed([&] { EXPECT_LT(info_for(least - 1), 0); });
+  print all;
+  for (int length = least; length <= best + 200; length += length < least + 1000 ? 1 : 1 + (best - least) / 50) {
+    ASSERT_EQ(info_for(length), 0) << length;
+    const std::vector<double> now = x.magnitudes();
+    for (std::size_t i = 0; i < now.size(); ++i) ASSERT_NEAR(now[i], usual[i], 1e-9) << "LWORK = " << length;
+    x.add_to(all);
+  }
+  EXPECT_EQ(all.value(), expected) << "some results have changed: their print is 0x" << std::hex << all.value();
+}
+
+TEST(work_lengths, of_gesdd) {
+  const struct {
+    const char* job;
+    int m, n, least[2];  // for real and for complex data
+    unsigned prints[2];
+  } cases[] = {{"O", 50, 30, {3810, 1010}, {0x5e00, 0x0b37}}, {"O", 30, 50, {3810, 1010}, {0x7926, 0x8b1d}},
+               {"O", 14, 12, {660, 182}, {0x8d4f, 0xc96d}},   {"O", 12, 14, {660, 182}, {0x8bbf, 0xe034}},
+               {"O", 30, 12, {804, 324}, {0x46d7, 0x61b1}},   {"O", 12, 30, {804, 324}, {0x86aa, 0x7f49}},
+               {"S", 30, 12, {660, 180}, {0x1b70, 0x9684}},   {"A", 12, 30, {678, 198}, {0x852c, 0x633b}},
+               {"A", 20, 18, {1098, 56}, {0x72a4, 0xbbb5}},   {"N", 20, 18, {180, 56}, {0xab76, 0x9bdc}},
+               {"N", 30, 12, {96, 36}, {0x6774, 0x1ec4}}};
+  for (const auto& [job, m, n, least, prints] : cases) {
+    SCOPED_TRACE(testing::Message() << job << ' ' << m << " by " << n);
+    const int order = std::min(m, n), longer = std::max(m, n), left = *job == 'A' ? m : order,
+              right = *job == 'A' ? n : order;
+    const bool in_a = *job == 'O', none = *job == 'N', has_u = !none && !(in_a && m >= n),
+               has_vt = !none && !(in_a && m < n);
+    for (const int parts : {1, 2}) {
+      surroundings x;
+      double *const a = in_a ? x.result(m * n, parts) : x.other(m * n * parts), *const s = x.result(order, 1),
+                    *const u = x.result(has_u ? m * left : 0, parts),
+                    *const vt = x.result(has_vt ? right * n : 0, parts);
+      int* const integers = x.zeros(8 * order);
+      if (parts == 1)
+        expect_lengths(x, 1, least[0], 11,
+                       good_arguments("DGESDD", dgesdd, {job, m, n, a, m, s, u, m, vt, right, nullptr, 0, integers}),
+                       prints[0]);
+      else
+        expect_lengths(
+            x, 2, least[1], 11,
+            good_arguments(
+                "ZGESDD", zgesdd,
+                {job, m, n, a, m, s, u, m, vt, right, nullptr, 0,
+                 x.other(none ? 5 * order : order * std::max(5 * order + 5, 2 * longer + 2 * order + 1)), integers}),
+            prints[1]);
+    }
+  }
+}
+
+TEST(work_lengths, of_gelsd) {
+  const struct {
+    int m, n, lda, least;
+    unsigned print;
+  } cases[] = {
+      {12, 30, 20, 1444, 0xb5dd}, {30, 12, 30, 1444, 0xf926}, {12, 14, 12, 1444, 0x5d37}, {30, 60, 60, 2836, 0xc74b}};
+  for (const auto& [m, n, lda, least, print] : cases) {
+    SCOPED_TRACE(testing::Message() << m << " by " << n);
+    surroundings x;
+    const double rcond = 1e-10;
+    int rank;
+    double *const a = x.other(lda * n), *const b = x.result(std::max(m, n) * 2, 1),
+                  *const s = x.result(std::min(m, n), 1);
+    expect_lengths(x, 1, least, 11,
+                   good_arguments("DGELSD", dgelsd,
+                                  {m, n, 2, a, lda, b, std::max(m, n), s, &rcond, &rank, nullptr, 0, x.zeros(420)}),
+                   print);
+  }
+}
+
+// The factorizations, and Q from what they leave.
+TEST(work_lengths, of_factorizations) {
+  const int m = 40, n = 60;
+  {
+    surroundings x, y;
+    double *const a = x.result(m * n, 1), *const tau = x.result(m, 1), *const za = y.result(m * n, 2),
+                  *const ztau = y.result(m, 2);
+    expect_lengths(x, 1, m, 6, good_arguments("DGELQF", dgelqf, {m, n, a, m, tau, nullptr, 0}), 0x8c51);
+    expect_lengths(y, 2, m, 6, good_arguments("ZGELQF", zgelqf, {m, n, za, m, ztau, nullptr, 0}), 0xdfb0);
+    x.keep(), y.keep();
+    expect_lengths(x, 1, m, 7, good_arguments("DORGLQ", dorglq, {m, n, m, a, m, tau, nullptr, 0}), 0xa902);
+    expect_lengths(y, 2, m, 7, good_arguments("ZUNGLQ", zunglq, {m, n, m, za, m, ztau, nullptr, 0}), 0xc618);
+  }
+  {
+    surroundings x, y;
+    const int rows = 330;  // from here on so few columns are cut into blocks
+    double *const a = x.result(rows * m, 1), *const tau = x.result(m, 1), *const za = y.result(rows * m, 2),
+                  *const ztau = y.result(m, 2), *const real_work = y.other(2 * m);
+    int* const columns = x.zeros(m);
+    expect_lengths(x, 1, 121, 7, good_arguments("DGEQP3", dgeqp3, {rows, m, a, rows, columns, tau, nullptr, 0}),
+                   0x7b0f);
+    expect_lengths(y, 2, 41, 7,
+                   good_arguments("ZGEQP3", zgeqp3, {rows, m, za, rows, y.zeros(m), ztau, nullptr, 0, real_work}),
+                   0x0c68);
+    x.keep(), y.keep();
+    expect_lengths(x, 1, m, 7, good_arguments("DORGQR", dorgqr, {rows, m, m, a, rows, tau, nullptr, 0}), 0xd1c5);
+    expect_lengths(y, 2, m, 7, good_arguments("ZUNGQR", zungqr, {rows, m, m, za, rows, ztau, nullptr, 0}), 0xed63);
+  }
+  {
+    surroundings x, y;
+    double *const a = x.result(m * m, 1), *const tau = x.result(m - 1, 1), *const za = y.result(m * m, 2),
+                  *const ztau = y.result(m - 1, 2);
+    expect_lengths(x, 1, m, 7, good_arguments("DGEHRD", dgehrd, {m, 1, m, a, m, tau, nullptr, 0}), 0x2280);
+    expect_lengths(y, 2, m, 7, good_arguments("ZGEHRD", zgehrd, {m, 1, m, za, m, ztau, nullptr, 0}), 0xc443);
+    x.keep(), y.keep();
+    expect_lengths(x, 1, m - 1, 7, good_arguments("DORGHR", dorghr, {m, 1, m, a, m, tau, nullptr, 0}), 0x0ddb);
+    expect_lengths(y, 2, m - 1, 7, good_arguments("ZUNGHR", zunghr, {m, 1, m, za, m, ztau, nullptr, 0}), 0xdf56);
+  }
+  {
+    surroundings x, y;
+    const int order = 70;
+    int pivots[order], info;
+    double *const a = x.result(order * order, 1), *const za = y.result(order * order, 2);
+    dgetrf(&order, &order, a, &order, pivots, &info);
+    x.keep();
+    expect_lengths(x, 1, order, 5, good_arguments("DGETRI", dgetri, {order, a, order, pivots, nullptr, 0}), 0xa8c4);
+    zgetrf(&order, &order, za, &order, pivots, &info);
+    y.keep();
+    expect_lengths(y, 2, order, 5, good_arguments("ZGETRI", zgetri, {order, za, order, pivots, nullptr, 0}), 0x2f20);
+  }
+}
+
+TEST(work_lengths, of_eigenvalues) {
+  const int n = 40;
+  {
+    surroundings x, y;
+    double *const a = x.result(n * n, 1), *const w = x.result(n, 1), *const za = y.result(n * n, 2),
+                  *const zw = y.result(n, 1);
+    expect_lengths(x, 1, 3441, 7,
+                   good_arguments("DSYEVD", dsyevd, {"V", "L", n, a, n, w, nullptr, 0, x.zeros(203), 203}), 0xa764);
+    expect_lengths(
+        y, 2, 1680, 7,
+        good_arguments("ZHEEVD", zheevd, {"V", "U", n, za, n, zw, nullptr, 0, y.other(3401), 3401, y.zeros(203), 203}),
+        0xa482);
+  }
+  {
+    surroundings y;
+    const int order = 60;  // blocked from 50 on
+    double *const a = y.other(2 * order * order), *const w = y.result(order, 1);
+    expect_lengths(
+        y, 2, 61, 7,
+        good_arguments("ZHEEVD", zheevd, {"N", "L", order, a, order, w, nullptr, 0, y.other(60), 60, y.zeros(1), 1}),
+        0xbce2);
+  }
+  {
+    surroundings x, y;
+    double *const a = x.other(n * n), *const re = x.result(n, 1), *const im = x.result(n, 1),
+                  *const vl = x.result(n * n, 1), *const vr = x.result(n * n, 1);
+    expect_lengths(x, 1, 160, 12, good_arguments("DGEEV", dgeev, {"V", "V", n, a, n, re, im, vl, n, vr, n, nullptr, 0}),
+                   0x1873);
+    double *const za = y.other(2 * n * n), *const w = y.result(n, 2), *const zvl = y.result(n * n, 2),
+                  *const zvr = y.result(n * n, 2), *const real_work = y.other(2 * n);
+    expect_lengths(y, 2, 80, 11,
+                   good_arguments("ZGEEV", zgeev, {"V", "V", n, za, n, w, zvl, n, zvr, n, nullptr, 0, real_work}),
+                   0x6bad);
+  }
+  {  // the order of the eigenvalues is free, and so nothing is compared
+    surroundings x, y;
+    double *const a = x.other(n * n), *const re = x.other(n), *const im = x.other(n), *const vs = x.other(n * n),
+                  *const za = y.other(2 * n * n), *const w = y.other(2 * n), *const zvs = y.other(2 * n * n);
+    expect_lengths(
+        x, 1, 120, 12,
+        good_arguments("DGEES", dgees, {"V", "N", nullptr, n, a, n, x.zeros(1), re, im, vs, n, nullptr, 0, nullptr}),
+        0);
+    expect_lengths(
+        y, 2, 80, 11,
+        good_arguments("ZGEES", zgees,
+                       {"V", "N", nullptr, n, za, n, y.zeros(1), w, zvs, n, nullptr, 0, y.other(n), nullptr}),
+        0);
+  }
+  {
+    surroundings x, y;
+    const int order = 20;
+    double *const a = x.result(order * order, 1), *const b = x.result(order * order, 1), *const re = x.result(order, 1),
+                  *const im = x.result(order, 1), *const beta = x.result(order, 1),
+                  *const vl = x.result(order * order, 1), *const vr = x.result(order * order, 1);
+    expect_lengths(
+        x, 1, 160, 15,
+        good_arguments("DGGEV", dggev,
+                       {"V", "V", order, a, order, b, order, re, im, beta, vl, order, vr, order, nullptr, 0}),
+        0xdd14);
+    expect_lengths(x, 1, 160, 18, good_arguments("DGGES", dgges, {"V",   "V",        "N", nullptr, order, a,  order, b,
+                                                                  order, x.zeros(1), re,  im,      beta,  vl, order, vr,
+                                                                  order, nullptr,    0,   nullptr}),
+                   0x4907);
+  }
+}
+
+}  // namespace ruv::test
