@@ -3,6 +3,7 @@
 #include "blas/scale.h"
 #include "core/kernels.h"
 #include "core/sums.h"
+#include "core/workspace.h"
 #include "service/service.h"
 
 namespace ruv::RUV_LEVEL {
@@ -38,8 +39,8 @@ struct column_sums {
 
   RUV_INLINE void add(index j, T s) const { y[j] = madd(alpha, s, y[j]); }
 
-  // K sums side by side. A sum starts as its first product, not as that product added to 0. Inlined, eight of them would
-  // not fit the registers.
+  // K sums side by side. A sum starts as its first product, not as that product added to 0. Inlined, eight of them
+  // would not fit the registers.
   template <int K, factors F, class... Groups>
   [[gnu::noinline]] void take(index j, index ahead) const {
     const auto product = []<class V>(V a, V x, bool x_first) {
@@ -137,11 +138,32 @@ struct column_sums {
   }
 };
 
+// Elements that lie apart are read again for each few columns, and where a large power of two lies between them they
+// share a few lines of the cache. So they are brought together first.
+template <class T>
+void gather(strided<T> x, range r, std::remove_const_t<T>* to) {
+  for (index i = 0; i < r.count; ++i) to[i] = x[r.first + i];
+}
+
+// The rows do not depend on each other.
+template <class T>
+void add_to_apart(index m, index n, T alpha, matrix<const T> a, strided<const T> x, strided<T> y) {
+  constexpr index at_once = 4096 / sizeof(T);
+  alignas(32) T together[at_once];
+  for (const range rows : blocks(m, at_once)) {
+    gather(y, rows, together);
+    add_columns(rows.count, n, alpha, a.block(rows.first, 0), x, together, false, all);
+    for (index i = 0; i < rows.count; ++i) y[rows.first + i] = together[i];
+  }
+}
+
 template <bool Conjugated, class T>
 void add_column_sums(index m, index n, T alpha, matrix<const T> a, strided<const T> x, strided<T> y) {
-  const bool tested = boundary<T> != 0 && !reproducible();
+  const bool tested = boundary<T> != 0 && !reproducible(), contiguous = x.inc == 1;
+  const workspace<T> together(!contiguous && m >= 32 && n > 4 ? m : 0);  // else not worth it
+  if (together) gather(x, {0, m}, together), x = strided<const T>(together, m, 1);
   const strided<const T> rest(x.lowest({1, m - 1}), m - 1, x.inc);
-  if (x.inc == 1 && (!is_complex<T> || y.inc == 1))
+  if (contiguous && (!is_complex<T> || y.inc == 1))
     column_sums<Conjugated, T, const T*>{n, m - 1, a, x[0], rest.first, alpha, y, tested}.add_all();
   else
     column_sums<Conjugated, T, strided<const T>>{n, m - 1, a, x[0], rest, alpha, y, tested}.add_all();
@@ -160,7 +182,7 @@ RUV_INLINE void multiply(op trans, index m, index n, T alpha, matrix<const T> a,
   if (plain && incy == 1)
     add_columns(m, n, alpha, a, from, y, incx == 1, terms_to_align<boundary<T>>(y));
   else if (plain)
-    add_columns(m, n, alpha, a, from, to, false, all);
+    add_to_apart(m, n, alpha, a, from, to);
   else if (is_complex<T> && trans == op::conj_trans)
     add_column_sums<is_complex<T>>(m, n, alpha, a, from, to);
   else
