@@ -4,6 +4,7 @@
 // Large matrices see them window by window along the diagonal: only the window itself is turned at once, what lies
 // beside it follows in strips. That changes the order between elements, never that of the rotations of one element.
 #include "core/blas.h"
+#include "core/well_spaced.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/generalized/factor_updates.h"
@@ -76,6 +77,8 @@ void gghrd(factor_wanted want_q, factor_wanted want_z, index n, index first, ind
   if (n <= 1) return;
   laset<T>(part::lower, n - 1, n - 1, T(0), T(0), b.block(1, 0));
 
+  const well_spaced near_a(part::full, n, n, a), near_b(part::full, n, n, b);
+  a = near_a.block, b = near_b.block;
   factor_updates<T> factors(n, n < crossover_gghrd ? 0 : width, false, to_q, to_z);
   if (factors.keeps()) return in_windows(n, first, end, a, b, factors);
   for (index j = first; j < end - 2; ++j)

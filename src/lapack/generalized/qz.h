@@ -4,6 +4,7 @@
 
 #include <initializer_list>
 
+#include "core/well_spaced.h"
 #include "lapack/auxiliary/norms.h"
 #include "lapack/generalized/factor_updates.h"
 #include "lapack/generalized/generalized.h"
@@ -216,7 +217,8 @@ void qz_pair<T>::sweep_from(index begin, rotation<T> rows) {
 template <class Iteration, class T>
 int solve_pair(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<T> h,
                matrix<T> t, const alpha_beta<T>& w, const matrix<T>& q, const matrix<T>& z) {
-  Iteration pair(schur, n, first, end, h, t, w, started(want_q, n, q), started(want_z, n, z));
+  const well_spaced near_h(part::full, n, n, h), near_t(part::full, n, n, t);
+  Iteration pair(schur, n, first, end, near_h.block, near_t.block, w, started(want_q, n, q), started(want_z, n, z));
   pair.finish(end, n);
   if (end > first)
     if (const int info = pair.run()) return info;

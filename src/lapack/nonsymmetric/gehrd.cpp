@@ -1,7 +1,7 @@
 // Q^H A Q = H, upper Hessenberg: the reflector of column i takes away what lies below its subdiagonal. Panels of
 // columns gather theirs, 1 - V T V^H, and Y = A V T along with them, so that the rest of A sees them at once.
 #include "core/blas.h"
-#include "core/workspace.h"
+#include "core/well_spaced.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/nonsymmetric/nonsymmetric.h"
@@ -78,6 +78,8 @@ index gehrd(index n, index first, index end, matrix<T> a, T* tau, work<T> w) {
     if (i < first || i >= end - 1) tau[i] = T(0);
   const index order = end - first, wanted = gehrd_work(n);
   if (order <= 1) return 1;
+  const well_spaced whole(part::full, n, n, a);
+  a = whole.block;
 
   index i = first;
   const bool blocked = wanted > n && order > crossover_reflectors;

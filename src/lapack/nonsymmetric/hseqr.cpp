@@ -1,6 +1,7 @@
 // Hessenberg matrices: which iteration, and what is left to do around it.
 #include <algorithm>
 
+#include "core/well_spaced.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/nonsymmetric/hessenberg_qr.h"
@@ -35,6 +36,8 @@ index hseqr(bool schur, factor_wanted want_z, index n, index first, index end, m
   diagonal_values<T>(0, triangular ? end : first, h, w), diagonal_values<T>(end, n, h, w);
   if (want_z == factor_wanted::alone) laset(part::full, n, n, T(0), T(1), z);
   if (triangular) return 0;
+  const well_spaced whole_h(part::full, n, n, h), whole_z(part::full, n, n, z, want_z != factor_wanted::no);
+  h = whole_h.block, z = whole_z.block;
   const hessenberg<T> a{schur, n, h, w, want_z == factor_wanted::no ? matrix<T>{} : z, {first, end - first}};
   index missing;
   if (n > multishift_from) {

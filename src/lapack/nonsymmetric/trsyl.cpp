@@ -1,5 +1,6 @@
 // Sylvester equations with matrices of Schur form, one block of X after another.
 #include "core/blas.h"
+#include "core/well_spaced.h"
 #include "lapack/auxiliary/norms.h"
 #include "lapack/auxiliary/scalar.h"
 #include "lapack/auxiliary/small_systems.h"
@@ -123,7 +124,10 @@ template <class T>
 sylvester_solved trsyl(op op_a, op op_b, double sign, index m, index n, matrix<const T> a, matrix<const T> b,
                        matrix<T> c) {
   if (m == 0 || n == 0) return {1, false};
-  return sylvester<T>(op_a, op_b, sign, m, n, a, b, c)();
+  // A transposed matrix is read by columns, any other by rows.
+  const well_spaced near_a(part::full, m, m, a, op_a == op::none), near_b(part::full, n, n, b, op_b != op::none);
+  const well_spaced near_c(part::full, m, n, c);
+  return sylvester<T>(op_a, op_b, sign, m, n, near_a.block, near_b.block, near_c.block)();
 }
 template sylvester_solved trsyl(op, op, double, index, index, matrix<const double>, matrix<const double>,
                                 matrix<double>);

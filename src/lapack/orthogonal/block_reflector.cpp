@@ -160,13 +160,16 @@ void larfb(side at, op trans, direction d, along v_lies, index m, index n, index
   const op other_way = trans == op::none ? adjoint<T> : op::none, v_op = columns ? op::none : adjoint<T>,
            v_adjoint = columns ? adjoint<T> : op::none;
 
-  for (index j = 0; j < k; ++j) {
-    if (left)
-      copy(lines, &c(corner + j, 0), c.ld, work.column(j), 1);
-    else
-      copy(lines, c.column(corner + j), 1, work.column(j), 1);
-    if (left) conjugate(lines, work.column(j), 1);
-  }
+  // Calls f(i, j) for all of W, beside rows of C: a few columns at a time, which may share the lines of the cache.
+  const auto each_element = [=](auto f) {
+    for (const range some : blocks(k, 8))
+      for (index i = 0; i < lines; ++i)
+        for (index j = some.first; j < some.end(); ++j) f(i, j);
+  };
+  if (left)
+    each_element([=](index i, index j) { work(i, j) = conj(c(corner + j, i)); });
+  else
+    for (index j = 0; j < k; ++j) copy(lines, c.column(corner + j), 1, work.column(j), 1);
   trmm(side::right, half, v_op, diag::unit, lines, k, T(1), v_corner, work);
   if (rest > 0) gemm(left ? adjoint<T> : op::none, v_op, lines, k, rest, T(1), c_rest, v_rest, T(1), work);
   trmm(side::right, forward ? uplo::upper : uplo::lower, left ? other_way : trans, diag::non_unit, lines, k, T(1), t,
@@ -175,8 +178,7 @@ void larfb(side at, op trans, direction d, along v_lies, index m, index n, index
   if (rest > 0 && !left) gemm(op::none, v_adjoint, lines, rest, k, -T(1), work, v_rest, T(1), c_rest);
   trmm(side::right, half, v_adjoint, diag::unit, lines, k, T(1), v_corner, work);
   if (left) {
-    for (index i = 0; i < lines; ++i)
-      for (index j = 0; j < k; ++j) c(corner + j, i) = c(corner + j, i) - conj(work(i, j));
+    each_element([=](index i, index j) { c(corner + j, i) = c(corner + j, i) - conj(work(i, j)); });
   } else {
     for (index j = 0; j < k; ++j)
       for (index i = 0; i < lines; ++i) c(i, corner + j) = c(i, corner + j) - work(i, j);

@@ -1,5 +1,6 @@
 // A = L Q, and A = R Q row by row. Rows hold conj(v).
 #include "core/blas.h"
+#include "core/well_spaced.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/orthogonal/panels.h"
 #include "lapack/progress.h"
@@ -117,7 +118,9 @@ void gelqf(index m, index n, matrix<T> a, T* tau, work<T> w) {
     const workspace<T> vector(n + width);  // without it panels take two passes
     for (; k - i > crossover_reflectors; i += width) {
       const index rows = at_most(width, k - i), next = i + rows;
-      const matrix<T> t{w.data, m}, v = a.block(i, i);
+      const matrix<T> t{w.data, m};
+      const well_spaced panel(part::full, rows, n - i, a.block(i, i));
+      const matrix<T> v = panel.block;
       if (vector && next < m && n - i > 2 * rows) {
         lq_panel_t(rows, n - i, v, tau + i, t, vector);
       } else {

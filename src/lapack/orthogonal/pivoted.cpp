@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/blas.h"
+#include "core/well_spaced.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/orthogonal/panels.h"
 
@@ -154,6 +155,8 @@ lengths room_for(index n, work<cplx>&, double* real_work) { return {real_work, r
 
 template <class T>
 double geqp3(index m, index n, matrix<T> a, int* column, T* tau, work<T> w, double* real_work) {
+  const well_spaced whole(part::full, m, n, a);
+  a = whole.block;
   const index k = at_most(m, n), of_lengths = is_complex<T> ? 0 : 2;
   double used = (of_lengths + 1.0) * n + 1;
   const index fixed = fixed_first(m, n, a, column);

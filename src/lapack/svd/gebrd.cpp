@@ -4,6 +4,7 @@
 // A panel takes its reflectors from columns and rows that are brought up to date one by one, while the rest of A waits:
 // what it misses is V Y^H + X U^H, where V and U hold the reflectors of the columns and of the rows.
 #include "core/blas.h"
+#include "core/well_spaced.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/orthogonal/orthogonal.h"
 #include "lapack/svd/svd.h"
@@ -161,6 +162,8 @@ double gebrd_work(double m, double n) {
 
 template <class T>
 void gebrd(index m, index n, matrix<T> a, double* d, double* e, T* tauq, T* taup, work<T> w) {
+  const well_spaced whole(part::full, m, n, a);
+  a = whole.block;
   const index steps = at_most(m, n);
   index width = block_gebrd<T>(m, n), singly = steps;  // the last columns go singly
   if (width > 1 && width < steps) {

@@ -1,0 +1,57 @@
+// Columns that lie a large power of two apart share a few lines of each cache, where they drive each other out.
+#pragma once
+
+#include "core/view.h"
+#include "core/workspace.h"
+
+namespace ruv::RUV_LEVEL {
+
+// A part of a matrix for a routine that passes over it many times: in a place of its own if its columns would collide.
+// What becomes of it there goes back at the end of the block, unless T is const.
+template <class T>
+class well_spaced {
+  using value = std::remove_const_t<T>;
+  static constexpr index line = 64;  // in bytes
+
+  const part which;
+  const index m, n, distance;  // from column to column: an odd number of lines, in bytes
+  const matrix<T> given;
+  const workspace<char> room;
+
+  // The first cache has 64 sets of lines, which follow each other, and each holds eight lines or more.
+  static bool collide(index n, index bytes) {
+    const index power = bytes & -bytes;
+    return power >= 8 * line && n > 8 * at_least(1, 64 * line / power);
+  }
+  void move(matrix<const value> from, matrix<value> to) const {
+    for (index j = 0; j < n; ++j) {
+      const range rows = stored(which, j, m, n);
+      __builtin_memcpy(to.column(j) + rows.first, from.column(j) + rows.first, rows.count * sizeof(T));
+    }
+  }
+
+ public:
+  matrix<T> block;  // the copy; or the original, where that will do or memory is refused
+
+  well_spaced(part which, index m, index n, matrix<T> a, bool worthwhile = true)
+      : which(which),
+        m(m),
+        n(n),
+        distance((ceiling(m * sizeof(T), line) | 1) * line),
+        given(a),
+        room(worthwhile && collide(n, a.ld * sizeof(T)) ? (n + 1) * distance : 0),
+        block(a) {
+    if (!room) return;
+    // As far from a boundary as the original: sums may depend on that.
+    char* const start = room + reinterpret_cast<std::uintptr_t>(a.data) % line;
+    const matrix<value> copy{reinterpret_cast<value*>(start), distance / static_cast<index>(sizeof(T))};
+    move(given, copy);
+    block = copy;
+  }
+  ~well_spaced() {
+    if constexpr (!std::is_const_v<T>)
+      if (room) move(block, given);
+  }
+};
+
+}  // namespace ruv::RUV_LEVEL
