@@ -38,7 +38,9 @@ void update(index m, index n, T alpha, const T* array, index incx, const T* y, i
       if (!all) return unrolled<4>([&](auto k) { one(j + k); });
       sweep<T, 1>({0, m}, [=, to = a.block(0, j)]<class V>(V, index i) {  // copies, for the elements may be anything's
         const V xi = load<V>(x, i);
-        unrolled<4>([&](auto k) { store(to.column(k), i, plus_multiple<X>(load<V>(to.column(k), i), t[k], xi)); });
+        V a[4];  // all are read first: what has just been written may lie a multiple of a page away, and delay them
+        unrolled<4>([&](auto k) { a[k] = plus_multiple<X>(load<V>(to.column(k), i), t[k], xi); });
+        unrolled<4>([&](auto k) { store(to.column(k), i, a[k]); });
       });
     };
     index j = 0;

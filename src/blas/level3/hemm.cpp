@@ -10,6 +10,9 @@ namespace {
 // The largest diagonal blocks, which are unfolded to full squares.
 constexpr index symmetric_block = 256, hermitian_block = 128;
 
+// From column to column of such a square: no large power of two, for the columns would share a few lines of the cache.
+constexpr index column_step(index order) { return order | 8; }
+
 // Products with parts of A. Ranges are those of A's order: rows of B and C on the left side, columns on the right one.
 // The order in which an element of C takes its products is fixed, and so is the shape of every call of gemm.
 template <bool Hermitian, class T>
@@ -48,7 +51,7 @@ struct hemm_parts {
 
   // Through a diagonal block. A symmetric one has alpha in it.
   void diagonal(range d) const {
-    const matrix<T> full{square, Hermitian ? hermitian_block : d.count};
+    const matrix<T> full{square, column_step(Hermitian ? hermitian_block : d.count)};
     for (index j = 0; j < d.count; ++j) {
       const range rows = stored(half, j, d.count);
       for (index i = rows.first; i < rows.end(); ++i) {
@@ -106,7 +109,7 @@ void multiply_symmetric(side at, uplo half, index m, index n, T alpha, matrix<co
   constexpr bool by_panels = level_from(tier::avx);
   const bool left = at == side::left, lower = half == uplo::lower;
   const index size = is_complex<T> && by_panels && !left ? 128 : symmetric_block;
-  const workspace<T> square(size * size, "xsymm");
+  const workspace<T> square(size * column_step(size), "xsymm");
   if (!square) return hemm_direct<false, T>{half, m, n, alpha, a, b, beta, c}.run(at);
   if (m <= 0 || n <= 0) return;
   scale(part::full, m, n, c, beta);
@@ -145,7 +148,7 @@ void zsymm(side at, uplo half, index m, index n, cplx alpha, matrix<const cplx> 
 void zhemm(side at, uplo half, index m, index n, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, cplx beta,
            matrix<cplx> c) {
   if (m <= 0 || n <= 0 || (alpha == cplx(0) && beta == cplx(1))) return;
-  const workspace<cplx> square(hermitian_block * hermitian_block, "zhemm");
+  const workspace<cplx> square(hermitian_block * column_step(hermitian_block), "zhemm");
   if (!square) return hemm_direct<true, cplx>{half, m, n, alpha, a, b, beta, c}.run(at);
   scale(part::full, m, n, c, beta);
   if (alpha == cplx(0)) return;
