@@ -48,4 +48,9 @@ struct matrix {
   RUV_INLINE operator matrix<const T>() const { return {data, ld}; }
 };
 
+// Lets other files call a function template that this file defines, with real and complex data.
+#define RUV_INSTANTIATE(function)                       \
+  template decltype(function<double>) function<double>; \
+  template decltype(function<cplx>) function<cplx>;
+
 }  // namespace ruv

@@ -147,20 +147,18 @@ void lacrm(index m, index n, matrix<const T> a, matrix<const T> b, matrix<T> c, 
   gemm(op::none, op::none, m, n, n, T(1), a, b, T(0), c);
 }
 
-#define RUV_FOR(T)                                                                         \
-  template void lascl(part, double, double, index, index, matrix<T>);                      \
-  template void lascl(band_storage, double, double, index, index, matrix<T>);              \
-  template scaling bring_into_range(index, index, matrix<T>, part);                        \
-  template void divide_by_pivot(index, T, T*);                                             \
-  template void lacpy<T>(part, index, index, matrix<const T>, matrix<T>);                  \
-  template void laset(part, index, index, T, T, matrix<T>);                                \
-  template index last_row(index, index, matrix<const T>);                                  \
-  template index last_column(index, index, matrix<const T>);                               \
-  template void larcm(index, index, matrix<const T>, matrix<const T>, matrix<T>, double*); \
-  template void lacrm(index, index, matrix<const T>, matrix<const T>, matrix<T>, double*);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+template void lascl(part, double, double, index, index, matrix<double>);
+template void lascl(part, double, double, index, index, matrix<cplx>);
+template void lascl(band_storage, double, double, index, index, matrix<double>);
+template void lascl(band_storage, double, double, index, index, matrix<cplx>);
+RUV_INSTANTIATE(bring_into_range)
+RUV_INSTANTIATE(divide_by_pivot)
+RUV_INSTANTIATE(lacpy)
+RUV_INSTANTIATE(laset)
+RUV_INSTANTIATE(last_row)
+RUV_INSTANTIATE(last_column)
+RUV_INSTANTIATE(larcm)
+RUV_INSTANTIATE(lacrm)
 template void lacpy<cplx, double>(part, index, index, matrix<const double>, matrix<cplx>);
 
 }  // namespace ruv

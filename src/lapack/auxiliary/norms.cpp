@@ -215,13 +215,9 @@ double lanst(index n, const double* d, const double* e, norm what) {
   return most;
 }
 
-#define RUV_FOR(T)                                                     \
-  template void lassq(index, const T*, index, double&, double&);       \
-  template double lange(norm, index, index, matrix<const T>, double*); \
-  template double lanhs(index, matrix<const T>, norm, double*);        \
-  template double lanhe(uplo, index, matrix<const T>, norm, double*);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(lassq)
+RUV_INSTANTIATE(lange)
+RUV_INSTANTIATE(lanhs)
+RUV_INSTANTIATE(lanhe)
 
 }  // namespace ruv

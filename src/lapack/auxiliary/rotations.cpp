@@ -122,7 +122,6 @@ void lasr(side at, bool forward, index m, index n, const double* c, const double
     rot(m, a.column(with == partner::first ? 0 : k), 1, a.column(with == partner::last ? n - 1 : k + 1), 1, c[k], s[k]);
   }
 }
-template void lasr(side, bool, index, index, const double*, const double*, matrix<double>, partner);
-template void lasr(side, bool, index, index, const double*, const double*, matrix<cplx>, partner);
+RUV_INSTANTIATE(lasr)
 
 }  // namespace ruv

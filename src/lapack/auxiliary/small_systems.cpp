@@ -83,10 +83,6 @@ small_solution<T> laln2(bool transposed, index order, double least, double a, ma
   return s;
 }
 
-#define RUV_FOR(T) \
-  template small_solution<T> laln2(bool, index, double, double, matrix<const double>, double, double, const T(&)[2], T);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(laln2)
 
 }  // namespace ruv

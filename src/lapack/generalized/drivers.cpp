@@ -101,10 +101,7 @@ int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index
   scaled.undo({known, end - known}, w);
   return info;
 }
-template int hgeqz(bool, factor_wanted, factor_wanted, index, index, index, matrix<double>, matrix<double>,
-                   alpha_beta<double>, matrix<double>, matrix<double>);
-template int hgeqz(bool, factor_wanted, factor_wanted, index, index, index, matrix<cplx>, matrix<cplx>,
-                   alpha_beta<cplx>, matrix<cplx>, matrix<cplx>);
+RUV_INSTANTIATE(hgeqz)
 
 namespace {
 
@@ -178,10 +175,7 @@ int ggev(index n, matrix<T> a, matrix<T> b, alpha_beta<T> w, const matrix<T>* vl
   scaled.undo({0, n}, w);
   return info;
 }
-template int ggev(index, matrix<double>, matrix<double>, alpha_beta<double>, const matrix<double>*,
-                  const matrix<double>*, work<double>, double*);
-template int ggev(index, matrix<cplx>, matrix<cplx>, alpha_beta<cplx>, const matrix<cplx>*, const matrix<cplx>*,
-                  work<cplx>, double*);
+RUV_INSTANTIATE(ggev)
 
 namespace {
 

@@ -163,11 +163,7 @@ void ggbak(balancing job, index n, index first, index end, const double* record,
   for (index i = end; i < n; ++i) undo(i);
 }
 
-#define RUV_FOR(T)                                                                                           \
-  template std::pair<index, index> ggbal(balancing, index, matrix<T>, matrix<T>, double*, double*, double*); \
-  template void ggbak(balancing, index, index, index, const double*, index, matrix<T>);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(ggbal)
+RUV_INSTANTIATE(ggbak)
 
 }  // namespace ruv

@@ -87,9 +87,6 @@ void gghrd(factor_wanted want_q, factor_wanted want_z, index n, index first, ind
       factors.turn_rows(k - 1, rows), factors.turn_columns(k - 1, columns);
     }
 }
-template void gghrd(factor_wanted, factor_wanted, index, index, index, matrix<double>, matrix<double>, matrix<double>,
-                    matrix<double>);
-template void gghrd(factor_wanted, factor_wanted, index, index, index, matrix<cplx>, matrix<cplx>, matrix<cplx>,
-                    matrix<cplx>);
+RUV_INSTANTIATE(gghrd)
 
 }  // namespace ruv

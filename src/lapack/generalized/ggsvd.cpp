@@ -117,13 +117,7 @@ int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b
   return sweeps > most_sweeps;
 }
 
-#define RUV_FOR(T)                                                                                                     \
-  template pair_ranks ggsvp(index, index, index, matrix<T>, matrix<T>, double, double, const pair_factors<T>&, int*,   \
-                            T*, T*, double*);                                                                          \
-  template int ggsvd(index, index, index, pair_ranks&, matrix<T>, matrix<T>, double*, double*, const pair_factors<T>&, \
-                     T*, double*, int*);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(ggsvp)
+RUV_INSTANTIATE(ggsvd)
 
 }  // namespace ruv

@@ -74,7 +74,6 @@ pair_turns<T> lags2(bool upper, small_triangle<T> a, small_triangle<T> b) {
   const rotation<T> q = !upper ? lartg(on, r.beside) : kept ? lartg(-on, conj(r.beside)) : lartg(on, -conj(r.beside));
   return {of_u.by, of_v.by, {q.c, q.s}};
 }
-template pair_turns<double> lags2(bool, small_triangle<double>, small_triangle<double>);
-template pair_turns<cplx> lags2(bool, small_triangle<cplx>, small_triangle<cplx>);
+RUV_INSTANTIATE(lags2)
 
 }  // namespace ruv

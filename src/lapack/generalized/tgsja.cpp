@@ -114,11 +114,6 @@ int tgsja(index m, index n, index p, pair_ranks ranks, matrix<T> a, matrix<T> b,
   return sweep;
 }
 
-#define RUV_FOR(T)                                                                                    \
-  template int tgsja(index, index, index, pair_ranks, matrix<T>, matrix<T>, double, double*, double*, \
-                     const pair_factors<T>&, T*);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(tgsja)
 
 }  // namespace ruv

@@ -252,11 +252,7 @@ void gbtrs(op trans, index n, index kl, index ku, index nrhs, matrix<const T> ab
   }
 }
 
-#define RUV_INSTANTIATE(T)                                         \
-  template int gbtrf(index, index, index, index, matrix<T>, int*); \
-  template void gbtrs(op, index, index, index, index, matrix<const T>, const int*, matrix<T>);
-RUV_INSTANTIATE(double)
-RUV_INSTANTIATE(cplx)
-#undef RUV_INSTANTIATE
+RUV_INSTANTIATE(gbtrf)
+RUV_INSTANTIATE(gbtrs)
 
 }  // namespace ruv

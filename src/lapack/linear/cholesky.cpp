@@ -155,13 +155,9 @@ int potri(uplo half, index n, matrix<T> a) {
   return 0;
 }
 
-#define RUV_INSTANTIATE(T)                                             \
-  template int potf2(uplo, index, matrix<T>);                          \
-  template int potrf(uplo, index, matrix<T>);                          \
-  template void potrs(uplo, index, index, matrix<const T>, matrix<T>); \
-  template int potri(uplo, index, matrix<T>);
-RUV_INSTANTIATE(double)
-RUV_INSTANTIATE(cplx)
-#undef RUV_INSTANTIATE
+RUV_INSTANTIATE(potf2)
+RUV_INSTANTIATE(potrf)
+RUV_INSTANTIATE(potrs)
+RUV_INSTANTIATE(potri)
 
 }  // namespace ruv

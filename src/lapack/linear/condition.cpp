@@ -176,8 +176,7 @@ double latrs(uplo half, op trans, diag unit, bool norms_known, index n, matrix<c
   if (!norms_known) solve.find_norms();
   return solve([=] { trsv(half, trans, unit, n, a, x, 1); });
 }
-template double latrs(uplo, op, diag, bool, index, matrix<const double>, double*, double*);
-template double latrs(uplo, op, diag, bool, index, matrix<const cplx>, cplx*, double*);
+RUV_INSTANTIATE(latrs)
 
 void rscl(index n, double divisor, double* x, index incx) {
   if (n <= 0) return;

@@ -159,13 +159,9 @@ int getri(index n, matrix<T> a, const int* pivots, work<T> w) {
   return 0;
 }
 
-#define RUV_INSTANTIATE(T)                                                       \
-  template void laswp(index, matrix<T>, index, index, const int*, index);        \
-  template int getrf(index, index, matrix<T>, int*);                             \
-  template void getrs(op, index, index, matrix<const T>, const int*, matrix<T>); \
-  template int getri(index, matrix<T>, const int*, work<T>);
-RUV_INSTANTIATE(double)
-RUV_INSTANTIATE(cplx)
-#undef RUV_INSTANTIATE
+RUV_INSTANTIATE(laswp)
+RUV_INSTANTIATE(getrf)
+RUV_INSTANTIATE(getrs)
+RUV_INSTANTIATE(getri)
 
 }  // namespace ruv

@@ -248,13 +248,9 @@ int tptrs(uplo half, op trans, diag unit, index n, index nrhs, const T* ap, matr
   return 0;
 }
 
-#define RUV_INSTANTIATE(T)                                      \
-  template int pptrf(uplo, index, T*);                          \
-  template void pptrs(uplo, index, index, const T*, matrix<T>); \
-  template int pptri(uplo, index, T*);                          \
-  template int tptrs(uplo, op, diag, index, index, const T*, matrix<T>);
-RUV_INSTANTIATE(double)
-RUV_INSTANTIATE(cplx)
-#undef RUV_INSTANTIATE
+RUV_INSTANTIATE(pptrf)
+RUV_INSTANTIATE(pptrs)
+RUV_INSTANTIATE(pptri)
+RUV_INSTANTIATE(tptrs)
 
 }  // namespace ruv

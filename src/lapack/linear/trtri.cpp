@@ -75,11 +75,8 @@ int tptri(uplo half, diag unit, index n, T* ap) {
   return 0;
 }
 
-template int first_zero(triangle<const double>, index);
-template int first_zero(triangle<const cplx>, index);
-template int trtri(uplo, diag, index, matrix<double>);
-template int trtri(uplo, diag, index, matrix<cplx>);
-template int tptri(uplo, diag, index, double*);
-template int tptri(uplo, diag, index, cplx*);
+RUV_INSTANTIATE(first_zero)
+RUV_INSTANTIATE(trtri)
+RUV_INSTANTIATE(tptri)
 
 }  // namespace ruv

@@ -128,9 +128,7 @@ void gebak(balancing job, side vectors, index n, index first, index end, const d
   }
 }
 
-template balanced gebal(balancing, compared, index, matrix<double>, double*);
-template balanced gebal(balancing, compared, index, matrix<cplx>, double*);
-template void gebak(balancing, side, index, index, index, const double*, index, matrix<double>);
-template void gebak(balancing, side, index, index, index, const double*, index, matrix<cplx>);
+RUV_INSTANTIATE(gebal)
+RUV_INSTANTIATE(gebak)
 
 }  // namespace ruv

@@ -73,9 +73,6 @@ schur_sorted gees(index n, matrix<T> a, eigenvalues<T> w, matrix<T> q, choice<T>
   return result;
 }
 
-template schur_sorted gees(index, matrix<double>, eigenvalues<double>, matrix<double>, choice<double>, int*, double*,
-                           work<double>);
-template schur_sorted gees(index, matrix<cplx>, eigenvalues<cplx>, matrix<cplx>, choice<cplx>, int*, double*,
-                           work<cplx>);
+RUV_INSTANTIATE(gees)
 
 }  // namespace ruv

@@ -101,12 +101,8 @@ index geev(index n, matrix<T> a, eigenvalues<T> w, const matrix<T>* vl, const ma
   return missing;
 }
 
-#define RUV_FOR(T)                                                                                                 \
-  template schur_found schur_form(balancing, bool, index, matrix<T>, eigenvalues<T>, matrix<T>, double*, work<T>); \
-  template double schur_work<T>(bool, double);                                                                     \
-  template index geev(index, matrix<T>, eigenvalues<T>, const matrix<T>*, const matrix<T>*, double*, work<T>);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(schur_form)
+RUV_INSTANTIATE(schur_work)
+RUV_INSTANTIATE(geev)
 
 }  // namespace ruv

@@ -125,12 +125,8 @@ void orghr(index n, index first, index end, matrix<T> a, const T* tau, work<T> w
   if (order > 0) orgqr<T>(order, order, order, a.block(first + 1, first + 1), tau + first, w);
 }
 
-#define RUV_FOR(T)                                                        \
-  template index gehrd(index, index, index, matrix<T>, T*, work<T>);      \
-  template void orghr(index, index, index, matrix<T>, const T*, work<T>); \
-  template double orghr_work<T>(double, double);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(gehrd)
+RUV_INSTANTIATE(orghr)
+RUV_INSTANTIATE(orghr_work)
 
 }  // namespace ruv

@@ -55,11 +55,7 @@ double hseqr_work(double n) {
   return std::max(n, laqr0_work<T>(run::outer, n));
 }
 
-template double hseqr_work<double>(double);
-template double hseqr_work<cplx>(double);
-template index hseqr(bool, factor_wanted, index, index, index, matrix<double>, eigenvalues<double>, matrix<double>,
-                     work<double>);
-template index hseqr(bool, factor_wanted, index, index, index, matrix<cplx>, eigenvalues<cplx>, matrix<cplx>,
-                     work<cplx>);
+RUV_INSTANTIATE(hseqr_work)
+RUV_INSTANTIATE(hseqr)
 
 }  // namespace ruv

@@ -226,7 +226,6 @@ index lahqr(const hessenberg<T>& a, index first, index end) {
   }
   return 0;
 }
-template index lahqr(const hessenberg<double>&, index, index);
-template index lahqr(const hessenberg<cplx>&, index, index);
+RUV_INSTANTIATE(lahqr)
 
 }  // namespace ruv

@@ -210,12 +210,8 @@ double laqr0_work(run level, double n) {
   return std::max({shifts, own, level == run::outer ? laqr0_work<T>(run::inner, window) : 0});
 }
 
-#define RUV_FOR(T)                                                        \
-  template index laqr0(run, const hessenberg<T>&, index, index, work<T>); \
-  template double laqr0_work<T>(run, double);                             \
-  template index solve_part(run, const hessenberg<T>&, work<T>);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(laqr0)
+RUV_INSTANTIATE(laqr0_work)
+RUV_INSTANTIATE(solve_part)
 
 }  // namespace ruv

@@ -34,7 +34,6 @@ double laqr1(index order, matrix<const T> h, cplx s1, cplx s2, T* v) {
   }
   return size;
 }
-template double laqr1(index, matrix<const double>, cplx, cplx, double*);
-template double laqr1(index, matrix<const cplx>, cplx, cplx, cplx*);
+RUV_INSTANTIATE(laqr1)
 
 }  // namespace ruv

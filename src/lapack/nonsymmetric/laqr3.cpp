@@ -136,11 +136,6 @@ split_off laqr3(run level, const hessenberg<T>& a, index first, index end, index
   return {rest - missing, order - rest};
 }
 
-#define RUV_FOR(T)                                                                                                 \
-  template split_off laqr3(run, const hessenberg<T>&, index, index, index, matrix<T>, matrix<T>, index, matrix<T>, \
-                           index, work<T>);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(laqr3)
 
 }  // namespace ruv

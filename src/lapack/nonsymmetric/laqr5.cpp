@@ -235,7 +235,6 @@ template <class T>
 void laqr5(gathered mode, const hessenberg<T>& a, index first, index end, index shifts, eigenvalues<T> shift) {
   if (shifts > 1 && first + 1 < end) bulge_chase<T>(mode, a, first, end, shifts, shift).sweep();
 }
-template void laqr5(gathered, const hessenberg<double>&, index, index, index, eigenvalues<double>);
-template void laqr5(gathered, const hessenberg<cplx>&, index, index, index, eigenvalues<cplx>);
+RUV_INSTANTIATE(laqr5)
 
 }  // namespace ruv

@@ -136,9 +136,6 @@ void trevc(which_vectors which, const int* selected, index n, matrix<T> t, const
     found.finish();
   }
 }
-template void trevc(which_vectors, const int*, index, matrix<double>, const matrix<double>*, const matrix<double>*,
-                    double*, double*);
-template void trevc(which_vectors, const int*, index, matrix<cplx>, const matrix<cplx>*, const matrix<cplx>*, cplx*,
-                    double*);
+RUV_INSTANTIATE(trevc)
 
 }  // namespace ruv

@@ -50,12 +50,8 @@ double separation(index n, index size, matrix<const T> t, T* work, int* signs) {
   return scale / estimate_norm(elements, work, work + elements, steps, solve);
 }
 
-#define RUV_FOR(T)                                                   \
-  template cluster trsen(index, matrix<T>, matrix<T>, const int*);   \
-  template double mean_condition(index, index, matrix<const T>, T*); \
-  template double separation(index, index, matrix<const T>, T*, int*);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(trsen)
+RUV_INSTANTIATE(mean_condition)
+RUV_INSTANTIATE(separation)
 
 }  // namespace ruv

@@ -129,8 +129,6 @@ sylvester_solved trsyl(op op_a, op op_b, double sign, index m, index n, matrix<c
   const well_spaced near_c(part::full, m, n, c);
   return sylvester<T>(op_a, op_b, sign, m, n, near_a.block, near_b.block, near_c.block)();
 }
-template sylvester_solved trsyl(op, op, double, index, index, matrix<const double>, matrix<const double>,
-                                matrix<double>);
-template sylvester_solved trsyl(op, op, double, index, index, matrix<const cplx>, matrix<const cplx>, matrix<cplx>);
+RUV_INSTANTIATE(trsyl)
 
 }  // namespace ruv

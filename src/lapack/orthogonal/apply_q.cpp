@@ -112,14 +112,10 @@ void ormql(side at, op trans, index m, index n, index k, matrix<const T> a, cons
   apply(direction::backward, along::columns, at, trans, m, n, k, a, tau, c, w);
 }
 
-#define RUV_FOR(T)                                                                                               \
-  template void orm2(direction, along, side, op, index, index, index, matrix<const T>, const T*, matrix<T>, T*); \
-  template double ormqr_work<T>(side, double, double, double);                                                   \
-  template void ormqr(side, op, index, index, index, matrix<const T>, const T*, matrix<T>, work<T>);             \
-  template void ormlq(side, op, index, index, index, matrix<const T>, const T*, matrix<T>, work<T>);             \
-  template void ormql(side, op, index, index, index, matrix<const T>, const T*, matrix<T>, work<T>);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(orm2)
+RUV_INSTANTIATE(ormqr_work)
+RUV_INSTANTIATE(ormqr)
+RUV_INSTANTIATE(ormlq)
+RUV_INSTANTIATE(ormql)
 
 }  // namespace ruv

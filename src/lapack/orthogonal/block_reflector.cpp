@@ -185,12 +185,7 @@ void larfb(side at, op trans, direction d, along v_lies, index m, index n, index
   }
 }
 
-#define RUV_FOR(T)                                                                                                  \
-  template void larft(direction, along, index, index, matrix<const T>, const T*, matrix<T>);                        \
-  template void larfb(side, op, direction, along, index, index, index, matrix<const T>, matrix<const T>, matrix<T>, \
-                      matrix<T>);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(larft)
+RUV_INSTANTIATE(larfb)
 
 }  // namespace ruv

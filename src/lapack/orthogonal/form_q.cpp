@@ -191,15 +191,11 @@ void orgql(index m, index n, index k, matrix<T> a, const T* tau, work<T> w) {
   });
 }
 
-#define RUV_FOR(T)                                                        \
-  template void org2r(index, index, index, matrix<T>, const T*, T*);      \
-  template double orgqr_work<T>(double, double, double);                  \
-  template double orglq_work<T>(double, double, double);                  \
-  template void orgqr(index, index, index, matrix<T>, const T*, work<T>); \
-  template void orglq(index, index, index, matrix<T>, const T*, work<T>); \
-  template void orgql(index, index, index, matrix<T>, const T*, work<T>);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(org2r)
+RUV_INSTANTIATE(orgqr_work)
+RUV_INSTANTIATE(orglq_work)
+RUV_INSTANTIATE(orgqr)
+RUV_INSTANTIATE(orglq)
+RUV_INSTANTIATE(orgql)
 
 }  // namespace ruv

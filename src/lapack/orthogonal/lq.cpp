@@ -137,13 +137,9 @@ void gelqf(index m, index n, matrix<T> a, T* tau, work<T> w) {
   course.advance(k);
 }
 
-#define RUV_FOR(T)                                      \
-  template void gerq2(index, index, matrix<T>, T*, T*); \
-  template double gelqf_work<T>(double, double);        \
-  template double gelqf_used<T>(double, double);        \
-  template void gelqf(index, index, matrix<T>, T*, work<T>);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(gerq2)
+RUV_INSTANTIATE(gelqf_work)
+RUV_INSTANTIATE(gelqf_used)
+RUV_INSTANTIATE(gelqf)
 
 }  // namespace ruv

@@ -223,13 +223,9 @@ void lapmt(index m, index n, matrix<T> x, int* column, direction d) {
     }
 }
 
-#define RUV_FOR(T)                                                            \
-  template double geqp3(index, index, matrix<T>, int*, T*, work<T>, double*); \
-  template double geqp3_work<T>(double, double);                              \
-  template void geqpf(index, index, matrix<T>, int*, T*, T*, double*);        \
-  template void lapmt(index, index, matrix<T>, int*, direction);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(geqp3)
+RUV_INSTANTIATE(geqp3_work)
+RUV_INSTANTIATE(geqpf)
+RUV_INSTANTIATE(lapmt)
 
 }  // namespace ruv

@@ -137,13 +137,9 @@ void geqrf(index m, index n, matrix<T> a, T* tau, work<T> w) {
   course.advance(k);
 }
 
-#define RUV_FOR(T)                                                  \
-  template void geqr2(index, index, matrix<T>, T*, T*);             \
-  template void qr_panel_t(index, index, matrix<T>, T*, matrix<T>); \
-  template double geqrf_work<T>(double, double);                    \
-  template void geqrf(index, index, matrix<T>, T*, work<T>);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(geqr2)
+RUV_INSTANTIATE(qr_panel_t)
+RUV_INSTANTIATE(geqrf_work)
+RUV_INSTANTIATE(geqrf)
 
 }  // namespace ruv

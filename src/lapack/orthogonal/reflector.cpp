@@ -121,14 +121,10 @@ void larf_implicit_unit(side at, index m, index n, index unit, const T* v, index
   }
 }
 
-#define RUV_FOR(T)                                                           \
-  template T larfg(index, T&, T*, index);                                    \
-  template T larfg_from_sum(index, T&, T*, index, T&, bool);                 \
-  template bool safe_products(index, const T*);                              \
-  template void larf(side, index, index, const T*, index, T, matrix<T>, T*); \
-  template void larf_implicit_unit(side, index, index, index, const T*, index, T, matrix<T>, T*);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(larfg)
+RUV_INSTANTIATE(larfg_from_sum)
+RUV_INSTANTIATE(safe_products)
+RUV_INSTANTIATE(larf)
+RUV_INSTANTIATE(larf_implicit_unit)
 
 }  // namespace ruv

@@ -241,13 +241,9 @@ void orgbr(factor which, index m, index n, index k, matrix<T> a, const T* tau, w
     orglq(n - 1, n - 1, n - 1, a.block(1, 1), tau, w);
 }
 
-#define RUV_FOR(T)                                                                                           \
-  template double gebrd_work<T>(double, double);                                                             \
-  template void gebrd(index, index, matrix<T>, double*, double*, T*, T*, work<T>);                           \
-  template void ormbr(factor, side, op, index, index, index, matrix<const T>, const T*, matrix<T>, work<T>); \
-  template void orgbr(factor, index, index, index, matrix<T>, const T*, work<T>);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(gebrd_work)
+RUV_INSTANTIATE(gebrd)
+RUV_INSTANTIATE(ormbr)
+RUV_INSTANTIATE(orgbr)
 
 }  // namespace ruv

@@ -109,10 +109,6 @@ int gesdd(svd_job job, index m, index n, matrix<T> a, double* s, matrix<T> u, ma
   return info;
 }
 
-#define RUV_FOR(T) \
-  template int gesdd(svd_job, index, index, matrix<T>, double*, matrix<T>, matrix<T>, work<T>, double*, int*);
-RUV_FOR(double)
-RUV_FOR(cplx)
-#undef RUV_FOR
+RUV_INSTANTIATE(gesdd)
 
 }  // namespace ruv

@@ -51,7 +51,6 @@ svd_work gesdd_work(svd_job job, double m, double n) {
   return size;
 }
 
-template svd_work gesdd_work<double>(svd_job, double, double);
-template svd_work gesdd_work<cplx>(svd_job, double, double);
+RUV_INSTANTIATE(gesdd_work)
 
 }  // namespace ruv

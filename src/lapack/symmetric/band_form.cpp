@@ -167,10 +167,7 @@ void sytob(factor_wanted q, uplo half, index n, index width, matrix<T> a, double
   sbtot(q, uplo::lower, n, width, band, d, e, z, w);
 }
 
-template double sytob_work<double>(factor_wanted, double, double);
-template double sytob_work<cplx>(factor_wanted, double, double);
-template void sytob(factor_wanted, uplo, index, index, matrix<double>, double*, double*, double*, matrix<double>,
-                    work<double>);
-template void sytob(factor_wanted, uplo, index, index, matrix<cplx>, double*, double*, cplx*, matrix<cplx>, work<cplx>);
+RUV_INSTANTIATE(sytob_work)
+RUV_INSTANTIATE(sytob)
 
 }  // namespace ruv

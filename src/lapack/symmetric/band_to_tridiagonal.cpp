@@ -173,7 +173,6 @@ void sbtot(factor_wanted q, uplo half, index n, index width, matrix<T> band, dou
   for (index j = 0; j < n - 1; ++j) e[j] = width == 0 ? 0 : real_part_of(*at(j + 1, j).data);
 }
 
-template void sbtot(factor_wanted, uplo, index, index, matrix<double>, double*, double*, matrix<double>, work<double>);
-template void sbtot(factor_wanted, uplo, index, index, matrix<cplx>, double*, double*, matrix<cplx>, work<cplx>);
+RUV_INSTANTIATE(sbtot)
 
 }  // namespace ruv

@@ -40,8 +40,7 @@ heevd_work heevd_sizes(bool vectors, uplo half, double n) {
     return {least, best, best, 1, integers};
   }
 }
-template heevd_work heevd_sizes<double>(bool, uplo, double);
-template heevd_work heevd_sizes<cplx>(bool, uplo, double);
+RUV_INSTANTIATE(heevd_sizes)
 
 template <class T>
 int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> space, double* real_work, int* integers) {
@@ -84,7 +83,6 @@ int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> spac
   if (range.needed()) scal(is_complex<T> && info ? std::min<index>(info - 1, n) : n, 1 / (range.to / range.from), w, 1);
   return info;
 }
-template int heevd(bool, uplo, index, matrix<double>, double*, work<double>, double*, int*);
-template int heevd(bool, uplo, index, matrix<cplx>, double*, work<cplx>, double*, int*);
+RUV_INSTANTIATE(heevd)
 
 }  // namespace ruv

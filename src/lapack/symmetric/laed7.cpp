@@ -93,7 +93,6 @@ range laed0(index rows, index n, double* d, double* e, matrix<T> q, matrix<T> sp
   if (failed.count == 0) put_in_order<T>(rows, n, c.order, d, spare, q, c.work);
   return failed;
 }
-template range laed0(index, index, double*, double*, matrix<double>, matrix<double>, double*, int*);
-template range laed0(index, index, double*, double*, matrix<cplx>, matrix<cplx>, double*, int*);
+RUV_INSTANTIATE(laed0)
 
 }  // namespace ruv

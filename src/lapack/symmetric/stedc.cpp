@@ -68,7 +68,6 @@ int stedc(factor_wanted q, index n, double* d, double* e, matrix<T> z, matrix<T>
   sort_pairs(n, d, z);  // even without a split: rotations that take a value out of a merge round it
   return 0;
 }
-template int stedc(factor_wanted, index, double*, double*, matrix<double>, matrix<double>, double*, int*);
-template int stedc(factor_wanted, index, double*, double*, matrix<cplx>, matrix<cplx>, double*, int*);
+RUV_INSTANTIATE(stedc)
 
 }  // namespace ruv

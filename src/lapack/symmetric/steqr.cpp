@@ -100,8 +100,7 @@ void sort_pairs(index n, double* d, matrix<T> z) {
     swap(n, z.column(i), 1, z.column(least), 1);
   }
 }
-template void sort_pairs(index, double*, matrix<double>);
-template void sort_pairs(index, double*, matrix<cplx>);
+RUV_INSTANTIATE(sort_pairs)
 
 template <class T>
 int steqr(factor_wanted q, index n, double* d, double* e, matrix<T> z, double* work) {
@@ -144,7 +143,6 @@ int steqr(factor_wanted q, index n, double* d, double* e, matrix<T> z, double* w
   if (left == 0 && !wanted) lasrt(order::ascending, n, d);
   return left;
 }
-template int steqr(factor_wanted, index, double*, double*, matrix<double>, double*);
-template int steqr(factor_wanted, index, double*, double*, matrix<cplx>, double*);
+RUV_INSTANTIATE(steqr)
 
 }  // namespace ruv

@@ -164,11 +164,8 @@ void ormtr(side at, uplo half, op trans, index m, index n, matrix<const T> a, co
     ormqr(at, trans, m, n, count, a.block(1, 0), tau, left ? c.block(1, 0) : c.block(0, 1), w);
 }
 
-template void ormtr(side, uplo, op, index, index, matrix<const double>, const double*, matrix<double>, work<double>);
-template void ormtr(side, uplo, op, index, index, matrix<const cplx>, const cplx*, matrix<cplx>, work<cplx>);
-template double sytrd_work<double>(uplo, double);
-template double sytrd_work<cplx>(uplo, double);
-template void sytrd(uplo, index, matrix<double>, double*, double*, double*, work<double>);
-template void sytrd(uplo, index, matrix<cplx>, double*, double*, cplx*, work<cplx>);
+RUV_INSTANTIATE(ormtr)
+RUV_INSTANTIATE(sytrd_work)
+RUV_INSTANTIATE(sytrd)
 
 }  // namespace ruv
