@@ -10,6 +10,13 @@ inline constexpr bool is_complex = false;
 template <>
 inline constexpr bool is_complex<cplx> = true;
 
+inline constexpr double safe_minimum = 0x1p-1022;  // its reciprocal does not overflow
+inline constexpr double largest_number = 0x1.fffffffffffffp+1023;
+inline constexpr double precision = 0x1p-52;  // from 1 to the next number
+inline constexpr double rounding = 0x1p-53;   // the largest relative error of one operation
+inline constexpr double root_of_rounding = 0x1.6a09e667f3bcdp-27;
+inline constexpr double least_pivot = safe_minimum / precision;  // rounding errors of smaller numbers are subnormal
+
 // y + a x and y - a x: one rounding where the level fuses, two elsewhere.
 RUV_INLINE double madd(double a, double x, double y) {
   if constexpr (fused) return __builtin_fma(a, x, y);
@@ -57,7 +64,7 @@ RUV_INLINE double divide(double x, double d) { return x / d; }
 RUV_INLINE cplx divide(cplx x, cplx d) { return xdiv(x, d); }
 
 // Is 1 / x finite, for every x of this size? Where it is not, one has to divide.
-RUV_INLINE bool has_reciprocal(double size) { return size >= 0x1p-1022; }
+RUV_INLINE bool has_reciprocal(double size) { return size >= safe_minimum; }
 
 RUV_INLINE double conj(double x) { return x; }
 RUV_INLINE cplx conj(cplx x) { return {x.re, -x.im}; }

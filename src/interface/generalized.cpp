@@ -65,7 +65,7 @@ template <class T>
 int hgeqz(const char* name, named<bool, 'E', 'S'> schur, factor_letter want_q, factor_letter want_z, int n, int ilo,
           int ihi, T* h, int ldh, T* t, int ldt, alpha_beta<T> w, T* q, int ldq, T* z, int ldz, T* work, int lwork) {
   constexpr int more = is_complex<T> ? 0 : 1;
-  const int least = n > 1 ? n : 1;
+  const index least = at_least(1, n);
   work[0] = length<T>(least);
   checks wrong = arguments();
   wrong.option(1, schur).option(2, want_q).option(3, want_z).size(4, n).at_least(5, ilo, 1);

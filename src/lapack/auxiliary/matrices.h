@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cmath>
-#include <limits>
 
 #include "core/view.h"
 
@@ -28,7 +27,7 @@ void lascl(double from, double to, index n, T* x) {
 struct scaling {
   double from, to;
   scaling(double size, double least, double most)
-      : from(std::isinf(size) ? std::numeric_limits<double>::max() : size),
+      : from(std::isinf(size) ? largest_number : size),
         to(from > 0 && from < least ? least
            : from > most            ? most
                                     : from) {}

@@ -13,10 +13,7 @@ constexpr double small = 0x1p-484, large = 0x1p484;
 bool too_large(double size) { return size >= large && size <= largest_number; }
 bool too_small(double size) { return size <= small && size > 0; }
 
-double larger_part(cplx x) {
-  const double re = std::fabs(x.re), im = std::fabs(x.im);
-  return re > im ? re : im;
-}
+double larger_part(cplx x) { return std::max(std::fabs(x.im), std::fabs(x.re)); }
 // A real factor counts as complex: an infinite part makes the other one NaN.
 cplx scaled(double a, cplx x) { return {a * x.re - 0 * x.im, a * x.im + 0 * x.re}; }
 cplx direction(cplx x) {
@@ -31,7 +28,7 @@ rotation<double> scaled_rotation(double f, double g) {
   if (f == 0) return {0, 1, g};
   double back = 1;
   int steps = 0;
-  const auto size = [&] { return std::fabs(g) < std::fabs(f) ? std::fabs(f) : std::fabs(g); };
+  const auto size = [&] { return std::max(std::fabs(g), std::fabs(f)); };
   for (; too_large(size()); ++steps) f *= small, g *= small, back = large;
   if (steps == 0)
     for (; too_small(size()); ++steps) f *= large, g *= large, back = small;
@@ -41,8 +38,7 @@ rotation<double> scaled_rotation(double f, double g) {
 }
 
 rotation<cplx> lartg(cplx f, cplx g) {
-  const auto larger = [](double a, double b) { return a < b ? b : a; };
-  double size = larger(larger_part(f), larger_part(g)), back = 1;
+  double size = std::max(larger_part(f), larger_part(g)), back = 1;
   cplx f1 = f, g1 = g;
   int steps = 0;
   if (too_large(size)) {
@@ -54,7 +50,7 @@ rotation<cplx> lartg(cplx f, cplx g) {
     back = small;
   }
   const double f2 = squared(f1), g2 = squared(g1);
-  if (f2 <= larger(g2, 1) * safe_minimum) {  // f is nothing beside g
+  if (f2 <= std::max(g2, 1.0) * safe_minimum) {  // f is nothing beside g
     if (f == cplx(0)) return {0, conj(direction(g1)), cplx(lapy2(g.re, g.im))};
     const double length = std::sqrt(g2), c = lapy2(f1.re, f1.im) / length;
     const cplx phase = direction(larger_part(f) > 1 ? f : cplx(large * f.re, large * f.im));

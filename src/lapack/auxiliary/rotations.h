@@ -1,6 +1,7 @@
 // Plane rotations, one by one and in sequences.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 #include "core/types.h"
@@ -21,7 +22,7 @@ inline rotation<double> rotation_in_range(double f, double g) {
 }
 rotation<double> scaled_rotation(double f, double g);  // whose squares may leave the range, or 0
 inline rotation<double> lartg(double f, double g) {
-  const double size = std::fabs(g) < std::fabs(f) ? std::fabs(f) : std::fabs(g);
+  const double size = std::max(std::fabs(g), std::fabs(f));
   return f != 0 && g != 0 && size > 0x1p-484 && size < 0x1p484 ? rotation_in_range(f, g) : scaled_rotation(f, g);
 }
 

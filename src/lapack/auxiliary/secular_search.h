@@ -27,7 +27,6 @@ class secular_search {
     RUV_INLINE void add(double z, double t) { sum += z * t, slope += t * t, partial += sum; }
   };
   static constexpr int last_pass = 400;
-  static constexpr double rounding = 0x1p-53;
   terms below, above;
   double error = 0, moved = 0;
 

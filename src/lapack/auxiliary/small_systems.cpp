@@ -32,7 +32,7 @@ cplx inverse(cplx x) {
 template <class T>
 small_solution<T> laln2(bool transposed, index order, double least, double a, matrix<const double> block, double d1,
                         double d2, const T (&b)[2], T w) {
-  least = larger_of(smallest, least);
+  least = std::max(smallest, least);
   small_solution<T> s{{T(0), T(0)}, 1, 0, false};
   const auto at_least_that = [&](T pivot) {
     if (!(magnitude(pivot) < least)) return pivot;
@@ -56,7 +56,7 @@ small_solution<T> laln2(bool transposed, index order, double least, double a, ma
   for (index i = 0; i < 4; ++i)
     if (magnitude(c[i]) > size) size = magnitude(c[i]), p = i;
   if (size < least) {
-    const double b_size = larger_of(magnitude(b[0]), magnitude(b[1]));
+    const double b_size = std::max(magnitude(b[0]), magnitude(b[1]));
     s.scale = room(b_size, least);
     const double factor = s.scale / least;
     s.x[0] = mul(factor, b[0]), s.x[1] = mul(factor, b[1]);
@@ -69,11 +69,11 @@ small_solution<T> laln2(bool transposed, index order, double least, double a, ma
   T b1 = b[p & 1];
   T b2 = minus_product(b[~p & 1], lower, b1);
   s.scale =
-      room(larger_of(magnitude(b1) * (magnitude(last) * magnitude(pivot_inverse)), magnitude(b2)), magnitude(last));
+      room(std::max(magnitude(b1) * (magnitude(last) * magnitude(pivot_inverse)), magnitude(b2)), magnitude(last));
   b1 = mul(s.scale, b1), b2 = mul(s.scale, b2);
   s.x[1] = ladiv(b2, last);
   s.x[0] = minus_product(mul(pivot_inverse, b1), beside, s.x[1]);
-  s.norm = larger_of(magnitude(s.x[0]), magnitude(s.x[1]));
+  s.norm = std::max(magnitude(s.x[0]), magnitude(s.x[1]));
   if (p & 2) std::swap(s.x[0], s.x[1]);
   if (s.norm > 1 && size > 1 && s.norm > largest / size) {
     const double down = size / largest;

@@ -102,7 +102,7 @@ void find_exponents(index first, index end, matrix<T> a, matrix<T> b, double* ro
     double most = 0;
     for (index i = 0; i < count; ++i)
       for (const auto& [x, change] : {std::pair{rows, alpha * to_rows[i]}, {columns, alpha * to_columns[i]}}) {
-        if (std::fabs(change) > most) most = std::fabs(change);
+        most = std::max(most, std::fabs(change));
         x[first + i] += change;
       }
     if (most < 0.5) break;
@@ -124,9 +124,7 @@ template <class T>
 void scale(index n, index first, index end, matrix<T> a, matrix<T> b, double* rows, double* columns, double* work) {
   find_exponents(first, end, a, b, rows, columns, work, n);
   const auto largest = [&](index count, const T* x, index incx, const T* y, index incy) {
-    const double in_a = modulus(x[(iamax(count, x, incx) - 1) * incx]),
-                 in_b = modulus(y[(iamax(count, y, incy) - 1) * incy]);
-    return in_a > in_b ? in_a : in_b;
+    return std::max(modulus(y[(iamax(count, y, incy) - 1) * incy]), modulus(x[(iamax(count, x, incx) - 1) * incx]));
   };
   for (index i = first; i < end; ++i) {
     rows[i] = factor(rows[i], largest(n - first, &a(i, first), a.ld, &b(i, first), b.ld));

@@ -84,15 +84,15 @@ template <class T>
 int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b, double* alpha, double* beta,
           const pair_factors<T>& factors, T* work, double* real_work, int* places) {
   // The length of a column must not leave the range. The same power of 2 for both matrices is one for R.
-  const double largest = larger_of(lange<T>(norm::largest, m, n, a), lange<T>(norm::largest, p, n, b));
+  const double largest = std::max(lange<T>(norm::largest, m, n, a), lange<T>(norm::largest, p, n, b));
   const scaling smaller(largest > 0x1p1000 ? 0x1p64 : 1, 0, 1);
   smaller.apply(m, n, a), smaller.apply(p, n, b);
 
   // What counts as 0. The norm comes first where it is large, lest the product overflow.
   const auto rounding_of = [n](index rows, matrix<T> x) {
-    const double size = smaller_of(lange<T>(norm::one, rows, n, x), largest_number),
+    const double size = std::min(lange<T>(norm::one, rows, n, x), largest_number),
                  longer = static_cast<double>(at_least(rows, n));
-    return size > 1 ? longer * (size * precision) : longer * (size > safe_minimum ? size : safe_minimum) * precision;
+    return size > 1 ? longer * (size * precision) : longer * std::max(safe_minimum, size) * precision;
   };
   const double least_a = rounding_of(m, a), least_b = rounding_of(p, b);
   // Next to a NaN or an infinity no row counts as 0, and in the end no value is known.
@@ -100,7 +100,7 @@ int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b
   const bool finite_a = is_finite(m, a), finite_b = is_finite(p, b);
   ranks = ggsvp(m, n, p, a, b, finite_a ? least_a : -1, finite_b ? least_b : -1, factors, places, work, work + n,
                 real_work + (is_complex<T> ? 0 : 2 * n));
-  const double tolerance = least_b > least_a ? least_a : least_b;
+  const double tolerance = std::min(least_b, least_a);
   const int sweeps = tgsja(m, n, p, ranks, a, b, tolerance, alpha, beta, factors, work);
   smaller.undo(m, n, a), smaller.undo(p, n, b);
   if (!(finite_a && finite_b) && sweeps <= most_sweeps)

@@ -83,7 +83,7 @@ void complex_qz::sweep(index first) {
   index j = last - 1;
   for (; j > first; --j) {
     double here = magnitude(shifted(j)), below = h_scale * magnitude(h(j + 1, j));
-    const double size = larger_of(here, below);
+    const double size = std::max(here, below);
     if (size < 1 && size != 0) here /= size, below /= size;
     if (magnitude(h(j, j - 1)) * below <= here * h_negligible) break;
   }

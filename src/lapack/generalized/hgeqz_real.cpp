@@ -102,7 +102,7 @@ void real_qz::single_shift(index first, double scale, double w) {
   index j = last - 1;
   for (; j > first; --j) {
     double beside = std::fabs(scale * h(j, j - 1)), here = std::fabs(scale * h(j, j) - w * t(j, j));
-    const double size = larger_of(beside, here);
+    const double size = std::max(beside, here);
     if (size < 1 && size != 0) beside /= size, here /= size;
     if (std::fabs(h_scale * h(j + 1, j) * beside) <= h_scale * h_negligible * here) break;
   }

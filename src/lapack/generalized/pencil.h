@@ -51,13 +51,7 @@ struct pencil {
 
   // sums: 2 n elements.
   pencil(index n, matrix<const T> s, matrix<const T> p, double* sums)
-      : n(n),
-        s(s),
-        p(p),
-        s_sums(sums),
-        p_sums(sums + n),
-        small(safe_minimum * static_cast<double>(n) / precision),
-        large(1 / (safe_minimum * static_cast<double>(n))) {
+      : n(n), s(s), p(p), s_sums(sums), p_sums(sums + n), small(least_pivot * n), large(1 / (safe_minimum * n)) {
     const auto sum = [](matrix<const T> x, index j, index from, index end) {
       double total = 0;
       for (index i = from; i < end; ++i) total += magnitude(x(i, j));

@@ -39,8 +39,8 @@ class qz_pair {
     const auto measure = [&](matrix<T> x, double& negligible, double& scale) {
       const double norm = end > lowest ? lanhs<T>(end - lowest, x.block(lowest, lowest)) : 0;
       // Beside an infinity nothing is negligible: what comes of it shows.
-      negligible = std::isinf(norm) ? safe_minimum : larger_of(safe_minimum, precision * norm);
-      scale = 1 / larger_of(safe_minimum, norm);
+      negligible = std::isinf(norm) ? safe_minimum : std::max(safe_minimum, precision * norm);
+      scale = 1 / std::max(safe_minimum, norm);
     };
     measure(h, h_negligible, h_scale), measure(t, t_negligible, t_scale);
   }
@@ -57,7 +57,7 @@ class qz_pair {
   // Can an element beside the diagonal be left out, given the one below the diagonal and that on it?
   bool negligible_beside(double beside, double below, double diagonal) const {
     if constexpr (!is_complex<T>) {
-      const double size = larger_of(beside, diagonal);
+      const double size = std::max(beside, diagonal);
       if (size < 1 && size != 0) beside /= size, diagonal /= size;
     }
     return beside * (h_scale * below) <= diagonal * (h_scale * h_negligible);

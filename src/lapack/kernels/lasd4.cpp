@@ -52,9 +52,8 @@ class search : public secular_search<search> {
   }
   double from_pole(index j, double step) const { return step / (d[j] + root(magnitude(madd(d[j], d[j], step)))); }
   double guess(double from_left) {
-    const double tiny = 0x1.6a09e667f3bcdp-27;  // the root of a rounding
     const double* const l = d + pole;
-    geometric = l[0] <= tiny * l[1] && magnitude(z[pole]) <= tiny && l[0] > 0;
+    geometric = l[0] <= root_of_rounding * l[1] && magnitude(z[pole]) <= root_of_rounding && l[0] > 0;
     return !geometric ? from_left : 10 * l[0] < high ? 10 * l[0] : high;
   }
   double beyond() const {

@@ -7,7 +7,7 @@
 namespace ruv {
 namespace {
 
-constexpr double smallest = safe_minimum / precision, biggest = 1 / smallest;
+constexpr double biggest = 1 / least_pivot;
 
 // One solve: x and all that says how large its elements are.
 template <class T>
@@ -42,10 +42,10 @@ class careful_solve {
   // A lower bound for the reciprocal of the largest number that a plain solve can meet.
   double growth() const {
     if (shrunk != 1) return 0;
-    double grow = margin / larger_of(largest, smallest), bound = grow;
-    if (unit) grow = smaller_of(1, grow);
+    double grow = margin / std::max(largest, least_pivot), bound = grow;
+    if (unit) grow = std::min(1.0, grow);
     for (index step = 0; step < n; ++step) {
-      if (grow <= smallest) return grow;
+      if (grow <= least_pivot) return grow;
       const index j = row(step);
       const double beside = 1 + norms[j];
       if (unit) {
@@ -53,19 +53,19 @@ class careful_solve {
         continue;
       }
       const double d = magnitude(a(j, j));
-      const bool lost = is_complex<T> && d < smallest;
+      const bool lost = is_complex<T> && d < least_pivot;
       if (plain) {
-        bound = lost ? 0 : smaller_of(bound, smaller_of(1, d) * grow);
-        grow = d + norms[j] >= smallest ? grow * (d / (d + norms[j])) : 0;
+        bound = lost ? 0 : std::min(bound, std::min(1.0, d) * grow);
+        grow = d + norms[j] >= least_pivot ? grow * (d / (d + norms[j])) : 0;
       } else {
-        grow = smaller_of(grow, bound / beside);
+        grow = std::min(grow, bound / beside);
         if (lost)
           bound = 0;
         else if (beside > d)
           bound *= d / beside;
       }
     }
-    return unit ? grow : plain ? bound : smaller_of(grow, bound);
+    return unit ? grow : plain ? bound : std::min(grow, bound);
   }
 
   // x(j) / a(j, j), after making room for it. A zero on the diagonal leaves a vector that A maps to 0.
@@ -73,10 +73,10 @@ class careful_solve {
     if (unit && shrunk == 1) return;
     const T d = diagonal(j);
     const double by = magnitude(d), xj = magnitude(x[j]);
-    if (by > smallest) {
+    if (by > least_pivot) {
       if (by < 1 && xj > by * biggest) multiply_all(1 / xj);
     } else if (by > 0) {
-      if (xj > by * biggest) multiply_all(by * biggest / xj / larger_of(1, norm));
+      if (xj > by * biggest) multiply_all(by * biggest / xj / std::max(1.0, norm));
     } else {
       for (index i = 0; i < n; ++i) x[i] = T(i == j);
       scale = largest = 0;
@@ -109,11 +109,11 @@ class careful_solve {
   }
   void solve_row(index j) {
     T factor(shrunk);
-    double room = 1 / larger_of(largest, 1);
+    double room = 1 / std::max(largest, 1.0);
     if (norms[j] > (biggest - magnitude(x[j])) * room) {
       room *= 0.5;
       if (const T d = diagonal(j); magnitude(d) > 1) {
-        room = smaller_of(1, room * magnitude(d));
+        room = std::min(1.0, room * magnitude(d));
         factor = ladiv(factor, d);
       }
       if (room < 1) multiply_all(room);
@@ -125,7 +125,7 @@ class careful_solve {
     } else {
       x[j] = ladiv(x[j], diagonal(j)) - sum;
     }
-    largest = larger_of(largest, magnitude(x[j]));
+    largest = std::max(largest, magnitude(x[j]));
   }
 
  public:
@@ -145,12 +145,12 @@ class careful_solve {
   template <class Plain>
   double operator()(Plain plain_solve) {
     if (const double widest = norms[iamax(n, norms, 1) - 1]; !(widest <= biggest * margin)) {
-      shrunk = margin / (smallest * widest);
+      shrunk = margin / (least_pivot * widest);
       scal(n, shrunk, norms, 1);
     }
-    for (index i = 0; i < n; ++i) largest = larger_of(largest, magnitude(mul(x[i], T(margin))));
+    for (index i = 0; i < n; ++i) largest = std::max(largest, magnitude(mul(x[i], T(margin))));
 
-    if (growth() * shrunk > smallest) {
+    if (growth() * shrunk > least_pivot) {
       plain_solve();
     } else {
       if (largest > biggest * margin) {

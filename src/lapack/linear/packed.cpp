@@ -26,8 +26,7 @@ struct packed {
   void each_column(range rows, range columns, Copy copy_rows) const {
     for (index j = columns.first; j < columns.end(); ++j) {
       const range column = stored(part_of(half), j, n, n);
-      const index first = rows.first > column.first ? rows.first : column.first;
-      const index end = rows.end() < column.end() ? rows.end() : column.end();
+      const index first = at_least(rows.first, column.first), end = at_most(rows.end(), column.end());
       if (first < end) copy_rows(end - first, a.column(j) + first, first - rows.first, j - columns.first);
     }
   }

@@ -8,7 +8,7 @@
 namespace ruv {
 namespace {
 
-constexpr double lowest = safe_minimum / precision, highest = 1 / lowest;
+constexpr double highest = 1 / least_pivot;
 
 template <class T>
 class balance {
@@ -39,15 +39,15 @@ class balance {
   double factor(double column, double row, double in_column, double in_row, double before) const {
     const double sum = column + row;
     double f = 1, g = row / 2;
-    while (column < g && larger_of(larger_of(f, column), in_column) < highest / 2 &&
-           smaller_of(smaller_of(row, g), in_row) > 2 * lowest)
+    while (column < g && std::max(std::max(f, column), in_column) < highest / 2 &&
+           std::min(std::min(row, g), in_row) > 2 * least_pivot)
       f *= 2, column *= 2, in_column *= 2, row /= 2, g /= 2, in_row /= 2;
     g = column / 2;
-    while (g >= row && larger_of(row, in_row) < highest / 2 &&
-           smaller_of(smaller_of(f, column), smaller_of(g, in_column)) > 2 * lowest)
+    while (g >= row && std::max(row, in_row) < highest / 2 &&
+           std::min(std::min(f, column), std::min(g, in_column)) > 2 * least_pivot)
       f /= 2, column /= 2, g /= 2, in_column /= 2, row *= 2, in_row *= 2;
     if (column + row >= 0.95 * sum) return 1;
-    if (f < 1 && before < 1 && f * before <= lowest) return 1;
+    if (f < 1 && before < 1 && f * before <= least_pivot) return 1;
     if (f > 1 && before > 1 && before >= highest / f) return 1;
     return f;
   }

@@ -12,9 +12,8 @@
 namespace ruv {
 namespace {
 
-double smallest(index n) { return safe_minimum * (static_cast<double>(n) / precision); }
 // Diagonal elements that come closer to 0 are raised, so that equal eigenvalues get vectors, too.
-double least(index n, cplx w) { return larger_of(smallest(n), precision * magnitude(w)); }
+double least(index n, cplx w) { return std::max(least_pivot * n, precision * magnitude(w)); }
 
 class real_eigenvector {
   const side which;
@@ -24,7 +23,7 @@ class real_eigenvector {
   const range block;
   const matrix<double> x;
   const cplx w = eigenvalue(n, t, block.first);
-  const double large = (1 - precision) / smallest(n);
+  const double large = (1 - precision) / (least_pivot * n);
 
   // f(a column of x, the part of s that belongs to it)
   template <class F>
@@ -41,7 +40,7 @@ class real_eigenvector {
   void scale(range rows, double by) const {
     for (index p = 0; p < block.count; ++p) scal(rows.count, by, &x(rows.first, p), 1);
   }
-  double size_above(range rows) const { return larger_of(sums[rows.first], sums[rows.end() - 1]); }
+  double size_above(range rows) const { return std::max(sums[rows.first], sums[rows.end() - 1]); }
 
   // The shift is real or complex, and so are the unknowns.
   template <class W>
@@ -93,7 +92,7 @@ class real_eigenvector {
       for (index i = 0; i < rows.count; ++i)
         each_part(s.x[i], [&](double* part, double e) {
           part[rows.first + i] = e;
-          largest = larger_of(largest, std::fabs(e));
+          largest = std::max(largest, std::fabs(e));
         });
     }
   }

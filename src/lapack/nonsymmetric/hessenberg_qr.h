@@ -79,8 +79,8 @@ template <class T>
 coupling coupling_at(matrix<T> h, index k) {
   const double below = magnitude(h(k, k - 1)), above = magnitude(h(k - 1, k)), corner = magnitude(h(k, k)),
                apart = magnitude(h(k - 1, k - 1) - h(k, k));
-  const double diagonal = larger_of(corner, apart), beside = larger_of(below, above), sum = diagonal + beside;
-  return {smaller_of(below, above) * (beside / sum), smaller_of(corner, apart) * (diagonal / sum)};
+  const double diagonal = std::max(corner, apart), beside = std::max(below, above), sum = diagonal + beside;
+  return {std::min(below, above) * (beside / sum), std::min(corner, apart) * (diagonal / sum)};
 }
 
 }  // namespace ruv

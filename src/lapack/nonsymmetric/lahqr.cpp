@@ -21,7 +21,7 @@ index split(matrix<T> h, index first, index end, index k, double negligible) {
     }
     if (!(below(k) <= precision * around)) continue;
     const coupling c = coupling_at(h, k);
-    if (c.of_element <= larger_of(negligible, precision * c.size)) break;
+    if (c.of_element <= std::max(negligible, precision * c.size)) break;
   }
   return k;
 }
@@ -153,7 +153,7 @@ cplx shift(matrix<cplx> h, index top, index last, index number) {
   const cplx corner = h(last, last), u = mul(square_root(h(last - 1, last)), square_root(h(last, last - 1)));
   if (magnitude(u) == 0) return corner;
   const cplx x = mul(0.5, h(last - 1, last - 1) - corner);
-  const double half = magnitude(x), size = larger_of(magnitude(u), half);
+  const double half = magnitude(x), size = std::max(magnitude(u), half);
   const cplx xs = over(x, size), us = over(u, size);
   cplx y = mul(size, square_root(mul(xs, xs) + mul(us, us)));
   if (half > 0 && x.re / half * y.re + x.im / half * y.im < 0) y = -y;
@@ -213,7 +213,7 @@ index lahqr(const hessenberg<T>& a, index first, index end) {
   constexpr index pair = is_complex<T> ? 0 : 1;
   clear_margin(a.h, first, end);
   prepare(a, first, end);
-  const double negligible = safe_minimum * (static_cast<double>(end - first) / precision);
+  const double negligible = least_pivot * (end - first);
   for (index last = end - 1, top; last >= first; last = top - 1) {
     for (index number = 0;; ++number) {
       if (number > most_sweeps) return last + 1;

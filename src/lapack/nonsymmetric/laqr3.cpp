@@ -52,7 +52,7 @@ struct window {
       if (compared == 0) compared = magnitude(spike);
       bool found = true;
       for (index j = block.first; j < rest; ++j)
-        found &= magnitude(spike) * magnitude(v(0, j)) <= larger_of(negligible, precision * compared);
+        found &= magnitude(spike) * magnitude(v(0, j)) <= std::max(negligible, precision * compared);
       if (found)
         rest = block.first;
       else
@@ -110,12 +110,12 @@ template <class T>
 split_off laqr3(run level, const hessenberg<T>& a, index first, index end, index width, matrix<T> v, matrix<T> t,
                 index columns, matrix<T> tall, index lines, work<T> space) {
   const index order = at_most(width, end - first), begin = end - order;
-  const double negligible = safe_minimum * (static_cast<double>(a.n) / precision);
+  const double negligible = least_pivot * a.n;
   const T in_front = begin == first ? T(0) : a.h(begin, begin - 1);
   if (order == 1) {
     const T value = a.h(begin, begin);
     a.w.set(begin, cplx(real_part_of(value), imaginary_part_of(value)));
-    if (!(magnitude(in_front) <= larger_of(negligible, precision * magnitude(value)))) return {1, 0};
+    if (!(magnitude(in_front) <= std::max(negligible, precision * magnitude(value)))) return {1, 0};
     if (begin > first) a.h(begin, begin - 1) = T(0);
     return {0, 1};
   }

@@ -50,7 +50,7 @@ class bulge_chase {
         wide(h.block(a.n - order, order)),
         tall(h.block(order + 3, 0)),
         room(a.n - 2 * order - 3),
-        negligible(safe_minimum * (static_cast<double>(a.n) / precision)) {}
+        negligible(least_pivot * a.n) {}
   void sweep();
 };
 
@@ -125,9 +125,9 @@ void bulge_chase<T>::drop_negligible(index k) const {
     for (index j = k - 2; j >= at_least(top, k - 4); --j) around += magnitude(h(k - 1, j));
     for (index i = k + 1; i < at_most(end, k + 4); ++i) around += magnitude(h(i, k));
   }
-  if (!(magnitude(below) <= larger_of(negligible, precision * around))) return;
+  if (!(magnitude(below) <= std::max(negligible, precision * around))) return;
   const coupling c = coupling_at(h, k);
-  if (c.size == 0 || c.of_element <= larger_of(negligible, precision * c.size)) below = T(0);
+  if (c.size == 0 || c.of_element <= std::max(negligible, precision * c.size)) below = T(0);
 }
 
 // All bulges go one row down. The last one may have two rows left only.

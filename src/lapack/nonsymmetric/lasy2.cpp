@@ -91,8 +91,8 @@ small_sylvester lasy2(op left, op right, double sign, index n1, index n2, matrix
     }
   for (const auto& [block, order] : {std::pair{l, n1}, {r, n2}})
     for (index j = 0; j < order; ++j)
-      for (index i = 0; i < order; ++i) largest = larger_of(largest, std::fabs(block(i, j)));
-  const double smallest = larger_of(precision * largest, least_pivot);
+      for (index i = 0; i < order; ++i) largest = std::max(largest, std::fabs(block(i, j)));
+  const double smallest = std::max(precision * largest, least_pivot);
 
   small_sylvester s{1, {}, false};
   if (n == 1) solve1(s, elements[0], right_side[0]);

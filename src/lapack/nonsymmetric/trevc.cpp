@@ -84,7 +84,7 @@ class vectors_of {
     if (block.count == 1)
       size = magnitude(first[iamax(n, first, 1) - 1]);
     else
-      for (index i = 0; i < n; ++i) size = larger_of(size, magnitude(first[i]) + magnitude(first[i + v.ld]));
+      for (index i = 0; i < n; ++i) size = std::max(size, magnitude(first[i]) + magnitude(first[i + v.ld]));
     for (index p = 0; p < block.count; ++p) scal(n, 1 / size, v.column(column + p), 1);
   }
 

@@ -98,8 +98,8 @@ class sylvester {
         c(c),
         a_norm(lange<T>(norm::largest, m, m, a)),
         b_norm(lange<T>(norm::largest, n, n, b)),
-        tiny(safe_minimum * (static_cast<double>(m) * static_cast<double>(n)) / precision),
-        smallest(larger_of(tiny, larger_of(precision * a_norm, precision * b_norm))),
+        tiny(least_pivot * m * n),
+        smallest(std::max(tiny, std::max(precision * a_norm, precision * b_norm))),
         finite(std::isfinite(a_norm) && std::isfinite(b_norm)) {}
 
   sylvester_solved operator()() {

@@ -46,10 +46,10 @@ struct columns {
 enum class difference { of_squares, as_product };
 bool shorten(double element, difference form, double& now, double exact) {
   const double t = element / now, left = form == difference::of_squares ? 1 - t * t : (1 + t) * (1 - t);
-  const double rest = left < 0 ? 0 : left;
+  const double rest = std::max(left, 0.0);
   if (rest < 0.25 || now < 0.001 * exact) {  // else there is enough, and no need for another division
     const double share = now / exact;
-    if (rest * (share * share) <= 0x1.6a09e667f3bcdp-27) return false;  // the root of the rounding error
+    if (rest * (share * share) <= root_of_rounding) return false;
   }
   now *= std::sqrt(rest);
   return true;

@@ -38,7 +38,7 @@ bool removed_element(active_part b, double& smallest) {
       return true;
     }
     bound = std::fabs(b.d(i + 1)) * (bound / (bound + std::fabs(b.e(i))));
-    if (bound < smallest) smallest = bound;
+    smallest = std::min(smallest, bound);
   }
   return false;
 }
@@ -92,11 +92,11 @@ double negligible_size(index n, const double* d, const double* e) {
   double smallest = std::fabs(d[0]), bound = smallest;
   for (index i = 1; i < n && smallest != 0; ++i) {
     bound = std::fabs(d[i]) * (bound / (bound + std::fabs(e[i - 1])));
-    if (bound < smallest) smallest = bound;
+    smallest = std::min(smallest, bound);
   }
   const double least = most_steps(n) * safe_minimum,
                relative = tolerance * (smallest / std::sqrt(static_cast<double>(n)));
-  return relative > least ? relative : least;  // a NaN does not count
+  return std::max(least, relative);  // a NaN does not count
 }
 
 // From the last two rows; 0 where it would take digits from the smallest value, or is next to nothing.
@@ -137,8 +137,7 @@ bool iterate(index n, double* d, double* e, const all_vectors& all, double* work
     index first = last;
     double largest = std::fabs(d[last]);
     for (; first > 0 && !(std::fabs(e[first - 1]) <= negligible); --first)
-      for (const double x : {d[first - 1], e[first - 1]})
-        if (std::fabs(x) > largest) largest = std::fabs(x);
+      for (const double x : {d[first - 1], e[first - 1]}) largest = std::max(largest, std::fabs(x));
     if (first > 0) e[first - 1] = 0;
     if (first == last) {
       --last;

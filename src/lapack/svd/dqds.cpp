@@ -15,10 +15,10 @@ namespace ruv {
 triangle_values las2(double f, double g, double h) {
   const double fa = std::fabs(f), ga = std::fabs(g), ha = std::fabs(h);
   if (std::isnan(fa + ga + ha)) return {fa + ga + ha, fa + ga + ha};
-  const double small = ha < fa ? ha : fa, large = ha < fa ? fa : ha;
+  const double small = std::min(fa, ha), large = std::max(ha, fa);
   if (small == 0) {
     if (large == 0) return {0, ga};
-    const double most = ga > large ? ga : large, ratio = (ga > large ? large : ga) / most;
+    const double most = std::max(ga, large), ratio = std::min(ga, large) / most;
     return {0, most * std::sqrt(1 + ratio * ratio)};
   }
   const double s = 1 + small / large, t = (large - small) / large;
@@ -35,8 +35,6 @@ triangle_values las2(double f, double g, double h) {
 namespace {
 
 using dqds::entry;
-using dqds::least;
-using dqds::most;
 using dqds::tolerance_squared;
 
 // Marks every e that separates two parts, and transforms once without shift.
@@ -73,8 +71,8 @@ void find_last_part(dqds::part& part) {
   part.largest_q = least_q;
   for (; k > 0 && !(z[k - 1].e[0] <= 0); --k) {
     const double above = z[k - 1].e[0];
-    if (least_q >= 4 * most_e) least_q = least(least_q, z[k].q[0]), most_e = most(most_e, above);
-    part.largest_q = most(part.largest_q, z[k - 1].q[0] + above);
+    if (least_q >= 4 * most_e) least_q = std::min(z[k].q[0], least_q), most_e = std::max(above, most_e);
+    part.largest_q = std::max(z[k - 1].q[0] + above, part.largest_q);
   }
   part.first = k, part.now = 0;
   if (part.last - k > 1) {
@@ -87,7 +85,7 @@ void find_last_part(dqds::part& part) {
     part.reversed = 2 * (at - k) < part.last - at && least_d <= 0.5 * z[part.last].q[0];
     if (part.reversed) dqds::reverse(z, k, part.last);
   }
-  part.smallest = -most(0, least_q - 2 * std::sqrt(least_q) * std::sqrt(most_e));
+  part.smallest = -std::max(least_q - 2 * std::sqrt(least_q) * std::sqrt(most_e), 0.0);
 }
 
 // Cuts the part where an e has become negligible. What is cut off keeps its shift, negated, in the e behind it.
@@ -107,8 +105,8 @@ void split(dqds::part& part) {
       part.largest_q = 0;
       for (int v : {0, 1}) least_e[v] = z[k + 1].e[v];
     } else {
-      part.largest_q = most(part.largest_q, z[k + 1].q[0]);
-      for (int v : {0, 1}) least_e[v] = least(least_e[v], z[k].e[v]);
+      part.largest_q = std::max(z[k + 1].q[0], part.largest_q);
+      for (int v : {0, 1}) least_e[v] = std::min(z[k].e[v], least_e[v]);
     }
   }
   for (int v : {0, 1}) z[last].e[v] = least_e[v];
@@ -177,8 +175,8 @@ bool lasq1(index n, double* d, const double* e, double* work) {
     return true;
   }
   double size = 0;  // a NaN has none
-  for (index i = 0; i < n; ++i) size = most(std::fabs(d[i]), size);
-  for (index i = 0; i < n - 1; ++i) size = most(std::fabs(e[i]), size);
+  for (index i = 0; i < n; ++i) size = std::max(size, std::fabs(d[i]));
+  for (index i = 0; i < n - 1; ++i) size = std::max(size, std::fabs(e[i]));
   if (size == 0) size = 1;
 
   // Scaled so that no square leaves the range.

@@ -16,10 +16,6 @@ struct entry {
 // An e that is smaller than this, beside its neighbours, separates what stands on its two sides.
 inline constexpr double tolerance = 100 * precision, tolerance_squared = tolerance * tolerance;
 
-// The smaller and the larger of two numbers; the second, where they are equal or one is a NaN.
-inline double least(double a, double b) { return a < b ? a : b; }
-inline double most(double a, double b) { return a > b ? a : b; }
-
 // Turns the part from index `first` to `last` upside down.
 void reverse(entry* z, index first, index last);
 // Turns it so that its larger end comes first; false if it was.

@@ -24,7 +24,7 @@ constexpr double useful_ratios = 0.563;  // of a sum above this no bound is made
 bool part::add_last_ratios(index k, double term, double& ratios) const {
   ratios += term;
   const auto enough = [&](double now, double before) {
-    return now == 0 || 100 * most(now, before) < ratios || useful_ratios < ratios;
+    return now == 0 || 100 * std::max(before, now) < ratios || useful_ratios < ratios;
   };
   if (!add_ratios(k, term, ratios, enough)) return false;
   ratios *= 1.05;
@@ -44,12 +44,12 @@ bool part::shift_for_same_end(double& s) {
       const double gap1 = gap2 > 0 && gap2 > b2 ? a - last_d - b2 / gap2 * b2 : a - last_d - (b1 + b2);
       if (gap1 > 0 && gap1 > b1) {
         rule = -2;
-        s = most(last_d - b1 / gap1 * b1, 0.5 * smallest);
+        s = std::max(0.5 * smallest, last_d - b1 / gap1 * b1);
       } else {
         rule = -3;
         if (last_d > b1) s = last_d - b1;
-        if (a > b1 + b2) s = least(s, a - (b1 + b2));
-        s = most(s, 0.333 * smallest);
+        if (a > b1 + b2) s = std::min(a - (b1 + b2), s);
+        s = std::max(0.333 * smallest, s);
       }
       return true;
     }
@@ -88,13 +88,15 @@ bool part::shift_by_norm(double d, double room, bool two_terms, double& s) {
   if (e(k) > q(k)) return false;
   const double term = e(k) / q(k);
   double ratios = term;
-  const auto enough = [&](double now, double before) { return 100 * (two_terms ? most(now, before) : now) < ratios; };
+  const auto enough = [&](double now, double before) {
+    return 100 * (two_terms ? std::max(before, now) : now) < ratios;
+  };
   if (!add_ratios(k - 1, term, ratios, enough)) return false;
   const double norm = std::sqrt(1.05 * ratios), a = d / (1 + norm * norm), gap = room - a;
   if (gap > 0 && gap > norm * a) {
-    s = most(s, a * (1 - 1.01 * a * (norm / gap) * norm));
+    s = std::max(a * (1 - 1.01 * a * (norm / gap) * norm), s);
   } else {
-    s = most(s, a * (1 - 1.01 * norm));
+    s = std::max(a * (1 - 1.01 * norm), s);
     if (rule == -7) rule = -8;
   }
   return true;

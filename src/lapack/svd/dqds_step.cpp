@@ -53,10 +53,10 @@ void part::take_off_converged() {
 void part::turn() {
   if (!large_end_first(z, first, last, now)) return;
   if (last - first <= 4) e(last) = e(first), new_e(last) = new_e(first);
-  smallest2 = least(smallest2, e(last));
-  e(last) = least(least(e(last), e(first)), e(first + 1));
-  new_e(last) = least(least(new_e(last), new_e(first)), new_e(first + 1));
-  largest_q = most(most(largest_q, q(first)), q(first + 1));
+  smallest2 = std::min(e(last), smallest2);
+  e(last) = std::min(e(first + 1), std::min(e(first), e(last)));
+  new_e(last) = std::min(new_e(first + 1), std::min(new_e(first), new_e(last)));
+  largest_q = std::max(q(first + 1), std::max(q(first), largest_q));
   smallest = -0.0;
 }
 
@@ -80,14 +80,14 @@ void part::transform() {
     const double pivot = d + e(k), ratio = q(k + 1) / pivot, next_e = e(k) * ratio;
     d = d * ratio - s;
     if (s == 0 && d < negligible) d = 0;
-    least_d = least(least_d, d), least_e = least(least_e, next_e);
+    least_d = std::min(d, least_d), least_e = std::min(next_e, least_e);
     new_q(k) = pivot, new_e(k) = next_e;
   }
   const auto last_step = [&](index k) {
     const double pivot = d + e(k);
     new_q(k) = pivot, new_e(k) = q(k + 1) * (e(k) / pivot);
     d = q(k + 1) * (d / pivot) - s;
-    least_d = least(least_d, d);
+    least_d = std::min(d, least_d);
   };
   end_transform(d, least_d, least_e, last_step);
 }
@@ -102,11 +102,11 @@ void part::transform_without_shift() {
       new_e(k) = 0, d = least_d = q(k + 1), least_e = 0;
     else
       plain_step(d, pivot, e(k), q(k + 1), new_e(k));
-    least_d = least(least_d, d);
+    least_d = std::min(d, least_d);
   };
   for (index k = first; k < last - 2; ++k) {
     next(k);
-    least_e = least(least_e, new_e(k));
+    least_e = std::min(new_e(k), least_e);
   }
   end_transform(d, least_d, least_e, next);
 }

@@ -17,8 +17,6 @@ namespace {
 // From which length on a matrix is compressed.
 double compressed_from(double m, double n) { return std::floor(static_cast<float>(std::min(m, n)) * 1.6f); }
 
-double most(std::initializer_list<double> sizes) { return std::max(sizes); }
-
 // What lalsd takes for n rows.
 double solver_work(double n, double nrhs) {
   return 9 * n + 2 * n * leaf_order + 8 * n * cuts(at_least(1, n)) + n * nrhs + (leaf_order + 1) * (leaf_order + 1);
@@ -110,24 +108,24 @@ least_squares_work gelsd_work(double m, double n, double nrhs) {
   least_squares_work size{0, 0, some * (3 * cuts(some) + 11)};
   if (m >= n) {
     const double rows = compressed ? n : m, reduced = 3 * n;
-    if (compressed) size.best = most({n + n * block_geqrf(m, n), n + nrhs * block_ormqr<double>(m, nrhs)});
-    size.best = most({size.best, reduced + (rows + n) * block_gebrd<double>(rows, n),
-                      reduced + nrhs * block_ormqr<double>(rows, nrhs),
-                      reduced + (n - 1) * block_ormqr<double>(n, nrhs), reduced + solver});
-    size.least = reduced + most({rows, nrhs, solver});
+    if (compressed) size.best = std::max({n + n * block_geqrf(m, n), n + nrhs * block_ormqr<double>(m, nrhs)});
+    size.best = std::max({size.best, reduced + (rows + n) * block_gebrd<double>(rows, n),
+                          reduced + nrhs * block_ormqr<double>(rows, nrhs),
+                          reduced + (n - 1) * block_ormqr<double>(n, nrhs), reduced + solver});
+    size.least = reduced + std::max({rows, nrhs, solver});
   } else {
     if (compressed) {
       const double triangle = k * k + 4 * k;
       size.best =
-          most({k + k * block_reflectors(m, n), triangle + 2 * k * block_gebrd<double>(m, m),
-                triangle + nrhs * block_ormqr<double>(m, nrhs), triangle + (k - 1) * block_ormqr<double>(m, nrhs),
-                k * k + (nrhs > 1 ? k + k * nrhs : 2 * k), k + nrhs * block_ormqr<double>(n, nrhs),
-                triangle + most({k, 2 * k - 4, nrhs, l - 3 * k, solver})});
+          std::max({k + k * block_reflectors(m, n), triangle + 2 * k * block_gebrd<double>(m, m),
+                    triangle + nrhs * block_ormqr<double>(m, nrhs), triangle + (k - 1) * block_ormqr<double>(m, nrhs),
+                    k * k + (nrhs > 1 ? k + k * nrhs : 2 * k), k + nrhs * block_ormqr<double>(n, nrhs),
+                    triangle + std::max({k, 2 * k - 4, nrhs, l - 3 * k, solver})});
     } else {
-      size.best = 3 * k + most({(l + k) * block_gebrd<double>(m, n), nrhs * block_ormqr<double>(m, nrhs),
-                                k * block_ormqr<double>(n, nrhs), solver});
+      size.best = 3 * k + std::max({(l + k) * block_gebrd<double>(m, n), nrhs * block_ormqr<double>(m, nrhs),
+                                    k * block_ormqr<double>(n, nrhs), solver});
     }
-    size.least = 3 * k + most({l, nrhs, solver});  // the reduction goes through whole rows
+    size.least = 3 * k + std::max({l, nrhs, solver});  // the reduction goes through whole rows
   }
   size.best = std::max(size.best, size.least);
   return size;

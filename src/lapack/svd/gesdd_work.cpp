@@ -15,7 +15,6 @@ svd_work gesdd_work(svd_job job, double m, double n) {
   const double k = std::min(m, n), l = std::max(m, n), square = k * k, whole = k * l, solver = solver_work<T>(job, k),
                vectors = (is_complex<T> ? 2 : 3) * k;  // the factors of the reflectors, and e
   const bool tall = m >= n, compressed = l >= compressed_from<T>(k);
-  const auto most = [](std::initializer_list<double> sizes) { return std::max(sizes); };
 
   svd_work size;
   if (compressed) {
@@ -23,9 +22,9 @@ svd_work gesdd_work(svd_job job, double m, double n) {
                  reduce = vectors + 2 * k * block_gebrd<T>(k, k), carry = vectors + k * block_ormqr<T>(k, k);
     const bool all = job == svd_job::all;
     const double form = all ? k + l * block_orgqr<T>(l, l, k) : k + k * block_orgqr<T>(m, n, k),
-                 with_vectors = most({factor, form, reduce, carry, solver + vectors});
+                 with_vectors = std::max({factor, form, reduce, carry, solver + vectors});
     if (job == svd_job::none)
-      size = {is_complex<T> ? 3 * k : solver + k, most({factor, reduce, solver + k})};
+      size = {is_complex<T> ? 3 * k : solver + k, std::max({factor, reduce, solver + k})};
     else if (job == svd_job::overwrite)
       size = {solver + 2 * square + 3 * k, with_vectors + (is_complex<T> ? whole + square : 2 * square)};
     else
@@ -40,7 +39,7 @@ svd_work gesdd_work(svd_job job, double m, double n) {
       const bool formed = is_complex<T> && (all || l >= formed_from(k));
       const double q = formed ? block_orgqr<T>(m, q_columns, n) : block_ormqr<T>(m, q_columns),
                    p = formed ? block_orgqr<T>(p_rows, n, k) : block_ormqr<T>(p_rows, n);
-      size.best = most({size.best, vectors + q_columns * q, vectors + p_rows * p});
+      size.best = std::max({size.best, vectors + q_columns * q, vectors + p_rows * p});
     }
     if (job == svd_job::overwrite) {
       size.least = is_complex<T> ? vectors + l + square : vectors + std::max(l, square + solver);

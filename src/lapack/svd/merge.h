@@ -2,8 +2,6 @@
 // the row is joined to their singular values. What is left to solve is a diagonal matrix with one dense row z.
 #pragma once
 
-#include <initializer_list>
-
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/scalar.h"
 #include "lapack/auxiliary/sorting.h"
@@ -70,17 +68,13 @@ struct centre_row {
   centre_row(const cut_part& part, double* d, double e) : alpha(d[part.left]), beta(e) {
     const index n = part.rows();
     d[part.left] = 0;
-    size = std::fabs(alpha) < std::fabs(beta) ? std::fabs(beta) : std::fabs(alpha);
-    for (index i = 0; i < n; ++i)
-      if (std::fabs(d[i]) > size) size = std::fabs(d[i]);
+    size = std::max(std::fabs(alpha), std::fabs(beta));
+    for (index i = 0; i < n; ++i) size = std::max(size, std::fabs(d[i]));
     lascl(size, 1, n, d);
     alpha /= size, beta /= size;
   }
   double tolerance(double largest_value) const {
-    double most = std::fabs(alpha);
-    for (const double x : {beta, largest_value})
-      if (std::fabs(x) > most) most = std::fabs(x);
-    return rounding * most;
+    return rounding * std::max({std::fabs(alpha), std::fabs(beta), std::fabs(largest_value)});
   }
   // Gives the values their size, and sorts them: the first ones ascend, those that were taken out descend.
   void restore(index kept, index n, double* d, int* order) const {

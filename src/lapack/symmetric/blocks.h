@@ -63,7 +63,7 @@ int each_block(index n, double* d, double* e, Splits splits, Solve solve) {
     if (rows == 1) continue;
     const double norm = lanst(rows, d + top, e + top);
     if (norm == 0) continue;
-    const double scaled = norm > largest_norm ? largest_norm : norm < smallest_norm ? smallest_norm : norm;
+    const double scaled = std::clamp(norm, smallest_norm, largest_norm);
     if (scaled != norm && !std::isnan(norm)) {
       lascl(norm, scaled, rows, d + top);
       lascl(norm, scaled, rows - 1, e + top);

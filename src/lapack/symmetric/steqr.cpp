@@ -115,7 +115,7 @@ int steqr(factor_wanted q, index n, double* d, double* e, matrix<T> z, double* w
   const auto solve = [&](tridiagonal::walk b, double norm, index& sweeps, index most) {
     gathered_sweeps<T> turns(n, z, b.to < 0, buffer, work);
     // Products in a sweep underflow where the norm is large: such elements would never become smaller.
-    const double tiny = safe_minimum * (norm > 1 ? norm : 1);
+    const double tiny = safe_minimum * std::max(1.0, norm);
     while (!b.done()) {
       const index m = b.end([=](double x, double above, double below) {
         return x * x <= rounding * rounding * std::fabs(above) * std::fabs(below) + tiny;
