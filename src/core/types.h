@@ -37,7 +37,8 @@ struct cplx {
   RUV_INLINE friend constexpr bool operator==(cplx a, cplx b) { return a.re == b.re && a.im == b.im; }
 };
 
-// A matrix stored by columns, `ld` elements apart; a(i, j) counts from 0.
+// A matrix stored by columns, `ld` elements apart; a(i, j) counts from 0. One without data is a result that is not
+// wanted.
 template <class T>
 struct matrix {
   T* data;
@@ -46,6 +47,7 @@ struct matrix {
   RUV_INLINE T* column(index j) const { return data + j * ld; }
   RUV_INLINE matrix block(index i, index j) const { return {data + i + j * ld, ld}; }
   RUV_INLINE operator matrix<const T>() const { return {data, ld}; }
+  RUV_INLINE explicit operator bool() const { return data; }
 };
 
 // Lets other files call a function template that this file defines, with real and complex data.

@@ -7,15 +7,14 @@ namespace ruv::checked {
 namespace {
 
 template <class T>
-int ggsvd(const char* name, named<factor_wanted, 'N', 'U'> jobu, named<factor_wanted, 'N', 'V'> jobv,
-          named<factor_wanted, 'N', 'Q'> jobq, int m, int n, int p, int* k, int* l, T* a, int lda, T* b, int ldb,
-          double* alpha, double* beta, T* u, int ldu, T* v, int ldv, T* q, int ldq, T* work, double* real_work,
-          int* places) {
-  const pair_factors<T> factors{{jobu, {u, ldu}}, {jobv, {v, ldv}}, {jobq, {q, ldq}}};
+int ggsvd(const char* name, named<bool, 'N', 'U'> jobu, vectors_letter jobv, named<bool, 'N', 'Q'> jobq, int m, int n,
+          int p, int* k, int* l, T* a, int lda, T* b, int ldb, double* alpha, double* beta, T* u, int ldu, T* v,
+          int ldv, T* q, int ldq, T* work, double* real_work, int* places) {
+  const pair_factors<T> factors{{jobu ? u : nullptr, ldu}, {jobv ? v : nullptr, ldv}, {jobq ? q : nullptr, ldq}};
   checks wrong = arguments();
   wrong.option(1, jobu).option(2, jobv).option(3, jobq).size(4, m).size(5, n).size(6, p);
-  wrong.leading(10, lda, m, n).leading(12, ldb, p, n).leading(16, ldu, factors.u ? m : 0, m);
-  wrong.leading(18, ldv, factors.v ? p : 0, p).leading(20, ldq, factors.q ? n : 0, n);
+  wrong.leading(10, lda, m, n).leading(12, ldb, p, n).leading(16, ldu, jobu ? m : 0, m);
+  wrong.leading(18, ldv, jobv ? p : 0, p).leading(20, ldq, jobq ? n : 0, n);
   if (const int info = wrong.info(name)) return info;
   pair_ranks ranks;
   const int info = ruv::ggsvd<T>(m, n, p, ranks, {a, lda}, {b, ldb}, alpha, beta, factors, work, real_work, places);

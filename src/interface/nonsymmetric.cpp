@@ -81,9 +81,8 @@ int geev(vectors_letter left, vectors_letter right, int n, T* a, int lda, eigenv
   ruv::work<T> space{work, lwork};
   double* scale = real_work;
   if constexpr (!is_complex<T>) scale = space.take(n);
-  const matrix<T> to_left{vl, ldvl}, to_right{vr, ldvr};
   const index missing =
-      ruv::geev<T>(n, {a, lda}, w, left ? &to_left : nullptr, right ? &to_right : nullptr, scale, space);
+      ruv::geev<T>(n, {a, lda}, w, {left ? vl : nullptr, ldvl}, {right ? vr : nullptr, ldvr}, scale, space);
   work[0] = wanted;
   return static_cast<int>(missing);
 }

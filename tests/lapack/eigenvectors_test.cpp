@@ -56,8 +56,7 @@ TYPED_TEST(eigenvectors, of_schur_forms) {
     std::vector<double> sums(n);
     dense<T> t = a, left = one, right = one;
     const auto vectors = [&](which_vectors which, const int* selected, dense<T>& l, dense<T>& r) {
-      const matrix<T> vl = l, vr = r;
-      trevc<T>(which, selected, n, t, &vl, &vr, work.data(), sums.data());
+      trevc<T>(which, selected, n, t, l, r, work.data(), sums.data());
     };
     vectors(which_vectors::all, nullptr, left, right);
     EXPECT_TRUE(same_bits(&t(0, 0), &a(0, 0), n * n));
@@ -109,7 +108,7 @@ TYPED_TEST(eigenvectors, do_not_depend_on_memory) {
     std::vector<double> sums(n);
     {
       const memory_refused none_left(refused ? 1 : SIZE_MAX);
-      trevc<T>(which_vectors::carried_back, nullptr, n, t, &left, &right, work.data(), sums.data());
+      trevc<T>(which_vectors::carried_back, nullptr, n, t, left, right, work.data(), sums.data());
     }
     return std::pair(v[0].now(), v[1].now());
   };

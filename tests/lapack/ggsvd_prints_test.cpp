@@ -13,8 +13,7 @@ void decompose_pairs(named_prints<T>& keep, random_numbers numbers) {
     std::vector<double> alpha(n), beta(n), real_work(2 * n);
     std::vector<int> places(n);
     pair_ranks ranks;
-    constexpr factor_wanted wanted = factor_wanted::onto_given;
-    const pair_factors<T> factors{{wanted, {u.data(), m}}, {wanted, {v.data(), p}}, {wanted, {q.data(), n}}};
+    const pair_factors<T> factors{{u.data(), m}, {v.data(), p}, {q.data(), n}};
     double* const lengths = is_complex<T> ? real_work.data() : reinterpret_cast<double*>(work.data());
     ggsvd<T>(m, n, p, ranks, {a.data(), m}, {b.data(), p}, alpha.data(), beta.data(), factors, work.data(), lengths,
              places.data());

@@ -19,7 +19,7 @@ void solve_general(named_prints<T>& keep, random_numbers numbers) {
       gees<T>(n, in_place, w, l, {}, nullptr, scale.data(), {space.data(), 40 * n});
       keep("gees", t), keep("gees", left);
       std::copy(&a(0, 0), &a(0, 0) + n * n, t.begin());
-      geev<T>(n, in_place, w, &l, &r, scale.data(), {space.data(), 40 * n});
+      geev<T>(n, in_place, w, l, r, scale.data(), {space.data(), 40 * n});
       for (index i = 0; i < n; ++i) both[i] = w[i];
       keep("geev values", both);
       keep("geev left", left), keep("geev right", right);
@@ -45,7 +45,8 @@ void iterate_on_many_rows(named_prints<T>& keep, random_numbers numbers) {
   for (index j = 0; j < n; ++j)
     for (index i = j + 2; i < n; ++i) h[i + j * n] = T(0);
   values_of<T> w(n);
-  hseqr<T>(true, factor_wanted::alone, n, 0, n, {h.data(), n}, w.room(), {z.data(), n}, {space.data(), 40 * n});
+  for (index i = 0; i < n; ++i) z[i + i * n] = T(1);
+  hseqr<T>(true, n, 0, n, {h.data(), n}, w.room(), {z.data(), n}, {space.data(), 40 * n});
   keep("hseqr", h), keep("hseqr", z);
 }
 
@@ -61,7 +62,7 @@ void leave_the_range(named_prints<T>& keep, random_numbers numbers) {
     for (index i = 0; pairs && !is_complex<T> && i < n; i += 2) t[i + (i + 1) * n] = T(1), t[i + 1 + i * n] = T(-1);
     std::vector<double> sums(n);
     const matrix<T> l{left.data(), n}, r{right.data(), n};
-    trevc<T>(which_vectors::all, nullptr, n, {t.data(), n}, &l, &r, space.data(), sums.data());
+    trevc<T>(which_vectors::all, nullptr, n, {t.data(), n}, l, r, space.data(), sums.data());
     keep("trevc", left), keep("trevc", right);
   }
 }

@@ -54,13 +54,13 @@ TYPED_TEST(schur, of_a_hessenberg_matrix) {
     const auto a = dense(n, n, [&, from = first, to = end](index i, index j) {
       return i <= j || (i == j + 1 && j >= from && i < to) ? r(i, j) : T(0);
     });
-    dense<T> t = a, q(n, n, [](index, index) { return nan_of<T>; }), h = a;
+    dense<T> t = a, q = identity<T>(n), h = a;
     values_of<T> w(n), alone(n);
     const guarded<T> work(n);
-    ASSERT_EQ(hseqr<T>(true, factor_wanted::alone, n, first, end, t, w.room(), q, {work, n}), 0);
+    ASSERT_EQ(hseqr<T>(true, n, first, end, t, w.room(), q, {work, n}), 0);
     EXPECT_TRUE(schur_form<T>(t, w.room()));
     EXPECT_TRUE(this->fits(a, q, t));
-    ASSERT_EQ(hseqr<T>(false, factor_wanted::no, n, first, end, h, alone.room(), {}, {work, n}), 0);
+    ASSERT_EQ(hseqr<T>(false, n, first, end, h, alone.room(), {}, {work, n}), 0);
     for (index i = 0; i < n; ++i) {
       double nearest = 1;
       for (index k = 0; k < n; ++k) nearest = std::min(nearest, magnitude(alone.room()[i] - w.room()[k]));
@@ -112,10 +112,10 @@ TYPED_TEST(schur, of_elements_from_all_over_the_range) {
     SCOPED_TRACE(&c - cases);
     const index n = 3;
     const auto a = dense(n, n, [&](index i, index j) { return c.a[i][j]; });
-    dense<T> t = a, q = a;
+    dense<T> t = a, q = identity<T>(n);
     values_of<T> w(n);
     T work[3];
-    const index missing = hseqr<T>(true, factor_wanted::alone, n, 0, n, t, w.room(), q, {work, n});
+    const index missing = hseqr<T>(true, n, 0, n, t, w.room(), q, {work, n});
     EXPECT_EQ(missing == 0, c.solved) << missing;
     EXPECT_TRUE(this->fits(a, q, t));
   }
@@ -129,7 +129,7 @@ TYPED_TEST(schur, of_a_nan_soon_fails) {
   h(n / 2, n / 2) = nan_of<T>;
   values_of<T> w(n);
   std::vector<T> work(n);
-  EXPECT_GT(hseqr<T>(true, factor_wanted::alone, n, 0, n, h, w.room(), q, {work.data(), n}), 0);
+  EXPECT_GT(hseqr<T>(true, n, 0, n, h, w.room(), q, {work.data(), n}), 0);
 }
 
 // SELECT has no other way to tell what it has been asked.

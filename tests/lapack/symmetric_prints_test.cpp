@@ -11,7 +11,7 @@ template <class T>
 void solve_tridiagonal(named_prints<T>& keep, random_numbers random) {
   for (const index n : {2, 5, 16, 17, 25, 26, 60, 130, 230})
     for (const bool clustered : {false, true}) {
-      numbers d(n), e(n - 1), work(stedc_work<T>(factor_wanted::alone, n));
+      numbers d(n), e(n - 1), work(stedc_work<T>(false, n));
       std::vector<T> z(n * n);
       std::vector<int> integers(5 * n);
       random.fill(d), random.fill(e);
@@ -19,7 +19,7 @@ void solve_tridiagonal(named_prints<T>& keep, random_numbers random) {
         for (index i = 0; i < n; ++i) d[i] = static_cast<double>(i % 4), e[at_most(i, n - 2)] *= i % 5 ? 1e-9 : 1;
       numbers values = d, beside = e;
       if (!is_complex<T>) sterf(n, values.data(), beside.data()), keep("sterf", values);
-      stedc<T>(factor_wanted::alone, n, d.data(), e.data(), {z.data(), n}, {}, work.data(), integers.data());
+      stedc<T>(n, d.data(), e.data(), {z.data(), n}, {}, work.data(), integers.data());
       keep("stedc", d), keep("stedc", z);
     }
 }
@@ -41,12 +41,11 @@ void solve_symmetric(named_prints<T>& keep, random_numbers random) {
         keep(vectors ? "heevd V" : "heevd N", w);
         if (vectors) keep("heevd V", a);
       }
-      const index width = n / 5 + 1, size = sytob_work<T>(factor_wanted::alone, n, width);
+      const index width = n / 5 + 1, size = sytob_work<T>(true, n, width);
       if (width >= n - 1) continue;
       std::vector<T> a = source, tau(n), work(size);
       numbers d(n), e(n);
-      sytob<T>(factor_wanted::alone, half, n, width, {a.data(), n}, d.data(), e.data(), tau.data(), {},
-               {work.data(), size});
+      sytob<T>(half, n, width, {a.data(), n}, d.data(), e.data(), tau.data(), {a.data(), n}, {work.data(), size});
       keep("sytob", d), keep("sytob", e), keep("sytob", a);
     }
 }

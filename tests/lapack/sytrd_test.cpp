@@ -76,26 +76,27 @@ TYPED_TEST(tridiagonal_form, is_reached_through_a_band) {
       const dense<T> whole = mirrored(half, true, this->random(n, n));
       const dense<T> turned(n, n, [&](index i, index j) { return whole(n - 1 - i, n - 1 - j); });
       const dense<T> z(n, n, [&](index i, index j) { return T(i == n - 1 - j); });
-      const index best = sytob_work<T>(factor_wanted::alone, n, width), least = (2 * width + 2) * n;
+      const index best = sytob_work<T>(true, n, width), least = (2 * width + 2) * n;
       for (const index size : {best, (3 * width + 2) * n, least})
         for (const bool refused : {false, true}) {
           SCOPED_TRACE(testing::Message() << "n " << n << ", width " << width << ", half " << half << ", work " << size
                                           << ", refused " << refused);
           const memory_refused from(refused ? 1 : SIZE_MAX);
-          const auto reduce = [&](factor_wanted q) {
+          const auto reduce = [&](bool in_place, bool with_q) {
             std::vector<double> d(n), e(n - 1);
             std::vector<T> tau(n);
             dense<T> a = only(half, diagonal::real, whole), product = z;
             const guarded<T> room(size);
-            sytob<T>(q, half == CblasUpper ? uplo::upper : uplo::lower, n, width, a, d.data(), e.data(), tau.data(),
-                     product, {room, size});
-            return std::tuple(d, e, q == factor_wanted::alone ? a : product);
+            const matrix<T> q = in_place ? a : product;
+            sytob<T>(half == CblasUpper ? uplo::upper : uplo::lower, n, width, a, d.data(), e.data(), tau.data(),
+                     with_q ? q : matrix<T>{}, {room, size});
+            return std::tuple(d, e, in_place ? a : product);
           };
-          auto [d, e, q] = reduce(factor_wanted::alone);
+          auto [d, e, q] = reduce(true, true);
           this->expect_similar(whole, q, d, e);
-          const auto [other_d, other_e, zq] = reduce(factor_wanted::onto_given);
+          const auto [other_d, other_e, zq] = reduce(false, true);
           this->expect_similar(turned, zq, other_d, other_e);
-          auto [d_alone, e_alone, untouched] = reduce(factor_wanted::no);
+          auto [d_alone, e_alone, untouched] = reduce(false, false);
           sterf(n, d.data(), e.data()), sterf(n, d_alone.data(), e_alone.data());
           EXPECT_TRUE(near(d_alone, d, largest(d), 10 + 4 * n));
         }
@@ -116,13 +117,12 @@ TYPED_TEST(tridiagonal_form, comes_from_a_band) {
       const index ld = at_least(1, 2 * width), diagonal = upper ? ld - 1 : 0;
       const auto reduce = [&](index size) {
         const guarded<T> band(ld * n), room(size);
-        dense<T> q = whole;
+        dense<T> q = identity<T>(n);
         for (index j = 0; j < n; ++j)
           for (index i = upper ? at_least(0, j - width) : j; i <= (upper ? j : at_most(n - 1, j + width)); ++i)
             band[diagonal + i - j + j * ld] = whole(i, j);
         std::vector<double> d(n), e(n - 1);
-        sbtot<T>(factor_wanted::alone, upper ? uplo::upper : uplo::lower, n, width, {band, ld}, d.data(), e.data(), q,
-                 {room, size});
+        sbtot<T>(upper ? uplo::upper : uplo::lower, n, width, {band, ld}, d.data(), e.data(), q, {room, size});
         if (n < 100) this->expect_similar(whole, q, d, e);
         return q;
       };

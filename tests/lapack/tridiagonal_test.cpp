@@ -51,14 +51,12 @@ std::vector<tridiagonal> problems() {
 
 // Solves with vectors and compares the values with others. Where z is multiplied it turns the rows upside down.
 template <class T, class Solver>
-void expect_pairs(const tridiagonal& t, const numbers& values, factor_wanted q, Solver solve) {
+void expect_pairs(const tridiagonal& t, const numbers& values, bool alone, Solver solve) {
   const index n = t.n;
-  SCOPED_TRACE(testing::Message() << (is_complex<T> ? "complex" : "real") << ", wanted " << static_cast<int>(q));
-  const auto row = [&](index i) { return q == factor_wanted::onto_given ? n - 1 - i : i; };
+  SCOPED_TRACE(testing::Message() << (is_complex<T> ? "complex" : "real") << ", alone " << alone);
+  const auto row = [&](index i) { return alone ? i : n - 1 - i; };
   numbers d = t.d, e = t.e;
-  dense<T> z(n, n, [&](index i, index j) {
-    return q == factor_wanted::alone ? T(7) : i != row(j) ? T(0) : number<T>(!is_complex<T>, 1);
-  });
+  dense<T> z(n, n, [&](index i, index j) { return alone ? T(7) : i != row(j) ? T(0) : number<T>(!is_complex<T>, 1); });
   ASSERT_EQ(solve(d.data(), e.data(), matrix<T>(z)), 0);
   EXPECT_TRUE(ascending(d, n));
   EXPECT_TRUE(orthonormal(z));
@@ -86,21 +84,23 @@ void expect_solved(const tridiagonal& t, const numbers& values) {
   const guarded<int> integers(5 * n);
   const guarded<double> rotations(2 * n - 2);
   dense<T> spare(n, n, [](index, index) { return T(7); });
-  for (const factor_wanted q : {factor_wanted::alone, factor_wanted::onto_given}) {
-    const guarded<double> work(stedc_work<T>(q, n));
-    expect_pairs<T>(t, values, q, [&](double* d, double* e, matrix<T> z) {
-      return stedc<T>(q, n, d, e, z, q == factor_wanted::alone ? matrix<T>{} : matrix<T>(spare), work, integers);
+  for (const bool alone : {true, false}) {
+    const guarded<double> work(stedc_work<T>(!alone, n));
+    expect_pairs<T>(t, values, alone, [&](double* d, double* e, matrix<T> z) {
+      return stedc<T>(n, d, e, z, alone ? matrix<T>{} : matrix<T>(spare), work, integers);
     });
-    const auto iterate = [&](double* d, double* e, matrix<T> z) { return steqr(q, n, d, e, z, rotations); };
-    expect_pairs<T>(t, values, q, iterate);
+  }
+  const auto iterate = [&](double* d, double* e, matrix<T> z) { return steqr(n, d, e, z, rotations); };
+  expect_pairs<T>(t, values, false, iterate);
+  {
     const memory_refused none;  // each sweep is applied at once
-    expect_pairs<T>(t, values, q, iterate);
+    expect_pairs<T>(t, values, false, iterate);
   }
   // Values alone.
-  const guarded<double> work(stedc_work<T>(factor_wanted::onto_given, n));
+  const guarded<double> work(stedc_work<T>(true, n));
   const std::function<int(double*, double*)> solvers[] = {
-      [&](double* d, double* e) { return steqr<T>(factor_wanted::no, n, d, e, {}, nullptr); },
-      [&](double* d, double* e) { return stedc<T>(factor_wanted::no, n, d, e, {}, {}, nullptr, nullptr); },
+      [&](double* d, double* e) { return steqr<T>(n, d, e, {}, nullptr); },
+      [&](double* d, double* e) { return stedc<T>(n, d, e, {}, {}, nullptr, nullptr); },
       [&](double* d, double* e) { return static_cast<int>(laed0<T>(0, n, d, e, {}, {}, work, integers).count); }};
   for (const auto& solve : solvers) {
     numbers d = t.d, e = t.e;
@@ -128,12 +128,12 @@ TEST(tridiagonal, no_numbers) {
       for (bool beside : {false, true})
         for (bool vectors : {false, true}) {
           SCOPED_TRACE(testing::Message() << wrong << ", n " << n << ", beside " << beside << ", vectors " << vectors);
-          numbers d(n, 1), e(n - 1, 1), z(n * n), work(stedc_work<double>(factor_wanted::alone, n));
+          numbers d(n, 1), e(n - 1, 1), z(n * n), work(stedc_work<double>(false, n));
           std::vector<int> integers(5 * n);
           (beside ? e : d)[n / 2 - (beside && n == 2)] = wrong;
-          const int info = vectors ? stedc<double>(factor_wanted::alone, n, d.data(), e.data(), {z.data(), n}, {},
-                                                   work.data(), integers.data())
-                                   : sterf(n, d.data(), e.data());
+          const int info = vectors
+                               ? stedc<double>(n, d.data(), e.data(), {z.data(), n}, {}, work.data(), integers.data())
+                               : sterf(n, d.data(), e.data());
           const bool seen = std::any_of(d.begin(), d.end(), [](double x) { return !std::isfinite(x); });
           EXPECT_TRUE(info > 0 || seen);
         }

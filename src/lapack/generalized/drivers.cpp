@@ -34,14 +34,14 @@ template <class T>
 class driver {
   const index n;
   const matrix<T> a, b;
-  const matrix<T>*const vl, *const vr;
+  const matrix<T> vl, vr;
   double *const rows, *const columns;  // what has changed places
 
  public:
   const std::pair<index, index> active;
 
   // Permutes the pair, which is in range. exchanged: 2 n elements.
-  driver(index n, matrix<T> a, matrix<T> b, const matrix<T>* vl, const matrix<T>* vr, double* exchanged)
+  driver(index n, matrix<T> a, matrix<T> b, matrix<T> vl, matrix<T> vr, double* exchanged)
       : n(n),
         a(a),
         b(b),
@@ -53,8 +53,8 @@ class driver {
 
   int find_eigenvalues(bool schur, alpha_beta<T> w, work<T> space) const;
   void undo_exchanges() const {
-    if (vl) ggbak(balancing::permute, n, active.first, active.second, rows, n, *vl);
-    if (vr) ggbak(balancing::permute, n, active.first, active.second, columns, n, *vr);
+    if (vl) ggbak(balancing::permute, n, active.first, active.second, rows, n, vl);
+    if (vr) ggbak(balancing::permute, n, active.first, active.second, columns, n, vr);
   }
 };
 
@@ -69,32 +69,29 @@ int driver<T>::find_eigenvalues(bool schur, alpha_beta<T> w, work<T> space) cons
   geqrf<T>(order, reached, active_b, tau, rest);
   ormqr<T>(side::left, adjoint<T>, order, reached, order, active_b, tau, active_a, rest);
   if (vl) {
-    laset(part::full, n, n, T(0), T(1), *vl);
-    if (order > 1) lacpy(part::lower, order - 1, order - 1, active_b.block(1, 0), vl->block(first + 1, first));
-    orgqr<T>(order, order, order, vl->block(first, first), tau, rest);
+    laset(part::full, n, n, T(0), T(1), vl);
+    if (order > 1) lacpy(part::lower, order - 1, order - 1, active_b.block(1, 0), vl.block(first + 1, first));
+    orgqr<T>(order, order, order, vl.block(first, first), tau, rest);
   }
-  if (vr) laset(part::full, n, n, T(0), T(1), *vr);
+  if (vr) laset(part::full, n, n, T(0), T(1), vr);
 
-  const matrix<T> none{nullptr, 1}, q = vl ? *vl : none, z = vr ? *vr : none;
-  const factor_wanted want_q = vl ? factor_wanted::onto_given : factor_wanted::no,
-                      want_z = vr ? factor_wanted::onto_given : factor_wanted::no;
   if (schur)
-    gghrd(want_q, want_z, n, first, end, a, b, q, z);
+    gghrd(n, first, end, a, b, vl, vr);
   else
-    gghrd(want_q, want_z, order, 0, order, active_a, active_b, q, z);
-  return hgeqz_in_range(schur, want_q, want_z, n, first, end, a, b, w, q, z);
+    gghrd(order, 0, order, active_a, active_b, vl, vr);
+  return hgeqz_in_range(schur, n, first, end, a, b, w, vl, vr);
 }
 
 }  // namespace
 
 template <class T>
-int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<T> h,
-          matrix<T> t, alpha_beta<T> w, matrix<T> q, matrix<T> z) {
+int hgeqz(bool schur, index n, index first, index end, matrix<T> h, matrix<T> t, alpha_beta<T> w, matrix<T> q,
+          matrix<T> z) {
   // The block that is reduced mixes with nothing outside of it.
   const index order = end - first;
   const matrix<T> block_h = h.block(first, first), block_t = t.block(first, first);
   const pair_scaling scaled = bring_pair_into_range(order, block_h, block_t, part::hessenberg);
-  const int info = hgeqz_in_range(schur, want_q, want_z, n, first, end, h, t, w, q, z);
+  const int info = hgeqz_in_range(schur, n, first, end, h, t, w, q, z);
   scaled.of_a.undo(order, order, block_h, part::hessenberg);
   scaled.of_b.undo(order, order, block_t, part::hessenberg);
   const index known = at_least(first, info);
@@ -150,7 +147,7 @@ pair_work gges_work(bool left, index n) {
 }
 
 template <class T>
-int ggev(index n, matrix<T> a, matrix<T> b, alpha_beta<T> w, const matrix<T>* vl, const matrix<T>* vr, work<T> space,
+int ggev(index n, matrix<T> a, matrix<T> b, alpha_beta<T> w, matrix<T> vl, matrix<T> vr, work<T> space,
          double* real_work) {
   double* exchanged = real_work;
   if constexpr (!is_complex<T>) exchanged = space.take(2 * n);
@@ -168,8 +165,8 @@ int ggev(index n, matrix<T> a, matrix<T> b, alpha_beta<T> w, const matrix<T>* vl
       info = static_cast<int>(n + 2);
     } else {
       pair.undo_exchanges();
-      if (vl) normalise(n, *vl, w);
-      if (vr) normalise(n, *vr, w);
+      if (vl) normalise(n, vl, w);
+      if (vr) normalise(n, vr, w);
     }
   }
   scaled.undo({0, n}, w);
@@ -214,8 +211,8 @@ bool in_order(index n, const alpha_beta<double>& w, pair_selection* select, int&
 
 }  // namespace
 
-int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, const matrix<double>* vsl,
-         const matrix<double>* vsr, pair_selection* select, int* chosen, int& selected, work<double> space) {
+int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, matrix<double> vsl, matrix<double> vsr,
+         pair_selection* select, int* chosen, int& selected, work<double> space) {
   double* const exchanged = space.take(2 * n);
   const pair_scaling scaled = bring_pair_into_range(n, a, b);
   const driver<double> pair(n, a, b, vsl, vsr, exchanged);

@@ -11,8 +11,8 @@
 namespace ruv {
 
 // Exchanges the blocks of orders n1 and n2, not both 1, from row j of a real pair on. False: refused. work: 4 n + 16.
-bool tgex2(index n, index j, index n1, index n2, matrix<double> a, matrix<double> b, const matrix<double>* q,
-           const matrix<double>* z, double* work);
+bool tgex2(index n, index j, index n1, index n2, matrix<double> a, matrix<double> b, matrix<double> q, matrix<double> z,
+           double* work);
 
 // Turns a pair of order 2 with a triangular B, from both sides: A becomes triangular if its eigenvalues alpha / beta
 // are real, else B diagonal.

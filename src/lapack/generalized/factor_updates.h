@@ -12,13 +12,6 @@
 
 namespace ruv {
 
-// The factor that takes the rotations, or null. One that stands alone starts from 1.
-template <class T>
-const matrix<T>* started(factor_wanted wanted, index n, const matrix<T>& factor) {
-  if (wanted == factor_wanted::alone) laset(part::full, n, n, T(0), T(1), factor);
-  return wanted == factor_wanted::no ? nullptr : &factor;
-}
-
 template <class T>
 class factor_updates {
  public:
@@ -39,17 +32,17 @@ class factor_updates {
   static constexpr index most = 128;
 
   const index n, width;
-  const matrix<T>*const q, *const z;
+  const matrix<T> q, z;
   const bool forward;
   const workspace<turns> memory;
   sequence kept[most];
   index count = 0;
 
   void turn_q(range rows, index p, const turn& t) const {
-    rot(rows.count, &(*q)(rows.first, p), 1, &(*q)(rows.first, p + 1), 1, t.c, conj(t.s));
+    rot(rows.count, &q(rows.first, p), 1, &q(rows.first, p + 1), 1, t.c, conj(t.s));
   }
   void turn_z(range rows, index p, const turn& t) const {
-    rot(rows.count, &(*z)(rows.first, p + 1), 1, &(*z)(rows.first, p), 1, t.c, t.s);
+    rot(rows.count, &z(rows.first, p + 1), 1, &z(rows.first, p), 1, t.c, t.s);
   }
   template <class Apply>
   void walk(index k, Apply apply) const {
@@ -61,9 +54,8 @@ class factor_updates {
   }
 
  public:
-  // Keeps `width` sequences and applies them to as many rows at a time, or none where that is 0. Factors that are not
-  // wanted are null.
-  factor_updates(index n, index width, bool forward, const matrix<T>* q, const matrix<T>* z)
+  // Keeps `width` sequences and applies them to as many rows at a time, or none where that is 0.
+  factor_updates(index n, index width, bool forward, matrix<T> q, matrix<T> z)
       : n(n), width(width), q(q), z(z), forward(forward), memory(n * width) {}
 
   bool keeps() const { return static_cast<bool>(memory); }
@@ -83,7 +75,7 @@ class factor_updates {
       for (const range rows : blocks(count ? n : 0, width))
         for (index k = 0; k < count; ++k) {
           const auto [first, end, factor] = kept[k];
-          if (!(factor == T(1))) scal(rows.count, factor, &(*z)(rows.first, end), 1);
+          if (!(factor == T(1))) scal(rows.count, factor, &z(rows.first, end), 1);
           walk(k, [&](index p, const turns& t) { turn_z(rows, p, t.columns); });
         }
     count = 0;
@@ -97,7 +89,7 @@ class factor_updates {
     if (z) turn_z({0, n}, p, {r.c, r.s});
   }
   void scale_column(index j, T factor) const {
-    if (z) scal(n, factor, z->column(j), 1);
+    if (z) scal(n, factor, z.column(j), 1);
   }
 };
 

@@ -14,8 +14,7 @@ namespace ruv {
 // stands below its diagonal is set to 0. Only the columns from `first` to `end` are reduced: A is upper triangular
 // outside of them.
 template <class T>
-void gghrd(factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<T> a, matrix<T> b,
-           matrix<T> q, matrix<T> z);
+void gghrd(index n, index first, index end, matrix<T> a, matrix<T> b, matrix<T> q, matrix<T> z);
 
 // The eigenvalues alpha / beta of a pair; real data have (alpha_r + i alpha_i) / beta.
 template <class T>
@@ -33,13 +32,13 @@ struct alpha_beta<cplx> {
 // real and not negative. A real H keeps blocks of order 2 for complex eigenvalues, beside a diagonal T. Returns 0, or
 // how many eigenvalues are missing at the front; Q and Z fit what has become of H and T then, too.
 template <class T>
-int hgeqz(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<T> h,
-          matrix<T> t, alpha_beta<T> w, matrix<T> q, matrix<T> z);
+int hgeqz(bool schur, index n, index first, index end, matrix<T> h, matrix<T> t, alpha_beta<T> w, matrix<T> q,
+          matrix<T> z);
 // The same for a pair that was brought into range before it was reduced.
-int hgeqz_in_range(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end,
-                   matrix<double> h, matrix<double> t, alpha_beta<double> w, matrix<double> q, matrix<double> z);
-int hgeqz_in_range(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end,
-                   matrix<cplx> h, matrix<cplx> t, alpha_beta<cplx> w, matrix<cplx> q, matrix<cplx> z);
+int hgeqz_in_range(bool schur, index n, index first, index end, matrix<double> h, matrix<double> t,
+                   alpha_beta<double> w, matrix<double> q, matrix<double> z);
+int hgeqz_in_range(bool schur, index n, index first, index end, matrix<cplx> h, matrix<cplx> t, alpha_beta<cplx> w,
+                   matrix<cplx> q, matrix<cplx> z);
 
 // The eigenvalues re / scale of a real pair of order 2 with a triangular B, or (re + i im) / scale and its conjugate.
 // least: the smallest number that is safe to use.
@@ -61,20 +60,20 @@ pair_betas betas_of_pair(matrix<const double> a, double b11, double b22, const p
 // the m selected eigenvalues side by side, or all, or all multiplied onto the Q and Z that stand in their place. The
 // largest element of each is 1. work: 2 n elements, real_work: 2 n.
 int tgevc(which_vectors which, const int* selected, index m, index n, matrix<const cplx> s, matrix<const cplx> p,
-          const matrix<cplx>* vl, const matrix<cplx>* vr, cplx* work, double* real_work);
+          matrix<cplx> vl, matrix<cplx> vr, cplx* work, double* real_work);
 // Those of a real form. A block of order 2 has one vector, for its eigenvalue with the positive imaginary part: the
 // real and the imaginary parts fill two columns. Either element of `selected` will do. Returns 0, or the row, from 1,
 // of a block whose eigenvalues are real. work: 6 n elements.
 int tgevc(which_vectors which, const int* selected, index m, index n, matrix<const double> s, matrix<const double> p,
-          const matrix<double>* vl, const matrix<double>* vr, double* work);
+          matrix<double> vl, matrix<double> vr, double* work);
 
 // Moves the eigenvalue at place `from` of a complex Schur form (A, B) to place `to`, and turns the factors with it that
 // are given. `to` becomes the first row of the last exchange: after a move down that is one less than asked for.
 // Returns 1 if an exchange was refused as too inaccurate; those before it stand.
-int tgexc(index n, matrix<cplx> a, matrix<cplx> b, const matrix<cplx>* q, const matrix<cplx>* z, index from, index& to);
+int tgexc(index n, matrix<cplx> a, matrix<cplx> b, matrix<cplx> q, matrix<cplx> z, index from, index& to);
 // The same for a block of a real form. work: 4 n + 16 elements.
-moved tgexc(index n, matrix<double> a, matrix<double> b, const matrix<double>* q, const matrix<double>* z, index from,
-            index to, double* work);
+moved tgexc(index n, matrix<double> a, matrix<double> b, matrix<double> q, matrix<double> z, index from, index to,
+            double* work);
 
 // Balances a pair: permutes it until it is triangular but for the rows and columns from the first to the second of the
 // numbers that it returns, and scales these. `rows` and `columns` tell what became of each place: what it was exchanged
@@ -88,8 +87,8 @@ void ggbak(balancing job, index n, index first, index end, const double* record,
 
 // Brings the selected eigenvalues to the front of a real form and finds all of them anew; either member selects a pair.
 // work: 4 n + 16 elements.
-cluster tgsen(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, const matrix<double>* q,
-              const matrix<double>* z, const int* selected, double* work);
+cluster tgsen(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, matrix<double> q, matrix<double> z,
+              const int* selected, double* work);
 // What the spaces of these eigenvalues are worth, 0 after a refusal: 1 / |P| for the projections P onto the left and
 // the right one; and, in the Frobenius or the 1-norm, an estimate of how far the cluster is apart from the others, and
 // they from it. With k = size (n - size), work: 2 k elements, for the 1-norm 4 k; integers: n + 6, for the 1-norm 2 k
@@ -109,15 +108,15 @@ separations separations_of(const cluster& first, norm how, index n, matrix<const
 // eigenvalues are missing at the front; n + 2: a block of order 2 has real eigenvalues after all. real_work: 8 n
 // elements for complex data, none for real.
 template <class T>
-int ggev(index n, matrix<T> a, matrix<T> b, alpha_beta<T> w, const matrix<T>* vl, const matrix<T>* vr, work<T> space,
+int ggev(index n, matrix<T> a, matrix<T> b, alpha_beta<T> w, matrix<T> vl, matrix<T> vr, work<T> space,
          double* real_work);
 // The Schur form of a real pair in place of it, and the factors that have a place. `select`, unless it is null, is
 // asked for alpha and beta, and the eigenvalues that it selects come first; `chosen` has room for n answers. Returns 0,
 // or how many eigenvalues are missing at the front; n + 3: blocks were too close to change places; n + 2: they have
 // changed places, but rounding errors have changed what `select` says.
 using pair_selection = int(const double* alpha_r, const double* alpha_i, const double* beta);
-int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, const matrix<double>* vsl,
-         const matrix<double>* vsr, pair_selection* select, int* chosen, int& selected, work<double> space);
+int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, matrix<double> vsl, matrix<double> vsr,
+         pair_selection* select, int* chosen, int& selected, work<double> space);
 
 // The lengths of work that the drivers need and want.
 struct pair_work {

@@ -71,15 +71,13 @@ void in_windows(index n, index first, index end, matrix<T> a, matrix<T> b, facto
 }  // namespace
 
 template <class T>
-void gghrd(factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<T> a, matrix<T> b,
-           matrix<T> q, matrix<T> z) {
-  const matrix<T>*const to_q = started(want_q, n, q), *const to_z = started(want_z, n, z);
+void gghrd(index n, index first, index end, matrix<T> a, matrix<T> b, matrix<T> q, matrix<T> z) {
   if (n <= 1) return;
   laset<T>(part::lower, n - 1, n - 1, T(0), T(0), b.block(1, 0));
 
   const well_spaced near_a(part::full, n, n, a), near_b(part::full, n, n, b);
   a = near_a.block, b = near_b.block;
-  factor_updates<T> factors(n, n < crossover_gghrd ? 0 : width, false, to_q, to_z);
+  factor_updates<T> factors(n, n < crossover_gghrd ? 0 : width, false, q, z);
   if (factors.keeps()) return in_windows(n, first, end, a, b, factors);
   for (index j = first; j < end - 2; ++j)
     for (index k = end - 1; k > j + 1; --k) {

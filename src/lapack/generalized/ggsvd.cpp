@@ -31,7 +31,7 @@ struct preprocessing {
 
   // W^H x P Z^H = (0 R) above rows of 0, where R is triangular; returns the rank. W^H is also applied to the columns
   // that stand right of x, and is formed where it is wanted.
-  index compress(index m, index n, matrix<T> x, double least, index beside, const typename pair_factors<T>::factor& w,
+  index compress(index m, index n, matrix<T> x, double least, index beside, matrix<T> w,
                  std::initializer_list<companion> companions) const {
     const index k = at_most(m, n);
     std::fill_n(columns, n, 0);
@@ -40,9 +40,9 @@ struct preprocessing {
     for (index i = 0; i < k; ++i) rank += !(magnitude(x(i, i)) <= least);  // a NaN is not 0
     orm2<T>(direction::forward, along::columns, side::left, adjoint<T>, m, beside, k, x, tau, x.block(0, n), work);
     if (w) {
-      laset(part::full, m, m, T(0), T(0), w.x);
-      if (m > 1) lacpy(part::lower, m - 1, n, x.block(1, 0), w.x.block(1, 0));
-      org2r(m, m, k, w.x, tau, work);
+      laset(part::full, m, m, T(0), T(0), w);
+      if (m > 1) lacpy(part::lower, m - 1, n, x.block(1, 0), w.block(1, 0));
+      org2r(m, m, k, w, tau, work);
     }
     clear_below_diagonal(rank, rank, x);
     laset(part::full, m - rank, n, T(0), T(0), x.block(rank, 0));
@@ -66,15 +66,15 @@ pair_ranks ggsvp(index m, index n, index p, matrix<T> a, matrix<T> b, double lea
   const auto& [u, v, q] = factors;
   const preprocessing<T> step{columns, tau, work, real_work};
   const index rows_of_q = q ? n : 0;
-  if (q) laset(part::full, n, n, T(0), T(1), q.x);
-  const index l = step.compress(p, n, b, least_b, 0, v, {{m, a}, {rows_of_q, q.x}}), first = n - l;
-  const index k = step.compress(m, first, a, least_a, l, u, {{rows_of_q, q.x}});
+  if (q) laset(part::full, n, n, T(0), T(1), q);
+  const index l = step.compress(p, n, b, least_b, 0, v, {{m, a}, {rows_of_q, q}}), first = n - l;
+  const index k = step.compress(m, first, a, least_a, l, u, {{rows_of_q, q}});
   if (m > k) {
     const matrix<T> a23 = a.block(k, first);
     geqr2(m - k, l, a23, tau, work);
     if (u)
       orm2<T>(direction::forward, along::columns, side::right, op::none, m, m - k, at_most(m - k, l), a23, tau,
-              u.x.block(0, k), work);
+              u.block(0, k), work);
     clear_below_diagonal(m - k, l, a23);
   }
   return {k, l};

@@ -9,11 +9,7 @@ namespace ruv {
 // The unitary factors: U of order m, V of order p and Q of order n.
 template <class T>
 struct pair_factors {
-  struct factor {
-    factor_wanted wanted;
-    matrix<T> x;
-    explicit operator bool() const { return wanted != factor_wanted::no; }
-  } u, v, q;
+  matrix<T> u, v, q;
 };
 
 // R is of order k + l, and l is the rank of B.

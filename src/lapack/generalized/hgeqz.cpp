@@ -18,7 +18,7 @@ class complex_qz : qz_pair<cplx> {
 
  public:
   complex_qz(bool schur, index n, index lowest, index end, matrix<cplx> h, matrix<cplx> t, const alpha_beta<cplx>& w,
-             const matrix<cplx>* q, const matrix<cplx>* z)
+             matrix<cplx> q, matrix<cplx> z)
       : qz_pair(schur, n, lowest, end, h, t, tiny(n, -1) ? 1 : block_hgeqz, q, z), w(w) {}
 
   // Eigenvalues outside of the part to reduce.
@@ -109,9 +109,9 @@ int complex_qz::run() {
 
 }  // namespace
 
-int hgeqz_in_range(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end,
-                   matrix<cplx> h, matrix<cplx> t, alpha_beta<cplx> w, matrix<cplx> q, matrix<cplx> z) {
-  return solve_pair<complex_qz>(schur, want_q, want_z, n, first, end, h, t, w, q, z);
+int hgeqz_in_range(bool schur, index n, index first, index end, matrix<cplx> h, matrix<cplx> t, alpha_beta<cplx> w,
+                   matrix<cplx> q, matrix<cplx> z) {
+  return solve_pair<complex_qz>(schur, n, first, end, h, t, w, q, z);
 }
 
 }  // namespace ruv

@@ -55,7 +55,7 @@ reflector triangular_again(matrix<double> t, index j) {
 
 class real_qz : qz_pair<double> {
   const alpha_beta<double> values;
-  const matrix<double>*const q, *const z;
+  const matrix<double> q, z;
   const double passes;
 
   void negate_column(index j, index from) const;
@@ -68,7 +68,7 @@ class real_qz : qz_pair<double> {
 
  public:
   real_qz(bool schur, index n, index lowest, index end, matrix<double> h, matrix<double> t,
-          const alpha_beta<double>& values, const matrix<double>* q, const matrix<double>* z)
+          const alpha_beta<double>& values, matrix<double> q, matrix<double> z)
       : qz_pair(schur, n, lowest, end, h, t, 0, q, z),
         values(values),
         q(q),
@@ -88,7 +88,7 @@ class real_qz : qz_pair<double> {
 void real_qz::negate_column(index j, index from) const {
   for (index i = from; i <= j; ++i) h(i, j) = -h(i, j), t(i, j) = -t(i, j);
   if (z)
-    for (index i = 0; i < n; ++i) (*z)(i, j) = -(*z)(i, j);
+    for (index i = 0; i < n; ++i) z(i, j) = -z(i, j);
 }
 
 void real_qz::single_shift(index first, double scale, double w) {
@@ -131,10 +131,10 @@ void real_qz::double_shift(index first) {
       if (j > first) h(j + 1, j - 1) = h(j + 2, j - 1) = 0;
       const reflector& rows = of_rows[j - top] = {tau, v[0], v[1]};
       for (const matrix<double>& x : {h, t}) refl3_rows(1, end + 2 - j, &rows.tau, x.block(j, j));
-      if (q) rows.to_columns(*q, j, 0, n);
+      if (q) rows.to_columns(q, j, 0, n);
       const reflector back = triangular_again(t, j);
       back.to_columns(h, j, first_row, at_most(j + 3, last) + 1), back.to_columns(t, j, first_row, j + 3);
-      if (z) back.to_columns(*z, j, 0, n);
+      if (z) back.to_columns(z, j, 0, n);
       t(j + 1, j) = t(j + 2, j) = 0;
     }
     for (const matrix<double>& x : {h, t})
@@ -160,8 +160,8 @@ bool real_qz::complex_pair() {
   turn_both(h, first_row, last + 1, d.right.c, d.right.s);
   turn_rows(t, k, last + 1, rows);
   turn_both(t, first_row, k, d.right.c, d.right.s);
-  if (q) turn_both(*q, 0, n, d.left.c, d.left.s);
-  if (z) turn_both(*z, 0, n, d.right.c, d.right.s);
+  if (q) turn_both(q, 0, n, d.left.c, d.left.s);
+  if (z) turn_both(z, 0, n, d.right.c, d.right.s);
   t(k, k) = d.largest, t(last, last) = d.smallest;
   t(k, last) = t(last, k) = 0;
   if (d.smallest < 0) negate_column(last, first_row);
@@ -225,9 +225,9 @@ int real_qz::run() {
 
 }  // namespace
 
-int hgeqz_in_range(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end,
-                   matrix<double> h, matrix<double> t, alpha_beta<double> w, matrix<double> q, matrix<double> z) {
-  return solve_pair<real_qz>(schur, want_q, want_z, n, first, end, h, t, w, q, z);
+int hgeqz_in_range(bool schur, index n, index first, index end, matrix<double> h, matrix<double> t,
+                   alpha_beta<double> w, matrix<double> q, matrix<double> z) {
+  return solve_pair<real_qz>(schur, n, first, end, h, t, w, q, z);
 }
 
 }  // namespace ruv

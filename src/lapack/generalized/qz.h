@@ -25,8 +25,7 @@ class qz_pair {
   index sweeps = 0;          // since the last eigenvalue
   T exceptional_shift{0};
 
-  qz_pair(bool schur, index n, index lowest, index end, matrix<T> h, matrix<T> t, index width, const matrix<T>* q,
-          const matrix<T>* z)
+  qz_pair(bool schur, index n, index lowest, index end, matrix<T> h, matrix<T> t, index width, matrix<T> q, matrix<T> z)
       : schur(schur),
         n(n),
         lowest(lowest),
@@ -215,10 +214,10 @@ void qz_pair<T>::sweep_from(index begin, rotation<T> rows) {
 
 // All eigenvalues by such an iteration; those outside of the part to reduce stand on the diagonals already.
 template <class Iteration, class T>
-int solve_pair(bool schur, factor_wanted want_q, factor_wanted want_z, index n, index first, index end, matrix<T> h,
-               matrix<T> t, const alpha_beta<T>& w, const matrix<T>& q, const matrix<T>& z) {
+int solve_pair(bool schur, index n, index first, index end, matrix<T> h, matrix<T> t, const alpha_beta<T>& w,
+               const matrix<T>& q, const matrix<T>& z) {
   const well_spaced near_h(part::full, n, n, h), near_t(part::full, n, n, t);
-  Iteration pair(schur, n, first, end, near_h.block, near_t.block, w, started(want_q, n, q), started(want_z, n, z));
+  Iteration pair(schur, n, first, end, near_h.block, near_t.block, w, q, z);
   pair.finish(end, n);
   if (end > first)
     if (const int info = pair.run()) return info;

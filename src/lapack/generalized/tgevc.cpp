@@ -80,12 +80,12 @@ void normalised(index n, const cplx* x, range rows, cplx* to) {
 }
 
 void find_vectors(which_vectors which, const int* selected, index m, index n, matrix<const cplx> s,
-                  matrix<const cplx> p, const matrix<cplx>* vl, const matrix<cplx>* vr, cplx* work, double* real_work) {
+                  matrix<const cplx> p, matrix<cplx> vl, matrix<cplx> vr, cplx* work, double* real_work) {
   triangular_pair pair(n, s, p, real_work);
   cplx *const x = work, *const carried = work + n;
   const bool carry = which == which_vectors::carried_back;
   for (const bool left : {true, false}) {
-    const matrix<cplx>* const v = left ? vl : vr;
+    const matrix<cplx> v = left ? vl : vr;
     if (!v) continue;
     // A vector takes the place of a column of Q or Z that no later one needs.
     index column = left ? -1 : m;
@@ -93,7 +93,7 @@ void find_vectors(which_vectors which, const int* selected, index m, index n, ma
       const index j = left ? i : n - 1 - i;
       if (which == which_vectors::selected && !selected[j]) continue;
       column += left ? 1 : -1;
-      cplx* const to = v->column(column);
+      cplx* const to = v.column(column);
       if (!pair.choose(j)) {
         std::fill_n(to, n, cplx(0));
         to[column] = cplx(1);
@@ -101,8 +101,7 @@ void find_vectors(which_vectors which, const int* selected, index m, index n, ma
       }
       left ? pair.left(j, x) : pair.right(j, x);
       const range rows = left ? range{j, n - j} : range{0, j + 1};
-      if (carry)
-        gemv(op::none, n, rows.count, cplx(1), v->block(0, rows.first), x + rows.first, 1, cplx(0), carried, 1);
+      if (carry) gemv(op::none, n, rows.count, cplx(1), v.block(0, rows.first), x + rows.first, 1, cplx(0), carried, 1);
       normalised(n, carry ? carried : x, carry ? range{0, n} : rows, to);
     }
   }
@@ -111,7 +110,7 @@ void find_vectors(which_vectors which, const int* selected, index m, index n, ma
 }  // namespace
 
 int tgevc(which_vectors which, const int* selected, index m, index n, matrix<const cplx> s, matrix<const cplx> p,
-          const matrix<cplx>* vl, const matrix<cplx>* vr, cplx* work, double* real_work) {
+          matrix<cplx> vl, matrix<cplx> vr, cplx* work, double* real_work) {
   if (n == 0) return 0;
   solve_in_range(n, s, p, [&](matrix<const cplx> s, matrix<const cplx> p) {
     find_vectors(which, selected, m, n, s, p, vl, vr, work, real_work);

@@ -137,13 +137,13 @@ bool choose_pair(const pencil<double>& pair, index k, pencil_value<cplx>& w) {
 // Puts a vector into as many columns as it has parts, or what the matrix there makes of it, and makes its largest
 // element 1.
 template <class V>
-void store(index n, const V* x, range rows, const matrix<double>* carried_by, double* carried, double* to, index ld) {
+void store(index n, const V* x, range rows, matrix<double> carried_by, double* carried, double* to, index ld) {
   constexpr index parts = sizeof(V) / sizeof(double);
   const double* const each = reinterpret_cast<const double*>(x);
   for (index part = 0; part < parts; ++part) {
     double* const column = carried + part * n;
     if (carried_by)
-      gemv(op::none, n, rows.count, 1.0, carried_by->block(0, rows.first), each + parts * rows.first + part, parts, 0.0,
+      gemv(op::none, n, rows.count, 1.0, carried_by.block(0, rows.first), each + parts * rows.first + part, parts, 0.0,
            column, 1);
     else
       copy(n, each + part, parts, column, 1);
@@ -157,19 +157,19 @@ void store(index n, const V* x, range rows, const matrix<double>* carried_by, do
 }
 
 int find_vectors(which_vectors which, const int* selected, index m, index n, matrix<const double> s,
-                 matrix<const double> p, const matrix<double>* vl, const matrix<double>* vr, double* work) {
+                 matrix<const double> p, matrix<double> vl, matrix<double> vr, double* work) {
   const pencil<double> pair(n, s, p, work);
   double *const x = work + 2 * n, *const carried = work + 4 * n;
   for (const side at : {side::left, side::right}) {
     const bool left = at == side::left;
-    const matrix<double>* const v = left ? vl : vr;
+    const matrix<double> v = left ? vl : vr;
     if (!v) continue;
     const auto compute = [&]<class V>(const pencil_value<V>& w, range own, double* to) {
       V* const element = reinterpret_cast<V*>(x);
       vector_of<V> vector(pair, w, element);
       left ? vector.left(own) : vector.right(own);
       const range rows = left ? range{own.first, n - own.first} : range{0, own.end()};
-      store(n, element, rows, which == which_vectors::carried_back ? v : nullptr, carried, to, v->ld);
+      store(n, element, rows, which == which_vectors::carried_back ? v : matrix<double>{}, carried, to, v.ld);
     };
     // A vector takes the place of columns of Q or Z that no later one needs.
     index column = left ? 0 : m;
@@ -178,7 +178,7 @@ int find_vectors(which_vectors which, const int* selected, index m, index n, mat
       const index k = left ? next : next - order;
       if (which == which_vectors::selected && !selected[k] && !selected[k + order - 1]) continue;
       if (!left) column -= order;
-      double* const to = v->column(column);
+      double* const to = v.column(column);
       pencil_value<double> single;
       pencil_value<cplx> complex;
       if (order == 2) {
@@ -200,7 +200,7 @@ int find_vectors(which_vectors which, const int* selected, index m, index n, mat
 }  // namespace
 
 int tgevc(which_vectors which, const int* selected, index m, index n, matrix<const double> s, matrix<const double> p,
-          const matrix<double>* vl, const matrix<double>* vr, double* work) {
+          matrix<double> vl, matrix<double> vr, double* work) {
   if (n == 0) return 0;
   return solve_in_range(n, s, p, [&](matrix<const double> s, matrix<const double> p) {
     return find_vectors(which, selected, m, n, s, p, vl, vr, work);

@@ -85,8 +85,8 @@ bool find(index n1, index n2, candidate& found) {
 
 }  // namespace
 
-bool tgex2(index n, index j, index n1, index n2, matrix<double> a, matrix<double> b, const matrix<double>* q,
-           const matrix<double>* z, double* work) {
+bool tgex2(index n, index j, index n1, index n2, matrix<double> a, matrix<double> b, matrix<double> q, matrix<double> z,
+           double* work) {
   const index m = n1 + n2, behind = j + m;
   const matrix<double> a_block = a.block(j, j), b_block = b.block(j, j);
   candidate found{{m, a_block, b_block}, {}, {}};
@@ -113,8 +113,8 @@ bool tgex2(index n, index j, index n1, index n2, matrix<double> a, matrix<double
   transform(side::right, op::none, m, m, w, left, work);
   transform(side::left, op::trans, m, m, right, v, work);
 
-  if (q) transform(side::right, op::none, n, m, left, q->block(0, j), work);
-  if (z) transform(side::right, op::none, n, m, v, z->block(0, j), work);
+  if (q) transform(side::right, op::none, n, m, left, q.block(0, j), work);
+  if (z) transform(side::right, op::none, n, m, v, z.block(0, j), work);
   for (const matrix<double>& x : {a, b}) {
     if (behind < n) transform(side::left, op::trans, m, n - behind, left, x.block(j, behind), work);
     if (j > 0) transform(side::right, op::none, j, m, v, x.block(0, j), work);

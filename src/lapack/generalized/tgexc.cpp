@@ -24,7 +24,7 @@ turn<cplx> turn_columns(cplx f, cplx g) {
 
 // Exchanges the eigenvalues j and j + 1. False: refused.
 template <class T>
-bool exchange(index n, index j, matrix<T> a, matrix<T> b, const matrix<T>* q, const matrix<T>* z) {
+bool exchange(index n, index j, matrix<T> a, matrix<T> b, matrix<T> q, matrix<T> z) {
   block_pair<T, 2> blocks(2, a.block(j, j), b.block(j, j));
   const block_pair<T, 2> before = blocks;
   const double allowed = before.allowed();
@@ -50,22 +50,21 @@ bool exchange(index n, index j, matrix<T> a, matrix<T> b, const matrix<T>* q, co
     rot(n - j, &x(j, j), x.ld, &x(j + 1, j), x.ld, rows.c, rows.s);
     x(j + 1, j) = T(0);
   }
-  if (z) rot(n, z->column(j), 1, z->column(j + 1), 1, columns.c, columns.s);
-  if (q) rot(n, q->column(j), 1, q->column(j + 1), 1, rows.c, conj(rows.s));
+  if (z) rot(n, z.column(j), 1, z.column(j + 1), 1, columns.c, columns.s);
+  if (q) rot(n, q.column(j), 1, q.column(j + 1), 1, rows.c, conj(rows.s));
   return true;
 }
 
 }  // namespace
 
-moved tgexc(index n, matrix<double> a, matrix<double> b, const matrix<double>* q, const matrix<double>* z, index from,
-            index to, double* work) {
+moved tgexc(index n, matrix<double> a, matrix<double> b, matrix<double> q, matrix<double> z, index from, index to,
+            double* work) {
   return move_block(n, a, from, to, [&](index j, index n1, index n2) {
     return n1 == 1 && n2 == 1 ? exchange(n, j, a, b, q, z) : tgex2(n, j, n1, n2, a, b, q, z, work);
   });
 }
 
-int tgexc(index n, matrix<cplx> a, matrix<cplx> b, const matrix<cplx>* q, const matrix<cplx>* z, index from,
-          index& to) {
+int tgexc(index n, matrix<cplx> a, matrix<cplx> b, matrix<cplx> q, matrix<cplx> z, index from, index& to) {
   if (n <= 1 || from == to) return 0;
   const index step = from < to ? 1 : -1, last = from < to ? to - 1 : to;
   for (index j = from < to ? from : from - 1;; j += step) {

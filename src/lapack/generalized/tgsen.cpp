@@ -11,8 +11,8 @@
 
 namespace ruv {
 
-cluster tgsen(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, const matrix<double>* q,
-              const matrix<double>* z, const int* selected, double* work) {
+cluster tgsen(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, matrix<double> q, matrix<double> z,
+              const int* selected, double* work) {
   const cluster found = bring_to_front<double>(
       n, a, selected, [&](index from, index to) { return tgexc(n, a, b, q, z, from, to, work); });
   range rows{0, 0};
@@ -26,7 +26,7 @@ cluster tgsen(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w,
     }
     if (b(k, k) < 0) {
       scal(n, -1.0, &a(k, 0), a.ld), scal(n, -1.0, &b(k, 0), b.ld);
-      if (q) scal(n, -1.0, q->column(k), 1);
+      if (q) scal(n, -1.0, q.column(k), 1);
     }
     w.alpha_r[k] = a(k, k), w.alpha_i[k] = 0, w.beta[k] = b(k, k);
   }

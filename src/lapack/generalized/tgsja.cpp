@@ -66,11 +66,6 @@ template <class T>
 int tgsja(index m, index n, index p, pair_ranks ranks, matrix<T> a, matrix<T> b, double tolerance, double* alpha,
           double* beta, const pair_factors<T>& factors, T* work) {
   const auto& [u, v, q] = factors;
-  const auto start = [](const auto& factor, index order) {
-    if (factor.wanted == factor_wanted::alone) laset(part::full, order, order, T(0), T(1), factor.x);
-  };
-  start(u, m), start(v, p), start(q, n);
-
   const auto [k, l] = ranks;
   const index first = n - l, rank = k + l;
   const triangular_pair<T> pair{m - k, l, a.block(k, first), b.block(0, first), a.block(0, first), at_most(rank, m)};
@@ -81,9 +76,9 @@ int tgsja(index m, index n, index p, pair_ranks ranks, matrix<T> a, matrix<T> b,
     for (index i = 0; i < l; ++i)
       for (index j = i + 1; j < l; ++j) {
         const pair_turns<T> t = pair.turn_rows(upper, i, j);
-        if (u && k + j < m) rot(m, u.x.column(k + j), 1, u.x.column(k + i), 1, t.u.c, t.u.s);
-        if (v) rot(p, v.x.column(j), 1, v.x.column(i), 1, t.v.c, t.v.s);
-        if (q) rot(n, q.x.column(first + j), 1, q.x.column(first + i), 1, t.q.c, t.q.s);
+        if (u && k + j < m) rot(m, u.column(k + j), 1, u.column(k + i), 1, t.u.c, t.u.s);
+        if (v) rot(p, v.column(j), 1, v.column(i), 1, t.v.c, t.v.s);
+        if (q) rot(n, q.column(first + j), 1, q.column(first + i), 1, t.q.c, t.q.s);
       }
   } while (sweep % 2 == 1 || !(std::fabs(pair.error(work)) <= tolerance));
 
@@ -99,7 +94,7 @@ int tgsja(index m, index n, index p, pair_ranks ranks, matrix<T> a, matrix<T> b,
     if (!std::isinf(ratio)) {
       if (ratio < 0) {
         scal(l - i, -1.0, in_b, b.ld);
-        if (v) scal(p, -1.0, v.x.column(i), 1);
+        if (v) scal(p, -1.0, v.column(i), 1);
       }
       const rotation<double> r = lartg(std::fabs(ratio), 1);
       cosine = r.s, sine = r.c;

@@ -17,7 +17,7 @@ void settle_pairs(index n, index first, matrix<double> t, eigenvalues<double> w,
     if (t(next, k) != 0 && t(k, next) == 0) {
       swap(k, t.column(k), 1, t.column(next), 1);
       if (next + 1 < n) swap(n - next - 1, &t(k, next + 1), t.ld, &t(next, next + 1), t.ld);
-      if (q.data) swap(n, q.column(k), 1, q.column(next), 1);
+      if (q) swap(n, q.column(k), 1, q.column(next), 1);
       t(k, next) = t(next, k), t(next, k) = 0;
     }
     k = next;
@@ -58,7 +58,7 @@ schur_sorted gees(index n, matrix<T> a, eigenvalues<T> w, matrix<T> q, choice<T>
     diagonal_values<T>(0, n, a, w);
     result = {front.refused ? n + 1 : 0, front.size};
   }
-  if (q.data) gebak(balancing::permute, side::right, n, active.first, active.end, scale, n, q);
+  if (q) gebak(balancing::permute, side::right, n, active.first, active.end, scale, n, q);
   if (range.needed()) {
     range.undo(n, n, a);
     settle_pairs(n, missing, a, w, q);

@@ -2,7 +2,6 @@
 // back.
 #include <algorithm>
 #include <initializer_list>
-#include <limits>
 #include <utility>
 
 #include "core/blas.h"
@@ -25,12 +24,11 @@ schur_found schur_form(balancing job, bool schur, index n, matrix<T> a, eigenval
   }
   T* const tau = space.data;
   gehrd(n, first, end, a, tau, space.after(n));
-  if (q.data) {
+  if (q) {
     lacpy(part::lower, n, n, a, q);
     orghr<T>(n, first, end, q, tau, space.after(n));
   }
-  const factor_wanted want_q = q.data ? factor_wanted::onto_given : factor_wanted::no;
-  return {active, hseqr(schur, want_q, n, first, end, a, w, q, space)};
+  return {active, hseqr(schur, n, first, end, a, w, q, space)};
 }
 
 template <class T>
@@ -75,15 +73,14 @@ void normalise(index n, matrix<cplx> v, eigenvalues<cplx>, double* sizes) {
 }  // namespace
 
 template <class T>
-index geev(index n, matrix<T> a, eigenvalues<T> w, const matrix<T>* vl, const matrix<T>* vr, double* scale,
-           work<T> space) {
+index geev(index n, matrix<T> a, eigenvalues<T> w, matrix<T> vl, matrix<T> vr, double* scale, work<T> space) {
   const scaling range = bring_into_range(n, n, a);
 
   const bool vectors = vl || vr;
-  const matrix<T> q = vl ? *vl : vr ? *vr : matrix<T>{};
+  const matrix<T> q = vl ? vl : vr;
   const auto [active, missing] = schur_form(balancing::both, vectors, n, a, w, q, scale, space);
   if (vectors && missing == 0) {
-    if (vl && vr) lacpy(part::full, n, n, *vl, *vr);
+    if (vl && vr) lacpy(part::full, n, n, vl, vr);
     double* sums;
     if constexpr (is_complex<T>)
       sums = scale + n;
@@ -92,8 +89,8 @@ index geev(index n, matrix<T> a, eigenvalues<T> w, const matrix<T>* vl, const ma
     trevc(which_vectors::carried_back, nullptr, n, a, vl, vr, space.data, sums);
     for (const auto& [which, v] : {std::pair{side::left, vl}, {side::right, vr}})
       if (v) {
-        gebak(balancing::both, which, n, active.first, active.end, scale, n, *v);
-        normalise(n, *v, w, sums);
+        gebak(balancing::both, which, n, active.first, active.end, scale, n, v);
+        normalise(n, v, w, sums);
       }
   }
   scale_back(range, n - missing, w.after(missing));

@@ -14,8 +14,8 @@ struct hessenberg {
   index n;
   matrix<T> h;
   eigenvalues<T> w;
-  matrix<T> z;  // without data: not wanted
-  range rows;   // of z
+  matrix<T> z;
+  range rows;  // of z
 };
 
 // Both return 0, or k: eigenvalues first .. k - 1 were not found.

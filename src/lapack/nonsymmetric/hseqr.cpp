@@ -30,15 +30,13 @@ index retry(const hessenberg<T>& a, index first, index end, work<T> space) {
 }  // namespace
 
 template <class T>
-index hseqr(bool schur, factor_wanted want_z, index n, index first, index end, matrix<T> h, eigenvalues<T> w,
-            matrix<T> z, work<T> space) {
+index hseqr(bool schur, index n, index first, index end, matrix<T> h, eigenvalues<T> w, matrix<T> z, work<T> space) {
   const bool triangular = end - first <= 1;
   diagonal_values<T>(0, triangular ? end : first, h, w), diagonal_values<T>(end, n, h, w);
-  if (want_z == factor_wanted::alone) laset(part::full, n, n, T(0), T(1), z);
   if (triangular) return 0;
-  const well_spaced whole_h(part::full, n, n, h), whole_z(part::full, n, n, z, want_z != factor_wanted::no);
+  const well_spaced whole_h(part::full, n, n, h), whole_z(part::full, n, n, z, bool(z));
   h = whole_h.block, z = whole_z.block;
-  const hessenberg<T> a{schur, n, h, w, want_z == factor_wanted::no ? matrix<T>{} : z, {first, end - first}};
+  const hessenberg<T> a{schur, n, h, w, z, {first, end - first}};
   index missing;
   if (n > multishift_from) {
     missing = laqr0(run::outer, a, first, end, space);

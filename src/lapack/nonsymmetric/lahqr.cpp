@@ -101,7 +101,7 @@ void sweep(const hessenberg<double>& a, index top, index last, index number) {
     };
     for (index j = k; j < all.end(); ++j) reflect(h(k, j), h(k + 1, j), order == 3 ? &h(k + 2, j) : nullptr);
     reflect_columns(h, all.first, at_most(k + 4, last + 1));
-    if (a.z.data) reflect_columns(a.z, a.rows.first, a.rows.end());
+    if (a.z) reflect_columns(a.z, a.rows.first, a.rows.end());
   }
 }
 
@@ -111,9 +111,8 @@ void prepare(const hessenberg<double>&, index, index) {}
 void finish(const hessenberg<double>& a, index top, index last) {
   const matrix<double> h = a.h;
   if (top == last) return a.w.set(last, cplx(h(last, last)));
-  const standard_form pair = a.schur
-                                 ? standardise(a.n, h, top, a.rows.count, a.z.data ? a.z.block(a.rows.first, 0) : a.z)
-                                 : lanv2(h(top, top), h(top, last), h(last, top), h(last, last));
+  const standard_form pair = a.schur ? standardise(a.n, h, top, a.rows.count, a.z ? a.z.block(a.rows.first, 0) : a.z)
+                                     : lanv2(h(top, top), h(top, last), h(last, top), h(last, last));
   a.w.set(top, pair.first), a.w.set(last, pair.second);
 }
 
@@ -128,7 +127,7 @@ cplx phase(cplx x) {
 void turn_phase(const hessenberg<cplx>& a, range all, index i, cplx x, index column, index row_end) {
   if (column < all.end()) scal(all.end() - column, x, &a.h(i, column), a.h.ld);
   scal(at_most(all.end(), row_end) - all.first, conj(x), &a.h(all.first, i), 1);
-  if (a.z.data) scal(a.rows.count, conj(x), &a.z(a.rows.first, i), 1);
+  if (a.z) scal(a.rows.count, conj(x), &a.z(a.rows.first, i), 1);
 }
 
 // The subdiagonal stays real from here on.
@@ -187,7 +186,7 @@ void sweep(const hessenberg<cplx>& a, index top, index last, index number) {
     };
     for (index j = k; j < all.end(); ++j) reflect(conj(t1), v2, h(k, j), h(k + 1, j));
     for (index i = all.first; i < at_most(k + 3, last + 1); ++i) reflect(t1, conj(v2), h(i, k), h(i, k + 1));
-    if (a.z.data)
+    if (a.z)
       for (index i = a.rows.first; i < a.rows.end(); ++i) reflect(t1, conj(v2), a.z(i, k), a.z(i, k + 1));
     if (k > start || start == top) continue;
     // What the reflector does to the element before it is a phase only, and the rest takes that over.

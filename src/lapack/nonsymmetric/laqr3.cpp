@@ -100,7 +100,7 @@ struct window {
         gemm(adjoint<T>, op::none, order, c.count, order, T(1), v, strip, T(0), t);
         lacpy(part::full, order, c.count, t, strip);
       }
-    if (a.z.data) turn_columns(a.z, a.rows);
+    if (a.z) turn_columns(a.z, a.rows);
   }
 };
 

@@ -111,7 +111,7 @@ void bulge_chase<T>::apply_right(matrix<const T> bulge, index k, index row, inde
   apply(h, {first, at_most(end, row + 3) - first}, row);
   if (!far)
     apply(u, touched(k, row - window, window), row - window);
-  else if (a.z.data)
+  else if (a.z)
     apply(a.z, a.rows, row);
 }
 
@@ -211,7 +211,7 @@ void bulge_chase<T>::turn_far(index window) const {
     turn(side::left, by_blocks, used, r.count, h.block(window + first, behind + r.first));
   for (const range r : blocks(at_least(top, window - 1) - above, room))
     turn(side::right, by_blocks, used, r.count, h.block(above + r.first, window + first));
-  if (a.z.data)
+  if (a.z)
     for (const range r : blocks(a.rows.count, room))
       turn(side::right, by_blocks, used, r.count, a.z.block(a.rows.first + r.first, window + first));
 }

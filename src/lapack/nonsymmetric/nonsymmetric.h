@@ -92,8 +92,7 @@ void diagonal_values(index first, index end, matrix<const T> t, eigenvalues<T> w
 // the iteration gave up: eigenvalues first .. k - 1 are missing then, and Z still fits what has become of H. work: at
 // least n elements, or, better, hseqr_work.
 template <class T>
-index hseqr(bool schur, factor_wanted want_z, index n, index first, index end, matrix<T> h, eigenvalues<T> w,
-            matrix<T> z, work<T> space);
+index hseqr(bool schur, index n, index first, index end, matrix<T> h, eigenvalues<T> w, matrix<T> z, work<T> space);
 template <class T>
 double hseqr_work(double n);
 
@@ -118,8 +117,7 @@ double schur_work(bool with_q, double n);
 // then, with first the number of those in front that the balancing found, and there are no vectors. scale: n elements,
 // and n more for complex matrices; work: at least 2 n elements, 3 n for real vectors.
 template <class T>
-index geev(index n, matrix<T> a, eigenvalues<T> w, const matrix<T>* vl, const matrix<T>* vr, double* scale,
-           work<T> space);
+index geev(index n, matrix<T> a, eigenvalues<T> w, matrix<T> vl, matrix<T> vr, double* scale, work<T> space);
 
 // Moves the diagonal block of T at row `from` to row `to`, and turns the n rows of q along unless q is empty.
 template <class T>
@@ -155,8 +153,8 @@ double separation(index n, index size, matrix<const T> t, T* work, int* signs);
 // sums: n.
 enum class which_vectors { all, carried_back, selected };
 template <class T>
-void trevc(which_vectors which, const int* selected, index n, matrix<T> t, const matrix<T>* vl, const matrix<T>* vr,
-           T* work, double* sums);
+void trevc(which_vectors which, const int* selected, index n, matrix<T> t, matrix<T> vl, matrix<T> vr, T* work,
+           double* sums);
 
 // The Schur form of a general matrix in place of it, A = Q T Q^H, with Q in q unless that is empty. The eigenvalues
 // that are chosen come first: `selected` has n elements for the answers, and is null where there is no choice to make.

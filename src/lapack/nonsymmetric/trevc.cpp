@@ -115,15 +115,15 @@ class vectors_of {
 }  // namespace
 
 template <class T>
-void trevc(which_vectors which, const int* selected, index n, matrix<T> t, const matrix<T>* vl, const matrix<T>* vr,
-           T* work, double* sums) {
+void trevc(which_vectors which, const int* selected, index n, matrix<T> t, matrix<T> vl, matrix<T> vr, T* work,
+           double* sums) {
   for (index j = 0; j < n; ++j) sums[j] = asum(j, t.column(j), 1);
   const auto wanted = [&](range block) { return which != which_vectors::selected || is_selected(block, selected); };
   const index columns = which == which_vectors::selected ? selected_size<T>(n, t, selected) : n;
   for (const auto& [at, v] : {std::pair{side::right, vr}, {side::left, vl}}) {
     if (!v) continue;
     const bool down = at == side::left;
-    vectors_of<T> found(at, which == which_vectors::carried_back, n, t, *v, work, sums);
+    vectors_of<T> found(at, which == which_vectors::carried_back, n, t, v, work, sums);
     range block;
     index column = down ? 0 : columns;
     for (index k = down ? 0 : n - 1; k >= 0 && k < n; k = down ? block.end() : block.first - 1) {

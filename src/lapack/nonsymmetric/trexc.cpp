@@ -16,7 +16,7 @@ template <class T>
 void turn(index n, matrix<T> t, index k, double c, T s, index rows, matrix<T> q) {
   if (k + 2 < n) rot(n - k - 2, &t(k, k + 2), t.ld, &t(k + 1, k + 2), t.ld, c, s);
   rot(k, t.column(k), 1, t.column(k + 1), 1, c, conj(s));
-  if (q.data) rot(rows, q.column(k), 1, q.column(k + 1), 1, c, conj(s));
+  if (q) rot(rows, q.column(k), 1, q.column(k + 1), 1, c, conj(s));
 }
 
 // The blocks of orders n1 and n2 from row j on change places, unless T would suffer.
@@ -50,7 +50,7 @@ bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, in
     if (std::fmax(std::fmax(size(2, 0), size(2, 1)), std::fabs(d(2, 2) - unit * kept)) > allowed) return false;
     larfx(side::left, 3, n - j, u, tau, t.block(j, j)), larfx(side::right, 3, j + 2, u, tau, t.block(0, j));
     t(j + 2, j) = t(j + 2, j + 1) = 0, t(j + 2, j + 2) = kept;
-    if (q.data) larfx(side::right, 3, n, u, tau, q.block(0, j));
+    if (q) larfx(side::right, 3, n, u, tau, q.block(0, j));
   } else {
     u[0] = -s.x[0], u[1] = -s.x[1], u[2] = s.scale;
     const double tau = larfg(3, u[0], u + 1, 1);
@@ -61,7 +61,7 @@ bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, in
       if (std::fmax(std::fmax(size(1, 0), size(2, 0)), std::fabs(d(0, 0) - unit * kept)) > allowed) return false;
       larfx(side::right, 3, j + 3, u, tau, t.block(0, j)), larfx(side::left, 3, n - j - 1, u, tau, t.block(j, j + 1));
       t(j, j) = kept, t(j + 1, j) = t(j + 2, j) = 0;
-      if (q.data) larfx(side::right, 3, n, u, tau, q.block(0, j));
+      if (q) larfx(side::right, 3, n, u, tau, q.block(0, j));
     } else {
       const double along = -tau * (s.x[2] + u[1] * s.x[3]);
       v[0] = -along * u[1] - s.x[3], v[1] = -along * u[2], v[2] = s.scale;
@@ -72,7 +72,7 @@ bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, in
       larfx(side::left, 3, n - j, u, tau, t.block(j, j)), larfx(side::right, 3, j + 4, u, tau, t.block(0, j));
       larfx(side::left, 3, n - j, v, tau2, t.block(j + 1, j)), larfx(side::right, 3, j + 4, v, tau2, t.block(0, j + 1));
       t(j + 2, j) = t(j + 2, j + 1) = t(j + 3, j) = t(j + 3, j + 1) = 0;
-      if (q.data) larfx(side::right, 3, n, u, tau, q.block(0, j)), larfx(side::right, 3, n, v, tau2, q.block(0, j + 1));
+      if (q) larfx(side::right, 3, n, u, tau, q.block(0, j)), larfx(side::right, 3, n, v, tau2, q.block(0, j + 1));
     }
   }
   if (n2 == 2) standardise(n, t, j, n, q);

@@ -10,9 +10,6 @@
 
 namespace ruv {
 
-// What becomes of an orthogonal factor: it is not wanted, or is multiplied onto a given matrix, or onto 1.
-enum class factor_wanted { no, onto_given, alone };
-
 // One reflector: H^H (alpha; x) = (beta; 0). Leaves beta in alpha and v in x, and returns tau; n counts alpha, too.
 template <class T>
 T larfg(index n, T& alpha, T* x, index incx);

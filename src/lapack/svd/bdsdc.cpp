@@ -67,7 +67,7 @@ void sort(index n, double* d, int* exchanged) {
 }  // namespace
 
 int bdsdc(uplo half, index n, double* d, double* e, matrix<double> u, matrix<double> vt, double* work, int* iwork) {
-  const bool vectors = u.data;
+  const bool vectors(u);
   const full_vectors full{u, vt};
   if (n == 0) return 0;
   if (n == 1) {

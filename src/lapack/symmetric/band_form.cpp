@@ -100,7 +100,7 @@ void update_rest(uplo half, index m, index n, const panel_factors<T>& f, matrix<
 
 // Clears what lies outside the band. A narrow panel leaves some columns between itself and the rest.
 template <class T>
-void reduce_to_band(bool multiplied, uplo half, index n, index width, matrix<T> a, T* tau, matrix<T> z, work<T> w) {
+void reduce_to_band(uplo half, index n, index width, matrix<T> a, T* tau, matrix<T> z, work<T> w) {
   const bool upper = half == uplo::upper;
   const index nb = w.size >= (3 * width + 3) * n ? width : at_least(1, w.size / n / 3 - 1), between = width - nb;
   const panel_factors<T> f{{w.data, n}, {w.data + n * nb, n}, {w.data + 2 * n * nb, n}};
@@ -119,7 +119,7 @@ void reduce_to_band(bool multiplied, uplo half, index n, index width, matrix<T> 
       gemm(op::none, adjoint<T>, m, between, nb, T(-1), f.v, y, T(1), columns);
     }
     update_rest(half, m, nb, f, a.block(first, first));
-    if (multiplied) {
+    if (z) {
       gemm(op::none, op::none, n, nb, m, T(1), z.block(0, first), f.vt, T(0), f.room);
       gemm(op::none, adjoint<T>, n, m, nb, T(-1), f.room, f.v, T(1), z.block(0, first));
     }
@@ -148,23 +148,19 @@ void form_q(bool upper, index n, index width, matrix<T> a, const T* tau, work<T>
 }  // namespace
 
 template <class T>
-double sytob_work(factor_wanted q, double n, double width) {
-  return (3 * width + 4) * n + (q == factor_wanted::no ? 0 : 2 * ((width + 2) * n + 5 * width * (n + width)));
+double sytob_work(bool with_q, double n, double width) {
+  return (3 * width + 4) * n + (with_q ? 2 * ((width + 2) * n + 5 * width * (n + width)) : 0);
 }
 
 template <class T>
-void sytob(factor_wanted q, uplo half, index n, index width, matrix<T> a, double* d, double* e, T* tau, matrix<T> z,
-           work<T> w) {
-  const bool upper = half == uplo::upper;
-  reduce_to_band(q == factor_wanted::onto_given, half, n, width, a, tau, z, w);
+void sytob(uplo half, index n, index width, matrix<T> a, double* d, double* e, T* tau, matrix<T> z, work<T> w) {
+  const bool upper = half == uplo::upper, in_place = z.data == a.data;
+  reduce_to_band(half, n, width, a, tau, in_place ? matrix<T>{} : z, w);
   const matrix<T> band{w.take((2 * width + 1) * n), 2 * width + 1};
   for (index j = 0; j < n; ++j)
     for (index i = j; i < at_most(n, j + width + 1); ++i) band(i - j, j) = upper ? conj(a(j, i)) : a(i, j);
-  if (q == factor_wanted::alone) {
-    form_q(upper, n, width, a, tau, w);
-    z = a, q = factor_wanted::onto_given;
-  }
-  sbtot(q, uplo::lower, n, width, band, d, e, z, w);
+  if (in_place) form_q(upper, n, width, a, tau, w);
+  sbtot(uplo::lower, n, width, band, d, e, z, w);
 }
 
 RUV_INSTANTIATE(sytob_work)

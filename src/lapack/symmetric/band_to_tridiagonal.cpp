@@ -135,11 +135,9 @@ void kept_reflectors<T>::apply_group(index p, index columns, matrix<T> z, T* buf
 }  // namespace
 
 template <class T>
-void sbtot(factor_wanted q, uplo half, index n, index width, matrix<T> band, double* d, double* e, matrix<T> z,
-           work<T> w) {
-  const bool upper = half == uplo::upper, wanted = q != factor_wanted::no, kept = wanted && w.size >= (width + 2) * n;
+void sbtot(uplo half, index n, index width, matrix<T> band, double* d, double* e, matrix<T> z, work<T> w) {
+  const bool upper = half == uplo::upper, kept = z && w.size >= (width + 2) * n;
   if (n == 0) return;
-  if (q == factor_wanted::alone) laset(part::full, n, n, T(0), T(1), z);
   const matrix<T> a{band.data + (upper ? at_least(0, 2 * width - 1) : 0), band.ld - 1};
   const index along = upper ? a.ld : 1, columns = width < shortest<T> ? 0 : n - shortest<T>;
   const kept_reflectors<T> store(n, width, w.data);
@@ -163,7 +161,7 @@ void sbtot(factor_wanted q, uplo half, index n, index width, matrix<T> band, dou
         if (between > 0) (upper ? from_right<T> : from_left<T>)(between, h, at(first, column + 1), w.data);
         from_both(half, h, at(first, first), w.data);
         if (below > 0) (upper ? from_left<T> : from_right<T>)(below, h, at(next, first), w.data);
-        if (wanted && !kept) from_right(n, h, z.block(0, first), w.data);
+        if (z && !kept) from_right(n, h, z.block(0, first), w.data);
         *v = beta;
         for (index k = 1; k < size; ++k) v[k * along] = T(0);
       }

@@ -82,7 +82,8 @@ range laed0(index rows, index n, double* d, double* e, matrix<T> q, matrix<T> sp
                      .integers = integers + n};
   const auto solve = [&](range part) {
     const matrix<double> v{c.vectors, part.count};
-    if (steqr(factor_wanted::alone, part.count, d + part.first, e + part.first, v, c.work)) return false;
+    laset(part::full, part.count, part.count, 0.0, 1.0, v);
+    if (steqr(part.count, d + part.first, e + part.first, v, c.work)) return false;
     copy(part.count, v.data, v.ld, c.first_row + part.first, 1);
     copy(part.count, v.data + part.count - 1, v.ld, c.last_row + part.first, 1);
     c.take_vectors(part, q.block(0, part.first), v, part.count);

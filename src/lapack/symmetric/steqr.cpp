@@ -103,11 +103,9 @@ void sort_pairs(index n, double* d, matrix<T> z) {
 RUV_INSTANTIATE(sort_pairs)
 
 template <class T>
-int steqr(factor_wanted q, index n, double* d, double* e, matrix<T> z, double* work) {
-  const bool wanted = q != factor_wanted::no;
-  if (q == factor_wanted::alone) laset(part::full, n, n, T(0), T(1), z);
+int steqr(index n, double* d, double* e, matrix<T> z, double* work) {
   if (n <= 1) return 0;
-  const workspace<double> buffer(wanted ? gathered_sweeps<T>::buffer_size(n) : 0);
+  const workspace<double> buffer(z ? gathered_sweeps<T>::buffer_size(n) : 0);
   // A 0 splits beside a NaN, too.
   const auto splits = [](double x, double above, double below) {
     return x == 0 || tridiagonal::negligible(x, above, below);
@@ -126,21 +124,21 @@ int steqr(factor_wanted q, index n, double* d, double* e, matrix<T> z, double* w
       } else if (m == b.first + b.to) {
         turns.apply();
         const auto [values, c, s] = laev2(b.d[top], b.e[top], b.d[top + 1]);
-        if (wanted) lasr(side::right, b.to < 0, n, 2, &c, &s, z.block(0, top));
+        if (z) lasr(side::right, b.to < 0, n, 2, &c, &s, z.block(0, top));
         b.d[top] = values.larger, b.d[top + 1] = values.smaller, b.e[top] = 0;
         b.first += 2 * b.to;
       } else {
         if (sweeps == most) break;
         ++sweeps;
-        sweep(b, m, wanted ? turns.cosines() : nullptr, turns.sines());
-        if (wanted) turns.take(top, top + (m - b.first) * b.to);
+        sweep(b, m, z ? turns.cosines() : nullptr, turns.sines());
+        if (z) turns.take(top, top + (m - b.first) * b.to);
       }
     }
     turns.apply();
   };
   const int left = tridiagonal::each_block(n, d, e, splits, solve);
-  if (left == 0 && wanted) sort_pairs(n, d, z);
-  if (left == 0 && !wanted) lasrt(order::ascending, n, d);
+  if (left == 0 && z) sort_pairs(n, d, z);
+  if (left == 0 && !z) lasrt(order::ascending, n, d);
   return left;
 }
 RUV_INSTANTIATE(steqr)

@@ -12,19 +12,18 @@ namespace ruv {
 // Eigenvalues alone, ascending.
 int sterf(index n, double* d, double* e);
 
-// The same with vectors Z, if they are wanted: z becomes Z alone, or z Z. By implicit QL and QR; work: 2 (n - 1)
-// elements where there are vectors.
+// The same with vectors Z: z becomes z Z. By implicit QL and QR; work: 2 (n - 1) elements where there are vectors.
 template <class T>
-int steqr(factor_wanted q, index n, double* d, double* e, matrix<T> z, double* work);
+int steqr(index n, double* d, double* e, matrix<T> z, double* work);
 
-// By divide and conquer. work: stedc_work<T>(q, n) elements; integers: 5 n; spare: a matrix as large as z if that is
-// multiplied.
+// By divide and conquer. z becomes z Z with `spare`, a matrix as large as z, and without it Z alone. work: stedc_work
+// elements; integers: 5 n.
 template <class T>
-int stedc(factor_wanted q, index n, double* d, double* e, matrix<T> z, matrix<T> spare, double* work, int* integers);
+int stedc(index n, double* d, double* e, matrix<T> z, matrix<T> spare, double* work, int* integers);
 template <class T>
-constexpr double stedc_work(factor_wanted q, double n) {
-  const double matrices = !is_complex<T> ? 1 : q == factor_wanted::onto_given ? 3 : 2;
-  return 1 + (q == factor_wanted::onto_given ? 5 : 4) * n + matrices * n * n;
+constexpr double stedc_work(bool with_spare, double n) {
+  const double matrices = !is_complex<T> ? 1 : with_spare ? 3 : 2;
+  return 1 + (with_spare ? 5 : 4) * n + matrices * n * n;
 }
 
 // Its inner part, for a matrix that does not split: multiplies the rows of q, which may be none, by the vectors.
