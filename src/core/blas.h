@@ -20,5 +20,7 @@ RUV_INLINE void geru(index m, index n, double alpha, const double* x, index incx
 RUV_INLINE double dotu(index n, const double* x, index incx, const double* y, index incy) {
   return dotc(n, x, incx, y, incy);
 }
+// The largest of some magnitudes.
+RUV_INLINE double amax(index n, const double* x) { return __builtin_fabs(x[iamax(n, x, 1) - 1]); }
 
 }  // namespace ruv

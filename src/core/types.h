@@ -21,6 +21,11 @@ enum class op { none, trans, conj_trans };
 enum class uplo { upper, lower };
 enum class side { left, right };
 enum class diag { non_unit, unit };
+// What an option becomes when its matrix is read transposed.
+RUV_INLINE constexpr uplo other(uplo half) { return half == uplo::upper ? uplo::lower : uplo::upper; }
+RUV_INLINE constexpr side other(side at) { return at == side::left ? side::right : side::left; }
+RUV_INLINE constexpr op other(op trans, op transposed = op::trans) { return trans == op::none ? transposed : op::none; }
+
 // What the rotations of a sequence turn: number k the lines k and k + 1, or line k + 1 with the first, or line k with
 // the last.
 enum class partner { next, first, last };

@@ -38,11 +38,6 @@ using uplo_value = named<uplo, CblasUpper, CblasLower>;
 using side_value = named<side, CblasLeft, CblasRight>;
 using diag_value = named<diag, CblasNonUnit, CblasUnit>;
 
-// What an option becomes when its matrix is read transposed.
-inline uplo other(uplo half) { return half == uplo::upper ? uplo::lower : uplo::upper; }
-inline side other(side at) { return at == side::left ? side::right : side::left; }
-inline op other(op trans, op transposed = op::trans) { return trans == op::none ? transposed : op::none; }
-
 // Complex arguments of the public interface are pointers to void.
 inline const cplx* z(const void* x) { return static_cast<const cplx*>(x); }
 inline cplx* z(void* x) { return static_cast<cplx*>(x); }

@@ -11,11 +11,8 @@
 namespace ruv {
 namespace {
 
-// A complex number times a real one that counts as complex: an infinite part makes the other one NaN.
-double times_real(double x, double a) { return x * a; }
-cplx times_real(cplx x, double a) { return {a * x.re - 0 * x.im, x.re * 0 + a * x.im}; }
-
-// rows(j) tells which elements of column j are meant.
+// rows(j) tells which elements of column j are meant. The ratio counts as complex beside complex numbers: an infinite
+// part makes the other one NaN.
 template <class T, class Rows>
 void scale_by_ratio(double from, double to, index n, matrix<T> a, Rows rows) {
   if (from == 0 || from != from || to != to)
@@ -34,7 +31,7 @@ void scale_by_ratio(double from, double to, index n, matrix<T> a, Rows rows) {
     }
     for (index j = 0; j < n; ++j) {
       const range meant = rows(j);
-      for (index i = meant.first; i < meant.end(); ++i) a(i, j) = times_real(a(i, j), factor);
+      for (index i = meant.first; i < meant.end(); ++i) a(i, j) = mul(T(factor), a(i, j));
     }
   }
 }

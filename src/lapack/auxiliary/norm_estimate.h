@@ -38,7 +38,7 @@ struct complex_steps {
   static void normalise(index n, cplx* x) {
     for (index i = 0; i < n; ++i) {
       const double size = length(x[i]);
-      x[i] = size > safe_minimum ? cplx(x[i].re / size, x[i].im / size) : cplx(1);
+      x[i] = size > safe_minimum ? quotient(x[i], size) : cplx(1);
     }
   }
   static bool repeats(index, const cplx*) { return false; }

@@ -36,8 +36,7 @@ class window {
     if (right())
       trmm(at, half, op::none, diag::non_unit, length, order, 1.0, block(row, column), y);
     else
-      trmm(at, half == uplo::upper ? uplo::lower : uplo::upper, op::none, diag::non_unit, order, length, 1.0,
-           block(row, column), y);
+      trmm(at, other(half), op::none, diag::non_unit, order, length, 1.0, block(row, column), y);
   }
   void move(matrix<double> from, index count, matrix<double> to) const {
     lacpy(part::full, right() ? length : count, right() ? count : length, from, to);

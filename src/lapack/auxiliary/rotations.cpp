@@ -15,11 +15,8 @@ bool too_small(double size) { return size <= small && size > 0; }
 
 double larger_part(cplx x) { return std::max(std::fabs(x.im), std::fabs(x.re)); }
 // A real factor counts as complex: an infinite part makes the other one NaN.
-cplx scaled(double a, cplx x) { return {a * x.re - 0 * x.im, a * x.im + 0 * x.re}; }
-cplx direction(cplx x) {
-  const double length = lapy2(x.re, x.im);
-  return {x.re / length, x.im / length};
-}
+cplx scaled(double a, cplx x) { return cmul(cplx(a), x); }
+cplx direction(cplx x) { return quotient(x, lapy2(x.re, x.im)); }
 
 }  // namespace
 
@@ -54,12 +51,12 @@ rotation<cplx> lartg(cplx f, cplx g) {
     if (f == cplx(0)) return {0, conj(direction(g1)), cplx(lapy2(g.re, g.im))};
     const double length = std::sqrt(g2), c = lapy2(f1.re, f1.im) / length;
     const cplx phase = direction(larger_part(f) > 1 ? f : cplx(large * f.re, large * f.im));
-    const cplx s = cmul(phase, cplx(g1.re / length, -g1.im / length));
+    const cplx s = cmul(phase, quotient(conj(g1), length));
     return {c, s, scaled(c, f) + cmul(s, g)};
   }
   const double ratio = std::sqrt(1 + g2 / f2), sum = f2 + g2;
   cplx r(ratio * f1.re, ratio * f1.im);
-  const cplx s = cmul(cplx(r.re / sum, r.im / sum), conj(g1));
+  const cplx s = cmul(quotient(r, sum), conj(g1));
   for (; steps > 0; --steps) r = scaled(back, r);
   return {1 / ratio, s, r};
 }

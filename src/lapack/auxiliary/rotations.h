@@ -8,11 +8,11 @@
 
 namespace ruv {
 
-// (c s; -conj(s) c) (f; g) = (r; 0)
+// (c s; -conj(s) c) (f; g) = (r; 0); r counts only where the rotation has been made for f and g.
 template <class T>
 struct rotation {
   double c;
-  T s, r;
+  T s, r{};
 };
 rotation<cplx> lartg(cplx f, cplx g);
 inline rotation<double> rotation_in_range(double f, double g) {
@@ -30,9 +30,7 @@ inline rotation<double> lartg(double f, double g) {
 // both have signs.
 struct triangle_svd {
   double smallest, largest;
-  struct {
-    double c, s;
-  } left, right;
+  rotation<double> left, right;
 };
 triangle_svd lasv2(double f, double g, double h);
 

@@ -30,10 +30,11 @@ inline cplx quotient(cplx x, cplx d) {
   if (!in_range(square) || products < 0x1p-960 || !in_range(products)) return xdiv(x, d);
   return {(x.re * d.re + x.im * d.im) / square, (x.im * d.re - x.re * d.im) / square};
 }
+inline cplx quotient(cplx x, double d) { return {x.re / d, x.im / d}; }
 inline double reciprocal(double x) { return 1 / x; }
 inline cplx reciprocal(cplx x) {
   const double square = squared(x);
-  if (in_range(square)) return {x.re / square, -x.im / square};
+  if (in_range(square)) return quotient(conj(x), square);
   const long double re = x.re, im = x.im, wide = re * re + im * im;
   return {static_cast<double>(re / wide), static_cast<double>(-im / wide)};
 }

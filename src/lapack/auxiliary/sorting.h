@@ -1,6 +1,9 @@
 // Sorting, and merging of sorted lists.
 #pragma once
 
+#include <algorithm>
+#include <utility>
+
 #include "core/types.h"
 
 namespace ruv {
@@ -8,6 +11,17 @@ namespace ruv {
 enum class order { ascending, descending };
 // Always ends, wherever a NaN stands.
 void lasrt(order wanted, index n, double* x);
+// Takes as few exchanges as there can be, and tells of each what exchange(i, j) may have to do to longer lines; i < j.
+template <class Exchange>
+void lasrt(order wanted, index n, double* x, Exchange exchange) {
+  for (index i = 0; i + 1 < n; ++i) {
+    const bool ascending = wanted == order::ascending;
+    const index j = (ascending ? std::min_element(x + i, x + n) : std::max_element(x + i, x + n)) - x;
+    if (j == i) continue;
+    std::swap(x[i], x[j]);
+    exchange(i, j);
+  }
+}
 
 // The order in which two lists, one behind the other in x, become one ascending list: positions from 0. A list that
 // descends is read backwards. Of equal elements that of the first list comes first.

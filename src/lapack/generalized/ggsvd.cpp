@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <initializer_list>
+#include <numeric>
 
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/norms.h"
+#include "lapack/auxiliary/sorting.h"
 #include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
@@ -107,13 +109,10 @@ int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b
     for (double* const values : {alpha, beta}) std::fill_n(values, ranks.k + ranks.l, NAN);
 
   std::copy_n(alpha, n, real_work);
-  double* const sorted = real_work + ranks.k;
   const index count = at_most(ranks.l, m - ranks.k);
-  for (index i = 0; i < count; ++i) {
-    double* const largest = std::max_element(sorted + i, sorted + count);
-    std::swap(sorted[i], *largest);
-    places[ranks.k + i] = static_cast<int>(largest - real_work + 1);
-  }
+  int* const exchanged = places + ranks.k;
+  std::iota(exchanged, exchanged + count, static_cast<int>(ranks.k + 1));
+  lasrt(order::descending, count, real_work + ranks.k, [=](index i, index j) { exchanged[i] = exchanged[j]; });
   return sweeps > most_sweeps;
 }
 

@@ -35,7 +35,7 @@ bool complex_qz::standardise(index j, cplx& factor) {
   const double size = modulus(t(j, j));
   const bool turned = size > safe_minimum;
   if (turned) {
-    factor = {t(j, j).re / size, -t(j, j).im / size};
+    factor = quotient(conj(t(j, j)), size);
     if (schur) scal(j, factor, t.column(j), 1), scal(j, factor, h.column(j), 1);
     h(j, j) = cmul(h(j, j), factor);
   }
@@ -83,8 +83,7 @@ void complex_qz::sweep(index first) {
   index j = last - 1;
   for (; j > first; --j) {
     double here = magnitude(shifted(j)), below = h_scale * magnitude(h(j + 1, j));
-    const double size = std::max(here, below);
-    if (size < 1 && size != 0) here /= size, below /= size;
+    bring_to_one(here, below);
     if (magnitude(h(j, j - 1)) * below <= here * h_negligible) break;
   }
   if (j > first || first < last - 1 || exceptional) start = shifted(j);

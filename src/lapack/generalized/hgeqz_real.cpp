@@ -102,8 +102,7 @@ void real_qz::single_shift(index first, double scale, double w) {
   index j = last - 1;
   for (; j > first; --j) {
     double beside = std::fabs(scale * h(j, j - 1)), here = std::fabs(scale * h(j, j) - w * t(j, j));
-    const double size = std::max(beside, here);
-    if (size < 1 && size != 0) beside /= size, here /= size;
+    bring_to_one(beside, here);
     if (std::fabs(h_scale * h(j + 1, j) * beside) <= h_scale * h_negligible * here) break;
   }
   sweep_from(j, lartg(scale * h(j, j) - w * t(j, j), scale * h(j + 1, j)));
@@ -152,13 +151,12 @@ bool real_qz::complex_pair() {
     d.right = {-d.right.c, -d.right.s};
     d.largest = -d.largest, d.smallest = -d.smallest;
   }
-  const rotation<double> rows{d.left.c, d.left.s, 0};
   const auto turn_both = [&](matrix<double> x, index from, index end, double c, double s) {
     if (from < end) rot(end - from, &x(from, k), 1, &x(from, last), 1, c, s);
   };
-  turn_rows(h, k, k, rows);
+  turn_rows(h, k, k, d.left);
   turn_both(h, first_row, last + 1, d.right.c, d.right.s);
-  turn_rows(t, k, last + 1, rows);
+  turn_rows(t, k, last + 1, d.left);
   turn_both(t, first_row, k, d.right.c, d.right.s);
   if (q) turn_both(q, 0, n, d.left.c, d.left.s);
   if (z) turn_both(z, 0, n, d.right.c, d.right.s);

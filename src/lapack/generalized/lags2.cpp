@@ -32,8 +32,7 @@ double direction_of(double) { return 1; }
 cplx direction_of(cplx x) {
   if (x == cplx(0)) return cplx(1);
   if (larger_part(x) < 0x1p-900) x = times_power(x, 200);  // where it has lost digits its size has lost others
-  const double size = modulus(x);
-  return {x.re / size, x.im / size};
+  return quotient(x, modulus(x));
 }
 double size_along(double x) { return x; }
 double size_along(cplx x) { return modulus(x); }
@@ -54,7 +53,7 @@ pair_turns<T> lags2(bool upper, small_triangle<T> a, small_triangle<T> b) {
   // What a rotation leaves of a row: the element on the diagonal, that beside it, and how far rounding may have moved
   // them for their size.
   struct row {
-    turn<T> by;
+    rotation<T> by;
     double on;
     T beside;
     double size, error;

@@ -11,6 +11,12 @@
 
 namespace ruv {
 
+// Lest products underflow: a larger number below 1 becomes 1, and the other one keeps its share.
+inline void bring_to_one(double& x, double& y) {
+  const double size = std::max(x, y);
+  if (size < 1 && size != 0) x /= size, y /= size;
+}
+
 template <class T>
 class qz_pair {
  protected:
@@ -55,10 +61,7 @@ class qz_pair {
 
   // Can an element beside the diagonal be left out, given the one below the diagonal and that on it?
   bool negligible_beside(double beside, double below, double diagonal) const {
-    if constexpr (!is_complex<T>) {
-      const double size = std::max(beside, diagonal);
-      if (size < 1 && size != 0) beside /= size, diagonal /= size;
-    }
+    if constexpr (!is_complex<T>) bring_to_one(beside, diagonal);
     return beside * (h_scale * below) <= diagonal * (h_scale * h_negligible);
   }
 

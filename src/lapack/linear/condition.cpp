@@ -144,7 +144,7 @@ class careful_solve {
   }
   template <class Plain>
   double operator()(Plain plain_solve) {
-    if (const double widest = norms[iamax(n, norms, 1) - 1]; !(widest <= biggest * margin)) {
+    if (const double widest = amax(n, norms); !(widest <= biggest * margin)) {
       shrunk = margin / (least_pivot * widest);
       scal(n, shrunk, norms, 1);
     }
@@ -214,7 +214,7 @@ double gecon(bool one_norm, index n, matrix<const double> lu, double norm, doubl
     }
     known = true;
     if (scale == 1) return true;
-    if (scale == 0 || std::fabs(x[iamax(n, x, 1) - 1]) * safe_minimum > scale) return false;
+    if (scale == 0 || amax(n, x) * safe_minimum > scale) return false;
     rscl(n, scale, x, 1);
     return true;
   };

@@ -100,7 +100,7 @@ double gesc2(const small_factors& a, double* b) {
   for (index i = 0; i < a.n; ++i)
     for (index j = i + 1; j < a.n; ++j) b[j] -= a.lu(j, i) * b[i];
   double scale = 1;
-  const double largest = std::fabs(b[iamax(a.n, b, 1) - 1]);
+  const double largest = amax(a.n, b);
   if (2 * least_pivot * largest > std::fabs(a.lu(a.n - 1, a.n - 1))) {
     scale = 0.5 / largest;
     scal(a.n, scale, b, 1);

@@ -1,5 +1,6 @@
 // Tridiagonal matrices: LU with interchanges of neighbouring rows, and the solve.
 #include <cmath>
+#include <numeric>
 
 #include "core/blas.h"
 #include "lapack/auxiliary/tuning.h"
@@ -9,7 +10,7 @@ namespace ruv {
 
 int gttrf(index n, tridiagonal<double> a, int* pivots) {
   const auto [dl, d, du, du2] = a;
-  for (index i = 0; i < n; ++i) pivots[i] = static_cast<int>(i + 1);
+  std::iota(pivots, pivots + n, 1);
   for (index i = 0; i + 2 < n; ++i) du2[i] = 0;
   for (index i = 0; i + 1 < n; ++i) {
     if (std::fabs(d[i]) >= std::fabs(dl[i])) {

@@ -65,7 +65,7 @@ void normalise(index n, matrix<cplx> v, eigenvalues<cplx>, double* sizes) {
     for (index i = 0; i < n; ++i) sizes[i] = squared(x[i]);
     const index largest = iamax(n, sizes, 1) - 1;
     const double size = std::sqrt(sizes[largest]);
-    scal(n, {x[largest].re / size, -x[largest].im / size}, x, 1);
+    scal(n, quotient(conj(x[largest]), size), x, 1);
     x[largest].im = 0;
   }
 }

@@ -47,9 +47,6 @@ enum class gathered { no, whole, by_blocks };
 template <class T>
 void laqr5(gathered mode, const hessenberg<T>& a, index first, index end, index shifts, eigenvalues<T> shift);
 
-inline double over(double x, double d) { return x / d; }
-inline cplx over(cplx x, double d) { return {x.re / d, x.im / d}; }
-
 // The first column of (H - s1) (H - s2), scaled, for the first two or three rows. Of order 3 alone, the third element
 // of the first column of H counts, too. Returns the size that it was divided by.
 template <class T>

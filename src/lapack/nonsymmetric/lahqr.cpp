@@ -119,8 +119,8 @@ void finish(const hessenberg<double>& a, index top, index last) {
 // x / |x|, also for a subnormal x; 1 for 0.
 cplx phase(cplx x) {
   if (x == cplx(0.0)) return cplx(1.0);
-  const cplx scaled = over(x, magnitude(x));
-  return over(scaled, modulus(scaled));
+  const cplx scaled = quotient(x, magnitude(x));
+  return quotient(scaled, modulus(scaled));
 }
 
 // Row i is multiplied by x from a column on, and column i by conj(x) down to a row.
@@ -153,7 +153,7 @@ cplx shift(matrix<cplx> h, index top, index last, index number) {
   if (magnitude(u) == 0) return corner;
   const cplx x = mul(0.5, h(last - 1, last - 1) - corner);
   const double half = magnitude(x), size = std::max(magnitude(u), half);
-  const cplx xs = over(x, size), us = over(u, size);
+  const cplx xs = quotient(x, size), us = quotient(u, size);
   cplx y = mul(size, square_root(mul(xs, xs) + mul(us, us)));
   if (half > 0 && x.re / half * y.re + x.im / half * y.im < 0) y = -y;
   return corner - mul(u, ladiv(u, x + y));
@@ -163,7 +163,7 @@ index begin_sweep(matrix<cplx> h, cplx t, index top, index last, cplx (&v)[2]) {
   for (index k = last - 1;; --k) {
     const cplx corner = h(k, k), apart = corner - t;
     const double below = h(k + 1, k).re, size = magnitude(apart) + std::fabs(below);
-    v[0] = over(apart, size), v[1] = cplx(below / size);
+    v[0] = quotient(apart, size), v[1] = cplx(below / size);
     if (k == top) return k;
     const double around = magnitude(corner) + magnitude(h(k + 1, k + 1));
     if (std::fabs(h(k, k - 1).re) * std::fabs(v[1].re) <= precision * (magnitude(v[0]) * around)) return k;

@@ -24,9 +24,6 @@ index usual_shifts(index n, index active) {
   return even(std::min({simultaneous_shifts(active), (n + 6) / 9, at_least(2, active - 1)}));
 }
 
-cplx complex_of(double x) { return cplx(x); }
-cplx complex_of(cplx x) { return x; }
-
 template <class T>
 class multishift {
   const run level;
@@ -114,8 +111,8 @@ void last_pair(matrix<double> h, index k, eigenvalues<double> w) {
 void last_pair(matrix<cplx> h, index k, eigenvalues<cplx> w) {
   const cplx a = h(k, k), b = h(k, k + 1), c = h(k + 1, k), d = h(k + 1, k + 1);
   const double size = magnitude(a) + magnitude(c) + magnitude(b) + magnitude(d);
-  const cplx aa = over(a, size), bb = over(b, size), cc = over(c, size), dd = over(d, size), mean = over(aa + dd, 2),
-             root = square_root(-(cmul(aa - mean, dd - mean) - cmul(bb, cc)));
+  const cplx aa = quotient(a, size), bb = quotient(b, size), cc = quotient(c, size), dd = quotient(d, size),
+             mean = quotient(aa + dd, 2), root = square_root(-(cmul(aa - mean, dd - mean) - cmul(bb, cc)));
   w.set(k, mul(size, mean + root)), w.set(k + 1, mul(size, mean - root));
 }
 
@@ -159,7 +156,7 @@ void multishift<T>::sweep(index found) {
   }
   // Of two real shifts the nearer one counts twice.
   if (bottom - first == 2 && (is_complex<T> || w[bottom - 1].im == 0)) {
-    const cplx corner = complex_of(h(bottom - 1, bottom - 1));
+    const cplx corner(h(bottom - 1, bottom - 1));
     if (magnitude(w[bottom - 1] - corner) < magnitude(w[bottom - 2] - corner))
       w.set(bottom - 2, w[bottom - 1]);
     else

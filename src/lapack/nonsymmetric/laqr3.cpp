@@ -114,7 +114,7 @@ split_off laqr3(run level, const hessenberg<T>& a, index first, index end, index
   const T in_front = begin == first ? T(0) : a.h(begin, begin - 1);
   if (order == 1) {
     const T value = a.h(begin, begin);
-    a.w.set(begin, cplx(real_part_of(value), imaginary_part_of(value)));
+    a.w.set(begin, cplx(value));
     if (!(magnitude(in_front) <= std::max(negligible, precision * magnitude(value)))) return {1, 0};
     if (begin > first) a.h(begin, begin - 1) = T(0);
     return {0, 1};

@@ -9,7 +9,7 @@ namespace ruv {
 namespace {
 
 void scale_down(small_sylvester& s, index n, double* b, double to) {
-  s.scale = to / std::fabs(b[iamax(n, b, 1) - 1]);
+  s.scale = to / amax(n, b);
   for (index i = 0; i < n; ++i) b[i] *= s.scale;
 }
 

@@ -69,7 +69,7 @@ void apply(direction d, along v_lies, side at, op trans, index m, index n, index
 
   work<T> rest = space;
   const matrix<T> t = rest.take(width, k), scratch{rest.data, lines};
-  const op block_trans = v_lies == along::columns ? trans : trans == op::none ? adjoint<T> : op::none;
+  const op block_trans = v_lies == along::columns ? trans : other(trans, adjoint<T>);
   const bool first_first = first_comes_first(d, v_lies, at, trans);
   // What a block reaches of c, and where its vectors start.
   struct block {

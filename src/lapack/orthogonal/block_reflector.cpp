@@ -157,8 +157,7 @@ void larfb(side at, op trans, direction d, along v_lies, index m, index n, index
   const matrix<const T> v_corner = columns ? v.block(corner, 0) : v.block(0, corner),
                         v_rest = columns ? v.block(others, 0) : v.block(0, others);
   const matrix<T> c_rest = left ? c.block(others, 0) : c.block(0, others);
-  const op other_way = trans == op::none ? adjoint<T> : op::none, v_op = columns ? op::none : adjoint<T>,
-           v_adjoint = columns ? adjoint<T> : op::none;
+  const op v_op = columns ? op::none : adjoint<T>, v_adjoint = columns ? adjoint<T> : op::none;
 
   // Calls f(i, j) for all of W, beside rows of C: a few columns at a time, which may share the lines of the cache.
   const auto each_element = [=](auto f) {
@@ -172,8 +171,8 @@ void larfb(side at, op trans, direction d, along v_lies, index m, index n, index
     for (index j = 0; j < k; ++j) copy(lines, c.column(corner + j), 1, work.column(j), 1);
   trmm(side::right, half, v_op, diag::unit, lines, k, T(1), v_corner, work);
   if (rest > 0) gemm(left ? adjoint<T> : op::none, v_op, lines, k, rest, T(1), c_rest, v_rest, T(1), work);
-  trmm(side::right, forward ? uplo::upper : uplo::lower, left ? other_way : trans, diag::non_unit, lines, k, T(1), t,
-       work);
+  trmm(side::right, forward ? uplo::upper : uplo::lower, left ? other(trans, adjoint<T>) : trans, diag::non_unit, lines,
+       k, T(1), t, work);
   if (rest > 0 && left) gemm(v_op, adjoint<T>, rest, lines, k, -T(1), v_rest, work, T(1), c_rest);
   if (rest > 0 && !left) gemm(op::none, v_adjoint, lines, rest, k, -T(1), work, v_rest, T(1), c_rest);
   trmm(side::right, half, v_adjoint, diag::unit, lines, k, T(1), v_corner, work);

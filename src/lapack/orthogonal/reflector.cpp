@@ -12,8 +12,6 @@ double length(cplx alpha, double rest) { return lapy3(alpha.re, alpha.im, rest);
 // Only the real part takes part; the sign of an imaginary zero stays.
 double plus_real(double x, double a) { return x + a; }
 cplx plus_real(cplx x, double a) { return {x.re + a, x.im}; }
-double over(double x, double d) { return x / d; }
-cplx over(cplx x, double d) { return {x.re / d, x.im / d}; }
 
 }  // namespace
 
@@ -28,11 +26,11 @@ T larfg(index n, T& alpha, T* x, index incx) {
   const bool small = std::fabs(beta) < least_safe_sum;
   if (small) {
     scal(n - 1, 1 / least_safe_sum, x, incx);
-    alpha = over(alpha, least_safe_sum);
+    alpha = quotient(alpha, least_safe_sum);
     rest = nrm2(n - 1, x, incx);
     beta = -with_sign(length(alpha, rest), real_part_of(alpha));
   }
-  const T difference = plus_real(alpha, -beta), tau = over(-difference, beta);
+  const T difference = plus_real(alpha, -beta), tau = quotient(-difference, beta);
   scal(n - 1, ladiv(T(1), difference), x, incx);
   alpha = T(small ? beta * least_safe_sum : beta);
   return tau;
@@ -48,7 +46,7 @@ T larfg_from_sum(index n, T& alpha, T* x, index incx, T& sum, bool safe) {
   const T difference = plus_real(alpha, b);
   alpha = T(-b);
   sum = reciprocal(difference);
-  return over(difference, b);
+  return quotient(difference, b);
 }
 
 template <class T>

@@ -1,5 +1,6 @@
 // B = U S V^T for a square bidiagonal matrix: small ones by iteration, larger ones by divide and conquer in each part
 // that stands for itself.
+#include <numeric>
 #include <utility>
 
 #include "core/blas.h"
@@ -55,13 +56,8 @@ int solve_parts(const Vectors& vectors, index n, double* d, double* e, double* w
 
 // In descending order; tells what each value was exchanged with on the way.
 void sort(index n, double* d, int* exchanged) {
-  for (index i = 0; i < n - 1; ++i) {
-    index largest = i;
-    for (index j = i + 1; j < n; ++j)
-      if (d[j] > d[largest]) largest = j;
-    exchanged[i] = static_cast<int>(largest);
-    std::swap(d[i], d[largest]);
-  }
+  std::iota(exchanged, exchanged + n, 0);
+  lasrt(order::descending, n, d, [=](index i, index j) { exchanged[i] = exchanged[j]; });
 }
 
 }  // namespace

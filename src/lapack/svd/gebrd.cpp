@@ -217,7 +217,7 @@ void ormbr(factor which, side at, op trans, index m, index n, index k, matrix<co
   if (which == factor::q)
     ormqr(at, trans, m, n, k, a, tau, c, w);
   else  // the reflectors of P are rows, and those of an LQ factorization make up P^H
-    ormlq(at, trans == op::none ? adjoint<T> : op::none, m, n, k, a, tau, c, w);
+    ormlq(at, other(trans, adjoint<T>), m, n, k, a, tau, c, w);
 }
 
 template <class T>

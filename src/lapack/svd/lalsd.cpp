@@ -12,7 +12,7 @@ namespace {
 
 // b := S^+ b. Returns the number of values that count. A NaN as limit leaves out none.
 int divide_by_values(index n, index nrhs, double* d, double limit, matrix<double> b) {
-  limit *= std::fabs(d[iamax(n, d, 1) - 1]);
+  limit *= amax(n, d);
   int rank = 0;
   for (index i = 0; i < n; ++i) {
     const matrix<double> row = b.block(i, 0);

@@ -1,5 +1,5 @@
 // B = U S V^T for an upper bidiagonal matrix that may have one more column, by divide and conquer.
-#include <utility>
+#include <numeric>
 
 #include "core/blas.h"
 #include "lapack/svd/merge.h"
@@ -177,7 +177,7 @@ bool merge::solve() const {
 int lasd0(index n, bool one_more, double* d, double* e, matrix<double> u, matrix<double> vt, double* work, int* iwork) {
   int* const order = iwork;
   const auto leaf = [=](index first, index rows, bool more) {
-    for (index i = 0; i < rows; ++i) order[first + i] = static_cast<int>(i);
+    std::iota(order + first, order + first + rows, 0);
     return lasdq(uplo::upper, more, rows, d + first, e + first, {rows + more, vt.block(first, first)},
                  {rows, u.block(first, first)}, {}, work);
   };

@@ -1,6 +1,8 @@
 // B = U S V^T for an upper bidiagonal matrix by divide and conquer, with U and V in factored form.
 //
 // A merge needs only the first and the last column of V from its halves. They are all that is formed of it.
+#include <numeric>
+
 #include "core/blas.h"
 #include "lapack/svd/factored.h"
 #include "lapack/svd/svd.h"
@@ -112,7 +114,7 @@ int lasda(index n, bool one_more, double* d, double* e, const factored_svd& fact
     const lines left{factors.kept ? rows : 0, u};
     const int info = lasdq(uplo::upper, more, rows, d + start, e + start, {columns, vt}, left, {}, free);
     copy(columns, vt.data, 1, v.first + start, 1), copy(columns, vt.column(columns - 1), 1, v.last + start, 1);
-    for (index i = 0; i < rows; ++i) order[start + i] = static_cast<int>(i);
+    std::iota(order + start, order + start + rows, 0);
     return info;
   };
   return visit_cuts<direction_of_cuts::up>(levels, n, one_more, leaf, [&](const cut_node& node) {

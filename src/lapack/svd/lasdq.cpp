@@ -1,6 +1,5 @@
 // Bidiagonal matrices of other shapes than the iteration takes: lower ones, and those with one more column or row.
-#include <utility>
-
+#include "lapack/auxiliary/sorting.h"
 #include "lapack/svd/rotated_lines.h"
 #include "lapack/svd/svd.h"
 
@@ -38,14 +37,9 @@ int lasdq(uplo half, bool one_more, index n, double* d, double* e, lines vt, lin
     for (const vectors* v : {&columns, &more_rows}) v->rotate_all(true, 0, n + one_more, 1, {work, n});
   }
   const int info = bdsqr(uplo::upper, n, d, e, vt, u, c, work);
-  for (index i = 0; i < n; ++i) {
-    index least = i;
-    for (index j = i + 1; j < n; ++j)
-      if (d[j] < d[least]) least = j;
-    if (least == i) continue;
-    std::swap(d[least], d[i]);
-    for (const vectors* v : {&rows, &columns, &more_rows}) v->exchange(least, i);
-  }
+  lasrt(order::ascending, n, d, [&](index i, index j) {
+    for (const vectors* v : {&rows, &columns, &more_rows}) v->exchange(i, j);
+  });
   return info;
 }
 

@@ -43,7 +43,7 @@ void merge::take_out() {
   copy(n - n1, &q(n1, n1), q.ld, z + n1, 1);
   std::fill_n(type, n1, upper), std::fill_n(type + n1, n - n1, lower);
   const double most = prepare();
-  deflate(8 * rounding * std::max(std::fabs(d[iamax(n, d, 1) - 1]), most), [&](int i, int j, double c, double s) {
+  deflate(8 * rounding * std::max(amax(n, d), most), [&](int i, int j, double c, double s) {
     if (type[j] != type[i]) type[j] = both;
     rot(n, q.column(i), 1, q.column(j), 1, c, s);
   });

@@ -45,7 +45,7 @@ bool carried<T>::join(range part, index half, double rho) const {
   copy(half, ends[1], 1, m.z, 1), copy(n - half, ends[0] + half, 1, m.z + half, 1);
   std::fill_n(ends[0] + half, n - half, 0.0), std::fill_n(ends[1], half, 0.0);
   m.prepare();
-  m.deflate(8 * rounding * std::fabs(m.d[iamax(n, m.d, 1) - 1]), [&](int i, int j, double c, double s) {
+  m.deflate(8 * rounding * amax(n, m.d), [&](int i, int j, double c, double s) {
     rot(rows, own.column(i), 1, own.column(j), 1, c, s);
     for (double* const row : ends) rot(1, row + i, 1, row + j, 1, c, s);
   });

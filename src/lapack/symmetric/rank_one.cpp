@@ -13,7 +13,7 @@ double rank_one::prepare() {
   for (index i = 0; i < n; ++i) poles[i] = d[order[i]];
   lamrg(n1, order::ascending, n - n1, order::ascending, poles, columns);
   for (index i = 0; i < n; ++i) ascending[i] = order[columns[i]];
-  return std::fabs(z[iamax(n, z, 1) - 1]);
+  return amax(n, z);
 }
 
 bool rank_one::solve(matrix<double> distances) const {

@@ -91,14 +91,7 @@ class gathered_sweeps {
 
 template <class T>
 void sort_pairs(index n, double* d, matrix<T> z) {
-  for (index i = 0; i < n - 1; ++i) {
-    index least = i;
-    for (index j = i + 1; j < n; ++j)
-      if (d[j] < d[least]) least = j;
-    if (least == i) continue;
-    std::swap(d[i], d[least]);
-    swap(n, z.column(i), 1, z.column(least), 1);
-  }
+  lasrt(order::ascending, n, d, [=](index i, index j) { swap(n, z.column(i), 1, z.column(j), 1); });
 }
 RUV_INSTANTIATE(sort_pairs)
 
