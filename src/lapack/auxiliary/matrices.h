@@ -40,6 +40,10 @@ struct scaling {
   void undo(index m, index n, matrix<T> a, part which = part::full) const {
     if (needed()) lascl(which, to, from, m, n, a);
   }
+  template <class T>
+  void undo(index n, T* x) const {
+    undo<T>(n, 1, {x, n});
+  }
 };
 // Does so for the bounds between which the iterations for eigenvalues and singular values are at ease. The matrix is
 // full, or square and upper Hessenberg.

@@ -13,7 +13,6 @@ constexpr double small = 0x1p-484, large = 0x1p484;
 bool too_large(double size) { return size >= large && size <= largest_number; }
 bool too_small(double size) { return size <= small && size > 0; }
 
-double larger_part(cplx x) { return std::max(std::fabs(x.im), std::fabs(x.re)); }
 // A real factor counts as complex: an infinite part makes the other one NaN.
 cplx scaled(double a, cplx x) { return cmul(cplx(a), x); }
 cplx direction(cplx x) { return quotient(x, lapy2(x.re, x.im)); }

@@ -87,6 +87,9 @@ inline double power(double x, int n) {
   return result;
 }
 
+inline double times_power_of_2(double x, int n) { return std::scalbn(x, n); }
+inline cplx times_power_of_2(cplx x, int n) { return {std::scalbn(x.re, n), std::scalbn(x.im, n)}; }
+
 // The transposition that makes a product with itself Hermitian.
 template <class T>
 inline constexpr op adjoint = is_complex<T> ? op::conj_trans : op::trans;
@@ -101,5 +104,7 @@ inline double real_part_of(double x) { return x; }
 inline double real_part_of(cplx x) { return x.re; }
 inline double imaginary_part_of(double) { return 0; }
 inline double imaginary_part_of(cplx x) { return x.im; }
+inline double larger_part(double x) { return std::fabs(x); }
+inline double larger_part(cplx x) { return std::max(std::fabs(x.im), std::fabs(x.re)); }
 
 }  // namespace ruv

@@ -5,6 +5,7 @@
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/generalized/generalized.h"
+#include "lapack/nonsymmetric/cluster.h"
 #include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
@@ -15,14 +16,11 @@ namespace {
 struct pair_scaling {
   scaling of_a, of_b;
   void undo(range places, const alpha_beta<double>& w) const {
-    undo(of_a, places, w.alpha_r), undo(of_a, places, w.alpha_i), undo(of_b, places, w.beta);
+    const auto [first, count] = places;
+    of_a.undo(count, w.alpha_r + first), of_a.undo(count, w.alpha_i + first), of_b.undo(count, w.beta + first);
   }
-  void undo(range places, const alpha_beta<cplx>& w) const { undo(of_a, places, w.alpha), undo(of_b, places, w.beta); }
-
- private:
-  template <class T>
-  static void undo(const scaling& of, range places, T* x) {
-    of.undo<T>(places.count, 1, {x + places.first, places.count});
+  void undo(range places, const alpha_beta<cplx>& w) const {
+    of_a.undo(places.count, w.alpha + places.first), of_b.undo(places.count, w.beta + places.first);
   }
 };
 template <class T>
@@ -195,20 +193,6 @@ void keep_in_range(index n, const pair_scaling& scaled, matrix<const double> a, 
     if (w.alpha_i[i] != 0) resize(scaled.of_b, i, w.beta[i], b(i, i));
 }
 
-// Counts the selected eigenvalues, and tells whether they stand at the front.
-bool in_order(index n, const alpha_beta<double>& w, pair_selection* select, int& selected) {
-  selected = 0;
-  bool ordered = true, last = true;
-  for (index i = 0, size; i < n; i += size) {
-    size = w.alpha_i[i] != 0 && i + 1 < n ? 2 : 1;
-    bool now = false;
-    for (index k = i; k < i + size; ++k) now |= select(w.alpha_r + k, w.alpha_i + k, w.beta + k) != 0;
-    if (now) selected += static_cast<int>(size), ordered = ordered && last;
-    last = now;
-  }
-  return ordered;
-}
-
 }  // namespace
 
 int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, matrix<double> vsl, matrix<double> vsr,
@@ -219,16 +203,21 @@ int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, matr
   if (const int info = pair.find_eigenvalues(true, w, space)) return info;
   int info = 0;
   selected = 0;
+  const auto answer = [&](index i) { return select(w.alpha_r + i, w.alpha_i + i, w.beta + i); };
   if (select) {
     scaled.undo({0, n}, w);
-    for (index i = 0; i < n; ++i) chosen[i] = select(w.alpha_r + i, w.alpha_i + i, w.beta + i);
+    for (index i = 0; i < n; ++i) chosen[i] = answer(i);
     if (tgsen(n, a, b, w, vsl, vsr, chosen, space.data).refused) info = static_cast<int>(n + 3);
   }
   pair.undo_exchanges();
   keep_in_range(n, scaled, a, b, w);
   scaled.of_a.undo(n, n, a, part::hessenberg), scaled.of_b.undo(n, n, b, part::upper);
   scaled.undo({0, n}, w);
-  if (select && !in_order(n, w, select, selected)) info = static_cast<int>(n + 2);
+  if (select) {
+    const auto [count, in_front] = count_chosen(n, w.alpha_i, answer);
+    selected = static_cast<int>(count);
+    if (!in_front) info = static_cast<int>(n + 2);
+  }
   return info;
 }
 

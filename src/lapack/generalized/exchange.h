@@ -31,9 +31,6 @@ template <class T, index Most>
 class block_pair {
   alignas(64) T elements[2 * Most * Most] = {};
 
-  static double scaled(double x, int exponent) { return std::ldexp(x, exponent); }
-  static cplx scaled(cplx x, int exponent) { return {std::ldexp(x.re, exponent), std::ldexp(x.im, exponent)}; }
-
  public:
   int s_exponent = 0, t_exponent = 0;  // of what the copies have been multiplied with
 
@@ -53,8 +50,8 @@ class block_pair {
   }
   void scale(int s_by, int t_by) {
     for (index i = 0; i < Most * Most; ++i) {
-      elements[i] = scaled(elements[i], s_by);
-      elements[Most * Most + i] = scaled(elements[Most * Most + i], t_by);
+      elements[i] = times_power_of_2(elements[i], s_by);
+      elements[Most * Most + i] = times_power_of_2(elements[Most * Most + i], t_by);
     }
   }
 

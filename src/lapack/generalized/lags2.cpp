@@ -9,11 +9,6 @@
 namespace ruv {
 namespace {
 
-double larger_part(double x) { return std::fabs(x); }
-double larger_part(cplx x) { return std::max(std::fabs(x.re), std::fabs(x.im)); }
-double times_power(double x, int e) { return std::scalbn(x, e); }
-cplx times_power(cplx x, int e) { return {std::scalbn(x.re, e), std::scalbn(x.im, e)}; }
-
 // Brings the largest element next to 1 where it is far from it, so that products of two triangles stay in range.
 // Returns what the elements may be wrong by, in units of their last place: where they are scaled up, they have lost
 // digits.
@@ -23,7 +18,7 @@ double bring_next_to_one(small_triangle<T>& m) {
   const bool far = largest < 0x1p-64 || largest > 0x1p64;
   if (!far || largest == 0 || std::isinf(largest)) return safe_minimum;
   const int e = -std::ilogb(largest);
-  m = {std::scalbn(m.first, e), times_power(m.beside, e), std::scalbn(m.last, e)};
+  m = {std::scalbn(m.first, e), times_power_of_2(m.beside, e), std::scalbn(m.last, e)};
   return std::scalbn(safe_minimum, std::max(e, 0));
 }
 
@@ -31,7 +26,7 @@ double bring_next_to_one(small_triangle<T>& m) {
 double direction_of(double) { return 1; }
 cplx direction_of(cplx x) {
   if (x == cplx(0)) return cplx(1);
-  if (larger_part(x) < 0x1p-900) x = times_power(x, 200);  // where it has lost digits its size has lost others
+  if (larger_part(x) < 0x1p-900) x = times_power_of_2(x, 200);  // where it has lost digits its size has lost others
   return quotient(x, modulus(x));
 }
 double size_along(double x) { return x; }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cmath>
+#include <utility>
 
 #include "lapack/nonsymmetric/nonsymmetric.h"
 
@@ -30,6 +31,22 @@ cluster bring_to_front(index n, matrix<const T> t, const int* selected, Move mov
     place += rows.count;
   }
   return found;
+}
+
+// Asks again, for the eigenvalues that came out: how many are chosen, and do they all stand in front? Either member
+// chooses a pair.
+template <class Chosen>
+std::pair<index, bool> count_chosen(index n, const double* imaginary, Chosen chosen) {
+  index count = 0;
+  bool in_front = true, before = true;
+  for (index i = 0, size; i < n; i += size) {
+    size = imaginary[i] != 0 && i + 1 < n ? 2 : 1;
+    bool here = false;
+    for (index k = i; k < i + size; ++k) here |= chosen(k) != 0;
+    if (here) count += size, in_front &= before;
+    before = here;
+  }
+  return {count, in_front};
 }
 
 }  // namespace ruv

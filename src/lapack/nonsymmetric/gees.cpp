@@ -1,8 +1,6 @@
 // The Schur form of a general matrix, with chosen eigenvalues in front.
-#include <utility>
-
 #include "core/blas.h"
-#include "lapack/nonsymmetric/nonsymmetric.h"
+#include "lapack/nonsymmetric/cluster.h"
 
 namespace ruv {
 namespace {
@@ -29,20 +27,6 @@ void settle_pairs(index, index, matrix<cplx>, eigenvalues<cplx>, matrix<cplx>) {
 void read_diagonal(index n, matrix<double> t, eigenvalues<double> w) { copy(n, t.data, t.ld + 1, w.re, 1); }
 void read_diagonal(index n, matrix<cplx> t, eigenvalues<cplx> w) { copy(n, t.data, t.ld + 1, w.values, 1); }
 
-// Asks again, for the eigenvalues that came out. Returns how many are chosen, and whether they all stand in front.
-std::pair<index, bool> count_chosen(index n, eigenvalues<double> w, choice<double> chosen) {
-  index count = 0;
-  bool in_front = true, before = true;
-  for (index k = 0; k < n; ++k) {
-    bool here = chosen(w, k);
-    index size = 1;
-    if (w.im[k] != 0 && k + 1 < n) here |= chosen(w, ++k) != 0, size = 2;
-    if (here) count += size, in_front &= before;
-    before = here;
-  }
-  return {count, in_front};
-}
-
 }  // namespace
 
 template <class T>
@@ -67,7 +51,7 @@ schur_sorted gees(index n, matrix<T> a, eigenvalues<T> w, matrix<T> q, choice<T>
   }
   if constexpr (!is_complex<T>)
     if (selected && result.info == 0) {
-      const auto [count, in_front] = count_chosen(n, w, chosen);
+      const auto [count, in_front] = count_chosen(n, w.im, [&](index i) { return chosen(w, i); });
       result = {in_front ? 0 : n + 2, count};
     }
   return result;

@@ -36,10 +36,8 @@ double schur_work(bool with_q, double n) {
   return std::max({n + gehrd_work(n), n + (with_q ? (n - 1) * block_orgqr<T>(n, 1, n) : 0), hseqr_work<T>(n)});
 }
 
-void scale_back(const scaling& s, index n, eigenvalues<double> w) {
-  for (double* const part : {w.re, w.im}) s.undo<double>(n, 1, {part, n});
-}
-void scale_back(const scaling& s, index n, eigenvalues<cplx> w) { s.undo<cplx>(n, 1, {w.values, n}); }
+void scale_back(const scaling& s, index n, eigenvalues<double> w) { s.undo(n, w.re), s.undo(n, w.im); }
+void scale_back(const scaling& s, index n, eigenvalues<cplx> w) { s.undo(n, w.values); }
 
 namespace {
 

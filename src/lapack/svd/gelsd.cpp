@@ -97,7 +97,7 @@ least_squares gelsd(index m, index n, index nrhs, matrix<double> a, matrix<doubl
   problem all(m, n, nrhs, a, b, s, limit, iw);
   if (const int info = m >= n ? all.solve_tall(w) : all.solve_wide(w)) return {info, all.rank};
   of_a.apply(n, nrhs, b);
-  of_a.undo<double>(order, 1, {s, order});
+  of_a.undo(order, s);
   of_b.undo(n, nrhs, b);
   return {0, all.rank};
 }

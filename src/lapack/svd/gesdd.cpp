@@ -104,8 +104,8 @@ int gesdd(svd_job job, index m, index n, matrix<T> a, double* s, matrix<T> u, ma
   const index order = at_most(m, n);
   const scaling range = bring_into_range(m, n, a);
   const int info = decomposition<T>(job, m, n, a, s, u, vt, w, real_work, iwork).run();
-  range.undo<double>(order, 1, {s, order});
-  if (is_complex<T> && info != 0) range.undo<double>(order - 1, 1, {real_work, order});  // what is left beside them
+  range.undo(order, s);
+  if (is_complex<T> && info != 0) range.undo(order - 1, real_work);  // what is left beside them
   return info;
 }
 
