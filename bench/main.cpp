@@ -91,8 +91,10 @@ result in_process(const std::string& program, const char* setting, const std::st
 }
 
 void compare_levels(const std::string& program, const std::vector<routine>& shown) {
-  std::printf("Percent of what the core can do with the vectors of each level; ! is slower than a lower level\n%-18s",
-              "");
+  std::printf(
+      "Percent of what the core can do with the vectors of each level; ! takes over 1.5 times as long as one that can "
+      "do no more\n%-18s",
+      "");
   for (const column& c : columns) std::printf("%8s ", c.name);
   for (const routine& r : shown)
     for (const auto n : r.orders) {
