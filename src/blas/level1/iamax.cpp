@@ -41,7 +41,7 @@ struct search {
   template <class X>
   RUV_INLINE void one_by_one(const X& terms, index& i, index end) {
     for (; i < end; ++i) {
-      while (holds(best, terms[i]))  // a loop of its own, or GCC chooses without a jump, which takes twice as long
+      while (holds(best, terms[i]))  // a loop of its own, or compilers choose without a jump, which takes longer
         if (++i == end) return;
       best = terms[i], position = i;
     }
