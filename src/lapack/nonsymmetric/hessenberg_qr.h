@@ -32,14 +32,14 @@ template <class T>
 index solve_part(run level, const hessenberg<T>& a, work<T> space);
 
 // The Schur form of the last `width` rows of a block shows eigenvalues that need no more iterations. They split off;
-// the others, in front of them, are shifts for the next sweep. v, t and wide are work space: `width` columns for
-// width, `columns` and `lines` rows.
+// the others, in front of them, are shifts for the next sweep. Work space: v has `width` rows and columns, t that and
+// `room` columns, tall `room` rows.
 struct split_off {
   index shifts, eigenvalues;
 };
 template <class T>
 split_off laqr3(run level, const hessenberg<T>& a, index first, index end, index width, matrix<T> v, matrix<T> t,
-                index columns, matrix<T> tall, index lines, work<T> space);
+                matrix<T> tall, index room, work<T> space);
 
 // One sweep with many shifts: a chain of small bulges passes through the block. Far from the diagonal their reflectors
 // are applied one by one, or multiplied together first; that product has triangular blocks, which can be made use of.

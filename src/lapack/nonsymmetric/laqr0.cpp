@@ -175,9 +175,9 @@ index multishift<T>::solve(index first) {
     // A NaN stays one, whatever is done.
     if (left == 0 || (top < bottom - 1 && std::isnan(magnitude(h(bottom - 1, bottom - 2))))) return bottom;
     choose_window();
-    const index n = a.n, rest = n - 2 * width - 1;
-    const split_off found = laqr3(level, a, top, bottom, width, h.block(n - width, 0), h.block(n - width, width), rest,
-                                  h.block(width + 1, 0), rest, space);
+    const index n = a.n;
+    const split_off found = laqr3(level, a, top, bottom, width, h.block(n - width, 0), h.block(n - width, width),
+                                  h.block(width + 1, 0), n - 2 * width - 1, space);
     bottom -= found.eigenvalues;
     if (found.eigenvalues == 0 ||
         (100 * found.eigenvalues <= width * worthwhile && bottom - top > at_most(multishift_from, widest)))

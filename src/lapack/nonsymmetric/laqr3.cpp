@@ -84,9 +84,9 @@ struct window {
   }
 
   // What lies above and beside the window, and Z.
-  void turn_along(index columns, matrix<T> tall, index lines) const {
+  void turn_along(matrix<T> tall, index room) const {
     const auto turn_columns = [&](matrix<T> x, range rows) {
-      for (const range r : blocks(rows.count, lines)) {
+      for (const range r : blocks(rows.count, room)) {
         const matrix<T> strip = x.block(rows.first + r.first, begin);
         gemm(op::none, op::none, r.count, order, order, T(1), strip, v, T(0), tall);
         lacpy(part::full, r.count, order, tall, strip);
@@ -95,7 +95,7 @@ struct window {
     const index top = a.schur ? 0 : first;
     turn_columns(a.h, {top, begin - top});
     if (a.schur)
-      for (const range c : blocks(a.n - end, columns)) {
+      for (const range c : blocks(a.n - end, room)) {
         const matrix<T> strip = a.h.block(begin, end + c.first);
         gemm(adjoint<T>, op::none, order, c.count, order, T(1), v, strip, T(0), t);
         lacpy(part::full, order, c.count, t, strip);
@@ -108,7 +108,7 @@ struct window {
 
 template <class T>
 split_off laqr3(run level, const hessenberg<T>& a, index first, index end, index width, matrix<T> v, matrix<T> t,
-                index columns, matrix<T> tall, index lines, work<T> space) {
+                matrix<T> tall, index room, work<T> space) {
   const index order = at_most(width, end - first), begin = end - order;
   const double negligible = least_pivot * a.n;
   const T in_front = begin == first ? T(0) : a.h(begin, begin - 1);
@@ -131,7 +131,7 @@ split_off laqr3(run level, const hessenberg<T>& a, index first, index end, index
   diagonal_values<T>(missing, order, t, a.w.after(begin));
   if (rest < order || last.spike == T(0)) {
     last.put_back(rest, space);
-    last.turn_along(columns, tall, lines);
+    last.turn_along(tall, room);
   }
   return {rest - missing, order - rest};
 }
