@@ -64,8 +64,7 @@ TYPED_TEST(distance_of_columns, shows_in_no_bit) {
          triangle(a), triangle(b);
          trsyl<T>(op::none, op::conj_trans, 1, n, n, a, b, c);
        }},
-      {"gghrd", [&](operand a, operand b,
-                    operand c) { gghrd<T>(factor_wanted::alone, factor_wanted::no, n, 0, n, a, b, c, {}); }},
+      {"gghrd", [&](operand a, operand b, operand c) { gghrd<T>(n, 0, n, a, b, c, {}); }},
       {"trsm", [&](operand, operand b, operand c) {
          trsm(side::left, uplo::lower, op::none, diag::non_unit, m, m, T(1), c, b);
          trsm(side::right, uplo::upper, op::trans, diag::non_unit, m, m, T(1), c, b);
