@@ -31,50 +31,47 @@ bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, in
   }
   const index order = n1 + n2;
   double copied[16] = {}, unit = 1;
-  const matrix<double> d{copied, 4};
-  double norm = lange<double>(norm::largest, order, order, t.block(j, j));
+  const matrix<double> d{copied, 4}, block = t.block(j, j);
+  double norm = lange<double>(norm::largest, order, order, block);
   if (norm < 0x1p-900) unit = 0x1p900;  // the floors below are for numbers of ordinary size
   norm *= unit;
   for (index c = 0; c < order; ++c)
-    for (index r = 0; r < order; ++r) d(r, c) = unit * t(j + r, j + c);
-  const double allowed = std::fmax(10 * precision * norm, least_pivot);
+    for (index r = 0; r < order; ++r) d(r, c) = unit * block(r, c);
   const small_sylvester s = lasy2(op::none, op::none, -1, n1, n2, d, d.block(n1, n1), d.block(0, n1));
-  const auto size = [&](index r, index c) { return std::fabs(d(r, c)); };
 
-  double u[3], v[3];
-  if (n1 == 1) {
-    u[0] = s.scale, u[1] = s.x[0], u[2] = s.x[1];
-    const double tau = larfg(3, u[2], u, 1), kept = t(j, j);
-    u[2] = 1;
-    larfx(side::left, 3, 3, u, tau, d), larfx(side::right, 3, 3, u, tau, d);
-    if (std::fmax(std::fmax(size(2, 0), size(2, 1)), std::fabs(d(2, 2) - unit * kept)) > allowed) return false;
-    larfx(side::left, 3, n - j, u, tau, t.block(j, j)), larfx(side::right, 3, j + 2, u, tau, t.block(0, j));
-    t(j + 2, j) = t(j + 2, j + 1) = 0, t(j + 2, j + 2) = kept;
-    if (q.data) larfx(side::right, 3, n, u, tau, q.block(0, j));
-  } else {
-    u[0] = -s.x[0], u[1] = -s.x[1], u[2] = s.scale;
-    const double tau = larfg(3, u[0], u + 1, 1);
-    u[0] = 1;
-    larfx(side::left, 3, order, u, tau, d), larfx(side::right, 3, order, u, tau, d);
-    if (n2 == 1) {
-      const double kept = t(j + 2, j + 2);
-      if (std::fmax(std::fmax(size(1, 0), size(2, 0)), std::fabs(d(0, 0) - unit * kept)) > allowed) return false;
-      larfx(side::right, 3, j + 3, u, tau, t.block(0, j)), larfx(side::left, 3, n - j - 1, u, tau, t.block(j, j + 1));
-      t(j, j) = kept, t(j + 1, j) = t(j + 2, j) = 0;
-      if (q.data) larfx(side::right, 3, n, u, tau, q.block(0, j));
-    } else {
-      const double along = -tau * (s.x[2] + u[1] * s.x[3]);
-      v[0] = -along * u[1] - s.x[3], v[1] = -along * u[2], v[2] = s.scale;
-      const double tau2 = larfg(3, v[0], v + 1, 1);
-      v[0] = 1;
-      larfx(side::left, 3, 4, v, tau2, d.block(1, 0)), larfx(side::right, 3, 4, v, tau2, d.block(0, 1));
-      if (std::fmax(std::fmax(size(2, 0), size(2, 1)), std::fmax(size(3, 0), size(3, 1))) > allowed) return false;
-      larfx(side::left, 3, n - j, u, tau, t.block(j, j)), larfx(side::right, 3, j + 4, u, tau, t.block(0, j));
-      larfx(side::left, 3, n - j, v, tau2, t.block(j + 1, j)), larfx(side::right, 3, j + 4, v, tau2, t.block(0, j + 1));
-      t(j + 2, j) = t(j + 2, j + 1) = t(j + 3, j) = t(j + 3, j + 1) = 0;
-      if (q.data) larfx(side::right, 3, n, u, tau, q.block(0, j)), larfx(side::right, 3, n, v, tau2, q.block(0, j + 1));
-    }
+  // Reflectors of order 3: one, or for two pairs another one, a row farther on.
+  const index count = order - 2, place = n1 == 1 ? 2 : 0;  // where a single eigenvalue goes, and the 1 of v stands
+  double v[2][3], tau[2];
+  const auto find = [&](index k, double x, double y, double z) {
+    v[k][0] = x, v[k][1] = y, v[k][2] = z;
+    tau[k] = larfg(3, v[k][place], v[k] + (place == 0), 1), v[k][place] = 1;
+  };
+  n1 == 1 ? find(0, s.scale, s.x[0], s.x[1]) : find(0, -s.x[0], -s.x[1], s.scale);
+  if (count == 2) {
+    const double along = -tau[0] * (s.x[2] + v[0][1] * s.x[3]);
+    find(1, -along * v[0][1] - s.x[3], -along * v[0][2], s.scale);
   }
+  const auto reflect = [&](side at, index k, index lines, matrix<double> x) {
+    larfx(at, 3, lines, v[k], tau[k], at == side::left ? x.block(k, 0) : x.block(0, k));
+  };
+
+  // Tried on the copy first: what comes below the blocks must be next to nothing, and a single eigenvalue stay itself.
+  for (index k = 0; k < count; ++k) reflect(side::left, k, order, d), reflect(side::right, k, order, d);
+  const double single = block(2 - place, 2 - place);
+  double error = count == 1 ? std::fabs(d(place, place) - unit * single) : 0;
+  for (index c = 0; c < n2; ++c)
+    for (index r = n2; r < order; ++r) error = std::fmax(error, std::fabs(d(r, c)));
+  if (error > std::fmax(10 * precision * norm, least_pivot)) return false;
+
+  for (index k = 0; k < count; ++k) {
+    if (n2 == 1) reflect(side::right, k, j + order, t.block(0, j));
+    reflect(side::left, k, n - j, block);
+    if (n2 == 2) reflect(side::right, k, j + order, t.block(0, j));
+    if (q.data) reflect(side::right, k, n, q.block(0, j));
+  }
+  for (index c = 0; c < n2; ++c)
+    for (index r = n2; r < order; ++r) block(r, c) = 0;
+  if (count == 1) block(place, place) = single;
   if (n2 == 2) standardise(n, t, j, n, q);
   if (n1 == 2) standardise(n, t, j + n2, n, q);
   return true;
