@@ -39,7 +39,7 @@ double schur_work(bool with_q, double n) {
 }
 
 void scale_back(const scaling& s, index n, eigenvalues<double> w) {
-  for (double* const part : {w.re, w.im}) s.undo<double>(n, 1, {part, n});
+  for (double* const values : {w.re, w.im}) s.undo<double>(n, 1, {values, n});
 }
 void scale_back(const scaling& s, index n, eigenvalues<cplx> w) { s.undo<cplx>(n, 1, {w.values, n}); }
 
@@ -77,7 +77,7 @@ void normalise(index n, matrix<cplx> v, eigenvalues<cplx>, double* sizes) {
 template <class T>
 index geev(index n, matrix<T> a, eigenvalues<T> w, const matrix<T>* vl, const matrix<T>* vr, double* scale,
            work<T> space) {
-  const scaling range = bring_into_range(n, n, a);
+  const scaling scaled = bring_into_range(n, n, a);
 
   const bool vectors = vl || vr;
   const matrix<T> q = vl ? *vl : vr ? *vr : matrix<T>{};
@@ -96,8 +96,8 @@ index geev(index n, matrix<T> a, eigenvalues<T> w, const matrix<T>* vl, const ma
         normalise(n, *v, w, sums);
       }
   }
-  scale_back(range, n - missing, w.after(missing));
-  if (missing) scale_back(range, active.first, w);
+  scale_back(scaled, n - missing, w.after(missing));
+  if (missing) scale_back(scaled, active.first, w);
   return missing;
 }
 

@@ -1,5 +1,5 @@
 // The singular values of a bidiagonal matrix B, to high relative accuracy: the roots of the eigenvalues of B^T B, which
-// the dqds algorithm finds one after the other, part by part, from the end of the array.
+// the dqds algorithm finds one after the other, block by block, from the end of the array.
 #include "lapack/svd/dqds.h"
 
 #include <algorithm>
@@ -39,7 +39,7 @@ using dqds::least;
 using dqds::most;
 using dqds::tolerance_squared;
 
-// Marks every e that separates two parts, and transforms once without shift.
+// Marks every e that separates two blocks, and transforms once without shift.
 void split_at_start(entry* z, index n, int now) {
   const int next = 1 - now;
   double d = z[n - 1].q[now];
@@ -65,71 +65,71 @@ void split_at_start(entry* z, index n, int now) {
   z[n - 1].q[next] = d;
 }
 
-// The last part that is left, with all that the first shift asks for.
-void find_last_part(dqds::part& part) {
-  entry* const z = part.z;
-  index k = part.last;
+// The last block that is left, with all that the first shift asks for.
+void find_last_block(dqds::block& block) {
+  entry* const z = block.z;
+  index k = block.last;
   double least_q = z[k].q[0], most_e = 0;
-  part.largest_q = least_q;
+  block.largest_q = least_q;
   for (; k > 0 && !(z[k - 1].e[0] <= 0); --k) {
     const double above = z[k - 1].e[0];
     if (least_q >= 4 * most_e) least_q = least(least_q, z[k].q[0]), most_e = most(most_e, above);
-    part.largest_q = most(part.largest_q, z[k - 1].q[0] + above);
+    block.largest_q = most(block.largest_q, z[k - 1].q[0] + above);
   }
-  part.first = k, part.now = 0;
-  if (part.last - k > 1) {
+  block.first = k, block.now = 0;
+  if (block.last - k > 1) {
     double d = z[k].q[0], least_d = d;
     index at = k;
-    for (index i = k; i < part.last; ++i) {
+    for (index i = k; i < block.last; ++i) {
       d = z[i + 1].q[0] * (d / (d + z[i].e[0]));
       if (d <= least_d) least_d = d, at = i + 1;
     }
-    part.reversed = 2 * (at - k) < part.last - at && least_d <= 0.5 * z[part.last].q[0];
-    if (part.reversed) dqds::reverse(z, k, part.last);
+    block.reversed = 2 * (at - k) < block.last - at && least_d <= 0.5 * z[block.last].q[0];
+    if (block.reversed) dqds::reverse(z, k, block.last);
   }
-  part.smallest = -most(0, least_q - 2 * std::sqrt(least_q) * std::sqrt(most_e));
+  block.smallest = -most(0, least_q - 2 * std::sqrt(least_q) * std::sqrt(most_e));
 }
 
-// Cuts the part where an e has become negligible. What is cut off keeps its shift, negated, in the e behind it.
-void split(dqds::part& part) {
-  entry* const z = part.z;
-  const index last = part.last;
-  if (last - part.first < 3 ||
-      !(z[last].e[1] <= tolerance_squared * part.largest_q || z[last].e[0] <= tolerance_squared * part.sum))
+// Cuts the block where an e has become negligible. What is cut off keeps its shift, negated, in the e behind it.
+void split(dqds::block& block) {
+  entry* const z = block.z;
+  const index last = block.last;
+  if (last - block.first < 3 ||
+      !(z[last].e[1] <= tolerance_squared * block.largest_q || z[last].e[0] <= tolerance_squared * block.sum))
     return;
-  index first = part.first;
+  index first = block.first;
   double least_e[] = {z[first].e[0], z[first].e[1]};
-  part.largest_q = z[first].q[0];
+  block.largest_q = z[first].q[0];
   for (index k = first; k < last - 2; ++k) {
-    if (z[k].e[1] <= tolerance_squared * z[k].q[0] || z[k].e[0] <= tolerance_squared * part.sum) {
-      z[k].e[0] = -part.sum;
+    if (z[k].e[1] <= tolerance_squared * z[k].q[0] || z[k].e[0] <= tolerance_squared * block.sum) {
+      z[k].e[0] = -block.sum;
       first = k + 1;
-      part.largest_q = 0;
+      block.largest_q = 0;
       for (int v : {0, 1}) least_e[v] = z[k + 1].e[v];
     } else {
-      part.largest_q = most(part.largest_q, z[k + 1].q[0]);
+      block.largest_q = most(block.largest_q, z[k + 1].q[0]);
       for (int v : {0, 1}) least_e[v] = least(least_e[v], z[k].e[v]);
     }
   }
   for (int v : {0, 1}) z[last].e[v] = least_e[v];
-  part.first = first;
+  block.first = first;
 }
 
-// Leaves the eigenvalues in q[0]. False where a part takes too long.
-bool solve(dqds::part& part, index n) {
-  entry* const z = part.z;
-  dqds::large_end_first(z, 0, n - 1, 0);
+// Leaves the eigenvalues in q[0]. False where a block takes too long.
+bool solve(dqds::block& block, index n) {
+  entry* const z = block.z;
+  dqds::put_large_end_first(z, 0, n - 1, 0);
   split_at_start(z, n, 0);
   split_at_start(z, n, 1);
-  while (part.last >= 0) {
-    part.sum_rest = 0;
-    part.sum = part.last == n - 1 ? 0 : -z[part.last].e[0];
-    find_last_part(part);
-    for (index steps = 100 * (part.last - part.first + 1); part.first <= part.last; --steps) {
+  while (block.last >= 0) {
+    block.sum_rest = 0;
+    block.sum = block.last == n - 1 ? 0 : -z[block.last].e[0];
+    find_last_block(block);
+    for (index steps = 100 * (block.last - block.first + 1); block.first <= block.last; --steps) {
       if (steps == 0) return false;
-      part.step();
-      part.now = 1 - part.now;
-      if (part.now == 0) split(part);
+      block.step();
+      block.now = 1 - block.now;
+      if (block.now == 0) split(block);
     }
   }
   return true;
@@ -153,15 +153,15 @@ bool lasq2(index n, double* z) {
   for (index i = 0; i < n; ++i) all_q += z[2 * i], all_e += z[2 * i + 1];
   auto* const entries = reinterpret_cast<entry*>(z);
   for (index i = n - 1; i >= 0; --i) entries[i] = {{z[2 * i], 0}, {z[2 * i + 1], 0}};
-  dqds::part part(entries, n);
-  if (!solve(part, n)) return false;
+  dqds::block block(entries, n);
+  if (!solve(block, n)) return false;
   for (index i = 0; i < n; ++i) z[i] = entries[i].q[0];
-  lasrt(order::descending, n, z);
+  lasrt(sequence::descending, n, z);
   *trace = all_q + all_e, *sum = 0;
   for (index i = n - 1; i >= 0; --i) *sum += z[i];
-  sum[1] = part.transforms;
-  sum[2] = part.divisions / (static_cast<double>(n) * n);
-  sum[3] = 100.0 * part.failed_shifts / part.transforms;
+  sum[1] = block.transforms;
+  sum[2] = block.divisions / (static_cast<double>(n) * n);
+  sum[3] = 100.0 * block.failed_shifts / block.transforms;
   return true;
 }
 
@@ -173,7 +173,7 @@ bool lasq1(index n, double* d, const double* e, double* work) {
   }
   if (std::all_of(e, e + n - 1, [](double x) { return x == 0; })) {
     for (index i = 0; i < n; ++i) d[i] = std::fabs(d[i]);
-    lasrt(order::descending, n, d);
+    lasrt(sequence::descending, n, d);
     return true;
   }
   double size = 0;  // a NaN has none

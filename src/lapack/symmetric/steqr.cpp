@@ -68,8 +68,8 @@ class gathered_sweeps {
   double* cosines() const { return rotations.column(2 * count); }
   double* sines() const { return rotations.column(2 * count + 1); }
 
-  // Takes it, with the columns of Z that it turns.
-  void take(index from, index to) {
+  // Adds it, with the columns of Z that it turns.
+  void add(index from, index to) {
     const auto apply_at_once = [&](auto columns, index rows) {
       lasr(side::right, forward, rows, to - from + 1, cosines() + from, sines() + from, columns);
     };
@@ -118,7 +118,7 @@ int steqr(factor_wanted q, index n, double* d, double* e, matrix<T> z, double* w
     // Products in a sweep underflow where the norm is large: such elements would never become smaller.
     const double tiny = safe_minimum * (norm > 1 ? norm : 1);
     while (!b.done()) {
-      const index m = b.end([=](double x, double above, double below) {
+      const index m = b.split([=](double x, double above, double below) {
         return x * x <= rounding * rounding * std::fabs(above) * std::fabs(below) + tiny;
       });
       const index top = b.to > 0 ? b.first : m;
@@ -134,14 +134,14 @@ int steqr(factor_wanted q, index n, double* d, double* e, matrix<T> z, double* w
         if (sweeps == most) break;
         ++sweeps;
         sweep(b, m, wanted ? turns.cosines() : nullptr, turns.sines());
-        if (wanted) turns.take(top, top + (m - b.first) * b.to);
+        if (wanted) turns.add(top, top + (m - b.first) * b.to);
       }
     }
     turns.apply();
   };
   const int left = tridiagonal::each_block(n, d, e, splits, solve);
   if (left == 0 && wanted) sort_pairs(n, d, z);
-  if (left == 0 && !wanted) lasrt(order::ascending, n, d);
+  if (left == 0 && !wanted) lasrt(sequence::ascending, n, d);
   return left;
 }
 template int steqr(factor_wanted, index, double*, double*, matrix<double>, double*);
