@@ -22,13 +22,9 @@ const matrix<T>* started(factor_wanted wanted, index n, const matrix<T>& factor)
 template <class T>
 class factor_updates {
  public:
-  struct turn {
-    double c;
-    T s;
-  };
   // Of rows p and p + 1, and of columns p + 1 and p, of the reduced matrices.
   struct turns {
-    turn rows, columns;
+    angle<T> rows, columns;
   };
 
  private:
@@ -45,10 +41,10 @@ class factor_updates {
   sequence kept[most];
   index count = 0;
 
-  void turn_q(range rows, index p, const turn& t) const {
+  void turn_q(range rows, index p, const angle<T>& t) const {
     rot(rows.count, &(*q)(rows.first, p), 1, &(*q)(rows.first, p + 1), 1, t.c, conj(t.s));
   }
-  void turn_z(range rows, index p, const turn& t) const {
+  void turn_z(range rows, index p, const angle<T>& t) const {
     rot(rows.count, &(*z)(rows.first, p + 1), 1, &(*z)(rows.first, p), 1, t.c, t.s);
   }
   template <class Apply>

@@ -24,9 +24,6 @@ index usual_shifts(index n, index active) {
   return even(std::min({simultaneous_shifts(active), (n + 6) / 9, at_least(2, active - 1)}));
 }
 
-cplx complex_of(double x) { return cplx(x); }
-cplx complex_of(cplx x) { return x; }
-
 template <class T>
 class multishift {
   const run depth;
@@ -159,7 +156,7 @@ void multishift<T>::sweep(index found) {
   }
   // Of two real shifts the nearer one counts twice.
   if (bottom - first == 2 && (is_complex<T> || w[bottom - 1].im == 0)) {
-    const cplx corner = complex_of(h(bottom - 1, bottom - 1));
+    const cplx corner(real_part_of(h(bottom - 1, bottom - 1)), imaginary_part_of(h(bottom - 1, bottom - 1)));
     if (magnitude(w[bottom - 1] - corner) < magnitude(w[bottom - 2] - corner))
       w.set(bottom - 2, w[bottom - 1]);
     else

@@ -143,7 +143,7 @@ template <class T>
 cluster trsen(index n, matrix<T> t, matrix<T> q, const int* selected);
 // What the first `size` eigenvalues are worth: the reciprocal condition number of their mean, and an estimate of what
 // keeps their space apart from the others, which is that of the space. work: the size of the block beside them, and
-// twice that for the second; signs: once.
+// twice that for the second; signs: once. No public caller.
 template <class T>
 double mean_condition(index n, index size, matrix<const T> t, T* work);
 template <class T>

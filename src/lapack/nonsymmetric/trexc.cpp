@@ -19,16 +19,19 @@ void turn(index n, matrix<T> t, index k, double c, T s, index rows, matrix<T> q)
   if (q.data) rot(rows, q.column(k), 1, q.column(k + 1), 1, c, conj(s));
 }
 
+// Eigenvalues j and j + 1 change places.
+template <class T>
+void exchange_single(index n, matrix<T> t, matrix<T> q, index j) {
+  const T upper = t(j, j), lower = t(j + 1, j + 1);
+  const auto r = lartg(t(j, j + 1), lower - upper);
+  turn(n, t, j, r.c, r.s, n, q);
+  t(j, j) = lower, t(j + 1, j + 1) = upper;
+}
+
 // The blocks of orders n1 and n2 from row j on change places, unless T would suffer.
 bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, index n2) {
   if (j + n1 >= n) return true;
-  if (n1 == 1 && n2 == 1) {
-    const double upper = t(j, j), lower = t(j + 1, j + 1);
-    const auto r = lartg(t(j, j + 1), lower - upper);
-    turn(n, t, j, r.c, r.s, n, q);
-    t(j, j) = lower, t(j + 1, j + 1) = upper;
-    return true;
-  }
+  if (n1 == 1 && n2 == 1) return exchange_single(n, t, q, j), true;
   const index order = n1 + n2;
   double copied[16] = {}, unit = 1;
   const matrix<double> d{copied, 4}, block = t.block(j, j);
@@ -63,7 +66,7 @@ bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, in
     for (index r = n2; r < order; ++r) error = std::fmax(error, std::fabs(d(r, c)));
   if (error > std::fmax(10 * precision * norm, least_pivot)) return false;
 
-  for (index k = 0; k < count; ++k) {
+  for (index k = 0; k < count; ++k) {  // which side comes first shows in the last bits
     if (n2 == 1) reflect(side::right, k, j + order, t.block(0, j));
     reflect(side::left, k, n - j, block);
     if (n2 == 2) reflect(side::right, k, j + order, t.block(0, j));
@@ -93,13 +96,7 @@ moved trexc(index n, matrix<double> t, matrix<double> q, index from, index to) {
 template <>
 moved trexc(index n, matrix<cplx> t, matrix<cplx> q, index from, index to) {
   const bool down = from < to;
-  for (index here = from; here != to; here += down ? 1 : -1) {
-    const index k = down ? here : here - 1;
-    const cplx upper = t(k, k), lower = t(k + 1, k + 1);
-    const auto r = lartg(t(k, k + 1), lower - upper);
-    turn(n, t, k, r.c, r.s, n, q);
-    t(k, k) = lower, t(k + 1, k + 1) = upper;
-  }
+  for (index here = from; here != to; here += down ? 1 : -1) exchange_single(n, t, q, down ? here : here - 1);
   return {from, to, false};
 }
 

@@ -12,6 +12,8 @@
 
 namespace ruv {
 
+using namespace dqds;
+
 triangle_values las2(double f, double g, double h) {
   const double fa = std::fabs(f), ga = std::fabs(g), ha = std::fabs(h);
   if (std::isnan(fa + ga + ha)) return {fa + ga + ha, fa + ga + ha};
@@ -34,11 +36,6 @@ triangle_values las2(double f, double g, double h) {
 
 namespace {
 
-using dqds::entry;
-using dqds::least;
-using dqds::most;
-using dqds::tolerance_squared;
-
 // Marks every e that separates two blocks, and transforms once without shift.
 void split_at_start(entry* z, index n, int now) {
   const int next = 1 - now;
@@ -59,14 +56,14 @@ void split_at_start(entry* z, index n, int now) {
       e = -0.0, z[k].q[next] = d, z[k].e[next] = 0, d = q;
     } else {
       z[k].q[next] = pivot;
-      dqds::plain_step(d, pivot, e, q, z[k].e[next]);
+      plain_step(d, pivot, e, q, z[k].e[next]);
     }
   }
   z[n - 1].q[next] = d;
 }
 
 // The last block that is left, with all that the first shift asks for.
-void find_last_block(dqds::block& block) {
+void find_last_block(block& block) {
   entry* const z = block.z;
   index k = block.last;
   double least_q = z[k].q[0], most_e = 0;
@@ -85,13 +82,13 @@ void find_last_block(dqds::block& block) {
       if (d <= least_d) least_d = d, at = i + 1;
     }
     block.reversed = 2 * (at - k) < block.last - at && least_d <= 0.5 * z[block.last].q[0];
-    if (block.reversed) dqds::reverse(z, k, block.last);
+    if (block.reversed) reverse(z, k, block.last);
   }
   block.smallest = -most(0, least_q - 2 * std::sqrt(least_q) * std::sqrt(most_e));
 }
 
 // Cuts the block where an e has become negligible. What is cut off keeps its shift, negated, in the e behind it.
-void split(dqds::block& block) {
+void split(block& block) {
   entry* const z = block.z;
   const index last = block.last;
   if (last - block.first < 3 ||
@@ -116,9 +113,9 @@ void split(dqds::block& block) {
 }
 
 // Leaves the eigenvalues in q[0]. False where a block takes too long.
-bool solve(dqds::block& block, index n) {
+bool solve(block& block, index n) {
   entry* const z = block.z;
-  dqds::put_large_end_first(z, 0, n - 1, 0);
+  put_large_end_first(z, 0, n - 1, 0);
   split_at_start(z, n, 0);
   split_at_start(z, n, 1);
   while (block.last >= 0) {
@@ -143,7 +140,7 @@ bool lasq2(index n, double* z) {
   if (n == 2) {
     if (z[2] > z[0]) std::swap(z[0], z[2]);
     *trace = (z[0] + z[1]) + z[2];
-    dqds::solve_pair(z[0], z[1], z[2]);
+    solve_pair(z[0], z[1], z[2]);
     z[1] = z[2];
     *sum = z[1] + z[0];
     return true;
@@ -153,7 +150,7 @@ bool lasq2(index n, double* z) {
   for (index i = 0; i < n; ++i) all_q += z[2 * i], all_e += z[2 * i + 1];
   auto* const entries = reinterpret_cast<entry*>(z);
   for (index i = n - 1; i >= 0; --i) entries[i] = {{z[2 * i], 0}, {z[2 * i + 1], 0}};
-  dqds::block block(entries, n);
+  block block(entries, n);
   if (!solve(block, n)) return false;
   for (index i = 0; i < n; ++i) z[i] = entries[i].q[0];
   lasrt(sequence::descending, n, z);

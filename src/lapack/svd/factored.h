@@ -91,6 +91,7 @@ int lasda(index n, bool one_more, double* d, double* e, const factored_svd& fact
 // rows. In `numbers`: d, e, for a lower matrix the cosines and the sines that made it upper, and the factors; in
 // `integers`: what each value was exchanged with on the way to its order, at the end whether the matrix was upper, and
 // the factors. Of a matrix of order 1 there are only the vectors, in the first columns of those of a leaf.
+// No public caller.
 int bdsdc(uplo half, index n, double* d, double* e, double* numbers, int* integers, double* work, int* iwork);
 // result = U^T b and result = V b for n by nrhs matrices; b is changed on the way. work: 2n elements.
 void apply_left(const factored_svd& factors, index n, index nrhs, matrix<double> b, matrix<double> result,

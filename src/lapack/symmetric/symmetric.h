@@ -28,7 +28,7 @@ constexpr double stedc_work(factor_wanted q, double n) {
 }
 
 // Its inner part, for a matrix that does not split: multiplies the rows of q, which may be none, by the vectors.
-// Returns the rows of a block that failed, or none.
+// Returns the rows of a block that failed, or none. No public caller: none has a matrix to multiply.
 template <class T>
 range laed0(index rows, index n, double* d, double* e, matrix<T> q, matrix<T> spare, double* work, int* integers);
 
