@@ -1,71 +1,45 @@
-// Eigenvalues and eigenvectors, in times of one general multiply of the same order that is measured next to them.
-#include "in_multiplies.h"
+// Iterations take what they take: the operations are those of a usual matrix.
 #include "lapack/nonsymmetric/nonsymmetric.h"
 #include "lapack/symmetric/symmetric.h"
+#include "routine.h"
 
 namespace ruv::bench {
 namespace {
 
-template <class T, bool Vectors>
-void heevd(benchmark::State& state) {
-  const index n = state.range(0);
-  const heevd_work sizes = heevd_sizes<T>(Vectors, uplo::lower, n);
-  std::vector<T> space(sizes.best);
-  std::vector<double> w(n), real_work(sizes.real);
-  std::vector<int> integers(sizes.integers);
-  in_multiplies<T>(state, [&](index, matrix<T> a) {
-    ruv::heevd<T>(Vectors, uplo::lower, n, a, w.data(), {space.data(), sizes.best}, real_work.data(), integers.data());
-  });
-}
-
-// solve(n, a, w, v, scale, work) with room for the eigenvalues and vectors of a general matrix.
-template <class T, class Solve>
-void general(benchmark::State& state, Solve solve) {
-  const index n = state.range(0), length = 2 * n + schur_work<T>(true, n) + 33 * n;
-  std::vector<T> space(length), v(n * n);
-  std::vector<double> scale(2 * n), re(n), im(n);
-  std::vector<cplx> both(n);
-  eigenvalues<T> w;
+template <class T>
+eigenvalues<T> room_for_eigenvalues(operands<T>& o) {
   if constexpr (is_complex<T>)
-    w = {both.data()};
+    return {o.c.data};
   else
-    w = {re.data(), im.data()};
-  in_multiplies<T>(state, [&](index, matrix<T> a) {
-    solve(n, a, w, matrix<T>{v.data(), n}, scale.data(), work<T>{space.data(), length});
-  });
-}
-template <class T, bool Vectors>
-void geev(benchmark::State& state) {
-  general<T>(state, [](index n, matrix<T> a, eigenvalues<T> w, matrix<T> v, double* scale, work<T> space) {
-    ruv::geev<T>(n, a, w, nullptr, Vectors ? &v : nullptr, scale, space);
-  });
-}
-template <class T>
-void gees(benchmark::State& state) {
-  general<T>(state, [](index n, matrix<T> a, eigenvalues<T> w, matrix<T> v, double* scale, work<T> space) {
-    ruv::gees<T>(n, a, w, v, {}, nullptr, scale, space);
-  });
+    return {o.c.data, o.c.data + o.n};
 }
 
 template <class T>
-void gehrd(benchmark::State& state) {
-  general<T>(state, [](index n, matrix<T> a, eigenvalues<T>, matrix<T> v, double*, work<T> space) {
-    ruv::gehrd<T>(n, 0, n, a, v.data, space);
-  });
-}
+void add_all() {
+  const auto measure = [](std::string name, double count, auto run) { add<T>(name, multiplies(count), 300, run); };
+  const std::string z = either<T>("d", "z");
 
-BENCHMARK(heevd<double, false>)->Name("dsyevd/values")->Apply(orders);
-BENCHMARK(heevd<double, true>)->Name("dsyevd/vectors")->Apply(orders);
-BENCHMARK(heevd<cplx, false>)->Name("zheevd/values")->Apply(orders);
-BENCHMARK(heevd<cplx, true>)->Name("zheevd/vectors")->Apply(orders);
-BENCHMARK(geev<double, false>)->Name("dgeev/values")->Apply(orders);
-BENCHMARK(geev<double, true>)->Name("dgeev/right")->Apply(orders);
-BENCHMARK(geev<cplx, false>)->Name("zgeev/values")->Apply(orders);
-BENCHMARK(geev<cplx, true>)->Name("zgeev/right")->Apply(orders);
-BENCHMARK(gehrd<double>)->Name("dgehrd")->Apply(orders);
-BENCHMARK(gehrd<cplx>)->Name("zgehrd")->Apply(orders);
-BENCHMARK(gees<double>)->Name("dgees/vectors")->Apply(orders);
-BENCHMARK(gees<cplx>)->Name("zgees/vectors")->Apply(orders);
+  for (const bool vectors : {true, false}) {
+    const char* const variant = vectors ? "" : "/values";
+    measure(either<T>("dsyevd", "zheevd") + variant, vectors ? 2 : 2.0 / 3, [=](auto& o) {
+      const heevd_work sizes = heevd_sizes<T>(vectors, uplo::lower, o.n);
+      double* const w = o.reals(o.n + sizes.real);
+      heevd<T>(vectors, uplo::lower, o.n, o.copy(o.general), w, o.space(sizes.best), w + o.n,
+               o.integers(sizes.integers));
+    });
+    measure(z + "geev" + variant, vectors ? 12 : 5, [=](auto& o) {
+      geev<T>(o.n, o.copy(o.general), room_for_eigenvalues(o), nullptr, vectors ? &o.d : nullptr, o.reals(2 * o.n),
+              o.space(2 * o.n + schur_work<T>(vectors, o.n)));
+    });
+  }
+  measure(z + "gees", 12, [](auto& o) {
+    gees<T>(o.n, o.copy(o.general), room_for_eigenvalues(o), o.d, {}, nullptr, o.reals(2 * o.n),
+            o.space(2 * o.n + schur_work<T>(true, o.n)));
+  });
+  measure(z + "gehrd", 5.0 / 3,
+          [](auto& o) { gehrd<T>(o.n, 0, o.n, o.copy(o.general), o.x, o.space(gehrd_work(o.n))); });
+}
+const bool added = (add_all<double>(), add_all<cplx>(), true);
 
 }  // namespace
 }  // namespace ruv::bench

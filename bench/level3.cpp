@@ -1,40 +1,60 @@
-#include <vector>
-
-#include "core/blas.h"
-#include "machine.h"
+#include "routine.h"
 
 namespace ruv::bench {
 namespace {
 
-template <class T>
-void multiply(benchmark::State& state, op transa, op transb, index m, index n, index k) {
-  std::vector<T> a(m * k, T(0.5)), b(k * n, T(0.25)), c(m * n, T(1));
-  const index lda = transa == op::none ? m : k, ldb = transb == op::none ? k : n;
-  const auto run = [&] {
-    gemm(transa, transb, m, n, k, T(1), {a.data(), lda}, {b.data(), ldb}, T(0.5), {c.data(), m});
-  };
-  share_of_peak(state, (std::is_same_v<T, cplx> ? 8.0 : 2.0) * m * n * k, run);
-  state.counters["%two lanes"] = state.counters["GF/s"] * 1e11 / two_lane_flops();
-}
+constexpr op transposed = op::conj_trans;
+const char* letter(op trans) { return trans == op::none ? "N" : "T"; }
 
-// Square products; the options are 0 for a matrix as it is and 1 for its transpose.
 template <class T>
-void multiply(benchmark::State& state) {
-  const index n = state.range(0);
-  multiply<T>(state, state.range(1) ? op::trans : op::none, state.range(2) ? op::trans : op::none, n, n, n);
-}
-BENCHMARK(multiply<double>)->Name("dgemm")->ArgsProduct({{8, 16, 32, 33, 100, 256, 2000}, {0, 1}, {0, 1}});
-BENCHMARK(multiply<cplx>)->Name("zgemm")->ArgsProduct({{8, 32, 101, 256, 1000}, {0, 1}, {0, 1}});
+void add_all() {
+  const auto measure = [](std::string name, double count, auto run) { add<T>(name, multiplies(count), 1000, run); };
+  const std::string z = either<T>("d", "z"), he = either<T>("dsy", "zhe");
 
-// Few rows, few columns, and A^T B with few columns of great length.
-void few_rows(benchmark::State& state) { multiply<double>(state, op::none, op::none, state.range(0), 1000, 1000); }
-void few_columns(benchmark::State& state) { multiply<double>(state, op::none, op::none, 10000, state.range(0), 100); }
-void few_columns_transposed(benchmark::State& state) {
-  multiply<double>(state, op::trans, op::none, state.range(0), state.range(0), 10000);
+  measure(z + "gemm", 1,
+          [](auto& o) { gemm(op::none, op::none, o.n, o.n, o.n, T(1), o.general, o.definite, T(0), o.c); });
+  measure(he + "rk", 0.5, [](auto& o) { herk(uplo::lower, op::none, o.n, o.n, 1, o.general, 0, o.c); });
+  measure(he + "r2k", 1, [](auto& o) { her2k(uplo::lower, op::none, o.n, o.n, T(1), o.general, o.definite, 0, o.c); });
+  measure(he + "mm", 1,
+          [](auto& o) { hemm(side::left, uplo::lower, o.n, o.n, T(1), o.general, o.definite, T(0), o.c); });
+  measure(he + "mm/right", 1,
+          [](auto& o) { hemm(side::right, uplo::upper, o.n, o.n, T(1), o.general, o.definite, T(0), o.c); });
+  for (const op a : {op::none, transposed}) {
+    for (const op b : {op::none, transposed})
+      measure(z + "gemm/" + letter(a) + letter(b), 1,
+              [=](auto& o) { gemm(a, b, o.n, o.n, o.n, T(1), o.general, o.definite, T(0), o.c); });
+    for (const uplo half : {uplo::upper, uplo::lower})
+      measure(he + "rk/" + (half == uplo::upper ? "upper/" : "lower/") + letter(a), 0.5,
+              [=](auto& o) { herk(half, a, o.n, o.n, 1, o.general, 0, o.c); });
+  }
+
+  measure(z + "trmm", 0.5, [](auto& o) {
+    trmm(side::left, uplo::upper, op::none, diag::non_unit, o.n, o.n, T(1), o.definite, o.copy(o.general));
+  });
+  measure(z + "trsm", 0.5, [](auto& o) {
+    trsm(side::left, uplo::upper, op::none, diag::non_unit, o.n, o.n, T(1), o.definite, o.copy(o.general));
+  });
+  for (const side at : {side::left, side::right})
+    for (const uplo half : {uplo::upper, uplo::lower})
+      for (const op trans : {op::none, transposed}) {
+        const std::string variant = std::string(at == side::left ? "/left" : "/right") +
+                                    (half == uplo::upper ? "/upper/" : "/lower/") + letter(trans);
+        measure(z + "trmm" + variant, 0.5,
+                [=](auto& o) { trmm(at, half, trans, diag::non_unit, o.n, o.n, T(1), o.definite, o.copy(o.general)); });
+        measure(z + "trsm" + variant, 0.5,
+                [=](auto& o) { trsm(at, half, trans, diag::non_unit, o.n, o.n, T(1), o.definite, o.copy(o.general)); });
+      }
+
+  // Thin products read one matrix: three rows, eight columns, and A^T B with eight columns of great length.
+  const auto thin = [=](const char* variant, auto run) { add<T>(z + "gemm/" + variant, matrices(1), 1000, run); };
+  thin("3_rows", [](auto& o) { gemm(op::none, op::none, 3, o.n, o.n, T(1), o.definite, o.general, T(0), o.c); });
+  thin("8_columns", [](auto& o) { gemm(op::none, op::none, o.n, 8, o.n, T(1), o.general, o.definite, T(0), o.c); });
+  thin("8_by_8", [](auto& o) {
+    const index rows = o.n * o.n / 16;
+    gemm(transposed, op::none, 8, 8, rows, T(1), {o.general.data, rows}, {o.general.data + 8 * rows, rows}, T(0), o.c);
+  });
 }
-BENCHMARK(few_rows)->Name("dgemm/few rows")->Arg(1)->Arg(3);
-BENCHMARK(few_columns)->Name("dgemm/few columns")->Arg(5)->Arg(8);
-BENCHMARK(few_columns_transposed)->Name("dgemm/few columns, transposed")->Arg(5)->Arg(8)->Arg(16);
+const bool added = (add_all<double>(), add_all<cplx>(), true);
 
 }  // namespace
 }  // namespace ruv::bench

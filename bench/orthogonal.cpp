@@ -1,40 +1,31 @@
-// Orthogonal factorizations, in times of one general multiply of the same order that is measured next to them.
 #include "lapack/orthogonal/orthogonal.h"
 
-#include "in_multiplies.h"
+#include "routine.h"
 
 namespace ruv::bench {
 namespace {
 
-enum class task { lq, lq_and_q, qr, pivoted };
+template <class T>
+void add_all() {
+  const auto measure = [](std::string name, double count, auto run) { add<T>(name, multiplies(count), 1000, run); };
+  const std::string z = either<T>("d", "z");
 
-template <class T, task Task>
-void factor(benchmark::State& state) {
-  const index n = state.range(0);
-  std::vector<T> tau(n), space(std::max({gelqf_work<T>(n, n), orglq_work<T>(n, n, n), geqrf_work<T>(n, n),
-                                         geqp3_work<T>(n, n), 3 * n + 1}));
-  std::vector<double> real_work(2 * n);
-  std::vector<int> column(n);
-  const work<T> w{space.data(), static_cast<index>(space.size())};
-  in_multiplies<T>(state, [&](index, matrix<T> a) {
-    if (Task == task::lq || Task == task::lq_and_q) gelqf(n, n, a, tau.data(), w);
-    if (Task == task::lq_and_q) orglq(n, n, n, a, tau.data(), w);
-    if (Task == task::qr) geqrf(n, n, a, tau.data(), w);
-    if (Task == task::pivoted) {
-      std::fill(column.begin(), column.end(), 0);
-      geqp3(n, n, a, column.data(), tau.data(), w, real_work.data());
-    }
+  measure(z + "geqrf", 2.0 / 3,
+          [](auto& o) { geqrf(o.n, o.n, o.copy(o.general), o.x, o.space(geqrf_work<T>(o.n, o.n))); });
+  measure(z + "gelqf", 2.0 / 3,
+          [](auto& o) { gelqf(o.n, o.n, o.copy(o.general), o.x, o.space(gelqf_work<T>(o.n, o.n))); });
+  measure(either<T>("dorglq", "zunglq"), 4.0 / 3, [](auto& o) {  // with the factorization
+    const matrix<T> a = o.copy(o.general);
+    gelqf(o.n, o.n, a, o.x, o.space(gelqf_work<T>(o.n, o.n)));
+    orglq(o.n, o.n, o.n, a, o.x, o.space(orglq_work<T>(o.n, o.n, o.n)));
+  });
+  measure(z + "geqp3", 2.0 / 3, [](auto& o) {
+    int* const column = o.integers(o.n);
+    std::fill_n(column, o.n, 0);
+    geqp3(o.n, o.n, o.copy(o.general), column, o.x, o.space(geqp3_work<T>(o.n, o.n)), o.reals(2 * o.n));
   });
 }
-
-BENCHMARK(factor<double, task::lq>)->Name("dgelqf")->Apply(orders);
-BENCHMARK(factor<cplx, task::lq>)->Name("zgelqf")->Apply(orders);
-BENCHMARK(factor<double, task::lq_and_q>)->Name("dgelqf+dorglq")->Apply(orders);
-BENCHMARK(factor<cplx, task::lq_and_q>)->Name("zgelqf+zunglq")->Apply(orders);
-BENCHMARK(factor<double, task::qr>)->Name("dgeqrf")->Apply(orders);
-BENCHMARK(factor<cplx, task::qr>)->Name("zgeqrf")->Apply(orders);
-BENCHMARK(factor<double, task::pivoted>)->Name("dgeqp3")->Apply(orders);
-BENCHMARK(factor<cplx, task::pivoted>)->Name("zgeqp3")->Apply(orders);
+const bool added = (add_all<double>(), add_all<cplx>(), true);
 
 }  // namespace
 }  // namespace ruv::bench

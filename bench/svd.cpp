@@ -1,62 +1,44 @@
-// Singular values and least squares, in times of one general multiply of the same order that is measured next to them.
 #include "lapack/svd/svd.h"
 
-#include "in_multiplies.h"
 #include "lapack/generalized/ggsvd.h"
+#include "routine.h"
 
 namespace ruv::bench {
 namespace {
 
-template <class T, svd_job Job>
-void gesdd(benchmark::State& state) {
-  const index n = state.range(0);
-  const index size = gesdd_work<T>(Job, n, n).best;
-  std::vector<T> u(n * n), vt(n * n), w(size);
-  std::vector<double> s(n), real_work(is_complex<T> ? 5 * n * (n + 1) : 1);
-  std::vector<int> integers(8 * n);
-  in_multiplies<T>(state, [&](index, matrix<T> a) {
-    ruv::gesdd<T>(Job, n, n, a, s.data(), {u.data(), n}, {vt.data(), n}, {w.data(), size}, real_work.data(),
-                  integers.data());
-  });
-}
-
-void gelsd(benchmark::State& state) {
-  const index n = state.range(0);
-  const least_squares_work sizes = gelsd_work(n, n, 1);
-  std::vector<double> b(n, 1), s(n), w(sizes.best);
-  std::vector<int> integers(sizes.integers);
-  in_multiplies<double>(state, [&](index, matrix<double> a) {
-    std::fill(b.begin(), b.end(), 1);
-    ruv::gelsd(n, n, 1, a, {b.data(), n}, s.data(), 1e-12, {w.data(), static_cast<index>(sizes.best)},
-               {integers.data(), static_cast<index>(sizes.integers)});
-  });
-}
-
-// A pair with all three factors.
 template <class T>
-void ggsvd(benchmark::State& state) {
-  const index n = state.range(0);
-  const std::vector<T> other = random_matrix<T>(n * n + n);
-  std::vector<T> b(n * n), u(n * n), v(n * n), q(n * n), w(4 * n);
-  std::vector<double> alpha(n), beta(n), real_work(4 * n);
-  std::vector<int> places(n);
-  constexpr factor_wanted wanted = factor_wanted::onto_given;
-  const pair_factors<T> factors{{wanted, {u.data(), n}}, {wanted, {v.data(), n}}, {wanted, {q.data(), n}}};
-  in_multiplies<T>(state, [&](index, matrix<T> a) {
-    std::copy_n(other.begin() + n, n * n, b.begin());
+void add_all() {
+  const auto measure = [](std::string name, double count, auto run) { add<T>(name, multiplies(count), 300, run); };
+  const std::string z = either<T>("d", "z");
+
+  for (const svd_job job : {svd_job::some, svd_job::none}) {
+    const bool vectors = job == svd_job::some;
+    measure(z + "gesdd" + (vectors ? "" : "/values"), vectors ? 4 : 4.0 / 3, [=](auto& o) {
+      double* const s = o.reals(o.n + 5 * o.n * (o.n + 1));
+      gesdd<T>(job, o.n, o.n, o.copy(o.general), s, o.c, o.d, o.space(gesdd_work<T>(job, o.n, o.n).best), s + o.n,
+               o.integers(8 * o.n));
+    });
+  }
+  measure(z + "ggsvd", 12, [](auto& o) {  // a pair with all three factors
+    constexpr factor_wanted wanted = factor_wanted::onto_given;
+    double* const alpha = o.reals(6 * o.n);
+    work<T> space = o.space(o.n * (o.n + 4));
+    const pair_factors<T> factors{{wanted, o.c}, {wanted, o.d}, {wanted, space.take(o.n, o.n)}};
     pair_ranks ranks;
-    ruv::ggsvd<T>(n, n, n, ranks, a, {b.data(), n}, alpha.data(), beta.data(), factors, w.data(), real_work.data(),
-                  places.data());
+    ggsvd<T>(o.n, o.n, o.n, ranks, o.copy(o.general), o.second_of_pair(), alpha, alpha + o.n, factors, space.data,
+             alpha + 2 * o.n, o.integers(o.n));
   });
 }
+const bool added = (add_all<double>(), add_all<cplx>(), true);
 
-BENCHMARK(gesdd<double, svd_job::none>)->Name("dgesdd/values")->Apply(orders);
-BENCHMARK(gesdd<double, svd_job::some>)->Name("dgesdd/S")->Apply(orders);
-BENCHMARK(gesdd<cplx, svd_job::none>)->Name("zgesdd/values")->Apply(orders);
-BENCHMARK(gesdd<cplx, svd_job::some>)->Name("zgesdd/S")->Apply(orders);
-BENCHMARK(gelsd)->Name("dgelsd/1")->Apply(orders);
-BENCHMARK(ggsvd<double>)->Name("dggsvd")->Arg(10)->Arg(100);
-BENCHMARK(ggsvd<cplx>)->Name("zggsvd")->Arg(10)->Arg(100);
+const bool least_squares_added =
+    (add<double>("dgelsd", multiplies(4.0 / 3), 300,
+                 [](auto& o) {  // for one vector
+                   const least_squares_work sizes = gelsd_work(o.n, o.n, 1);
+                   gelsd(o.n, o.n, 1, o.copy(o.general), o.b, o.reals(o.n), 1e-12, o.space(sizes.best),
+                         {o.integers(sizes.integers), static_cast<index>(sizes.integers)});
+                 }),
+     true);
 
 }  // namespace
 }  // namespace ruv::bench

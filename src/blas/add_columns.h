@@ -105,7 +105,7 @@ template <class T, class Y>
 RUV_INLINE void add_columns(index m, index n, T alpha, matrix<const T> a, strided<const T> x, Y y, bool contiguous,
                             index ahead) {
   index j = 0;
-  const auto blocks_of = [&]<column_block B>(std::integral_constant<column_block, B>) {
+  const auto blocks_of = [&]<column_block B>(std::integral_constant<column_block, B>) __attribute__((always_inline)) {
     for (; n - j >= B.columns; j += B.columns)
       add_block<B>(m, alpha, a, x, j, y, ahead, std::make_index_sequence<B.columns>());
   };

@@ -21,6 +21,7 @@ inline constexpr axpy_order adjacent_axpy =
 template <axpy_order O, class V>
 RUV_INLINE V add_product(cplx alpha, V x, V y) {
   const V re(cplx(alpha.re, alpha.re)), im(cplx(-alpha.im, alpha.im));
+  x = in_register(x);
   if constexpr (O == axpy_order::re_first) return madd_parts(im, exchanged(x), madd_parts(re, x, y));
   if constexpr (O == axpy_order::im_first) return madd_parts(re, x, madd_parts(im, exchanged(x), y));
   return madd(V(alpha), x, y);

@@ -78,10 +78,11 @@ RUV_INLINE void gather(const triangular_problem<cplx>& p, range columns, bool fo
   const op_matrix<cplx> b(p.block_of_b(0, columns.first), p.at == side::left ? op::none : op::trans);
   for (index i = 0; i < p.order; ++i) {
     x[i] = {};
-    for (index j = 0; j < columns.count; ++j) {
+    unrolled<lanes>([&](auto j) {  // a lane that is not a constant is set in memory, and its vector waits for that
+      if (j >= columns.count) return;
       const cplx e = *b.at(forward ? i : p.order - 1 - i, j);
       x[i].re.set(j, e.re), x[i].im.set(j, e.im);
-    }
+    });
   }
 }
 RUV_INLINE void scatter(const triangular_problem<cplx>& p, range columns, bool forward, const split_vector* x) {

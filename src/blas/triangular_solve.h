@@ -92,7 +92,7 @@ void solve_by_four_columns(triangle<const T> a, index n, bool forward, bool unit
   while (open.count >= 4) {
     const range group = open.cut(4, forward);
     column_group<T> g(a, group, forward, x);
-    for (int m = 0; m < 4; ++m) {
+    unrolled<4>([&](auto m) {
       const auto subtract = [&](int l) {
         if (l >= m) return;
         const T e = g.column[l][g.row[m]];
@@ -100,7 +100,7 @@ void solve_by_four_columns(triangle<const T> a, index n, bool forward, bool unit
       };
       (subtract(Order), ...);
       x[g.row[m]] = g.x[m] = over_diagonal(g.x[m], g.column[m], g.row[m], unit);
-    }
+    });
     const column_group<T> solved(a, group, forward || Far == far_terms::ascending, x);
     const auto in_turn = [&]<class V>(V y, index i) {
       for (int m = 0; m < 4; ++m) y = msub(load<V>(solved.column[m], i), V(solved.x[m]), y);
@@ -149,14 +149,14 @@ RUV_INLINE void solve_by_four_rows(index n, bool unit, X x, Columns columns, Ahe
     const Column c[] = {columns(s), columns(s + 1), columns(s + 2), columns(s + 3)};
     many<T, 4> v{{x[s], x[s + 1], x[s + 2], x[s + 3]}};
     v = lane_sum<Groups>(v, s, products<sign::minus, Column, X>{c, x, 0, form.outside}, ahead(s + 3));
-    for (int m = 0; m < 4; ++m) {
-      for (int l = 0; l < m; ++l) {
+    unrolled<4>([&](auto m) {
+      unrolled<m>([&](auto l) {
         const T e = c[m][s + l];
         const bool x_leads = l > 0 && l == m - 1 ? form.next_inside : form.inside;
         v[m] = x_leads ? msub(v[l], e, v[m]) : msub(e, v[l], v[m]);
-      }
+      });
       x[s + m] = v[m] = over_diagonal(v[m], c[m], s + m, unit);
-    }
+    });
   }
 }
 

@@ -6,23 +6,25 @@
 
 namespace ruv::RUV_LEVEL {
 
+inline constexpr index line = 64;  // of a cache, in bytes
+
+// Do so many elements collide that lie so many bytes apart? The first cache has 64 sets of lines, which follow each
+// other, and each holds eight lines or more.
+RUV_INLINE bool collide(index n, index bytes) {
+  const index power = bytes & -bytes;
+  return power >= 8 * line && n > 8 * at_least(1, 64 * line / power);
+}
+
 // A part of a matrix for a routine that passes over it many times: in a place of its own if its columns would collide.
 // What becomes of it there goes back at the end of the block, unless T is const.
 template <class T>
 class well_spaced {
   using value = std::remove_const_t<T>;
-  static constexpr index line = 64;  // in bytes
-
   const part which;
   const index m, n, distance;  // from column to column: an odd number of lines, in bytes
   const matrix<T> given;
   const workspace<char> room;
 
-  // The first cache has 64 sets of lines, which follow each other, and each holds eight lines or more.
-  static bool collide(index n, index bytes) {
-    const index power = bytes & -bytes;
-    return power >= 8 * line && n > 8 * at_least(1, 64 * line / power);
-  }
   void move(matrix<const value> from, matrix<value> to) const {
     for (index j = 0; j < n; ++j) {
       const range rows = stored(which, j, m, n);

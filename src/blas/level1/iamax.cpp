@@ -40,8 +40,11 @@ struct search {
 
   template <class X>
   RUV_INLINE void one_by_one(const X& terms, index& i, index end) {
-    for (; i < end; ++i)
-      if (const double v = terms[i]; !holds(best, v)) best = v, position = i;
+    for (; i < end; ++i) {
+      while (holds(best, terms[i]))  // a loop of its own, or compilers choose without a jump, which takes longer
+        if (++i == end) return;
+      best = terms[i], position = i;
+    }
   }
 
   // Lanes of G vectors of W, in steps of `group`.

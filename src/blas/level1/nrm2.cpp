@@ -1,5 +1,6 @@
 // sqrt(sum |x_i|^2): scaled by the largest magnitude at avx2, elsewhere unscaled in extended precision, whose exponents
 // hold the square of any double.
+#include "blas/magnitudes.h"
 #include "core/kernels.h"
 #include "core/sums.h"
 #include "core/view.h"
@@ -39,19 +40,20 @@ struct scaled_sum {
   RUV_INLINE double norm() const { return scale * __builtin_sqrt(ssq); }
 };
 
-// In the order of storage, whatever the sign of the increment.
-template <class T>
-double scaled_norm(index n, const T* x, index incx) {
-  constexpr int parts = sizeof(T) / sizeof(double);
-  const index step = (incx < 0 ? -incx : incx) * parts;
-  const double* number = reinterpret_cast<const double*>(x);
+template <class X>
+double scaled_norm(index n, X numbers) {
   scaled_sum sum;
-  if (step == parts)
-    for (; n >= 4; n -= 4 / parts, number += 4) sum.add(load<vec<double, 4>>(number, 0));
-  for (; n > 0; --n, number += step)
-    for (int p = 0; p < parts; ++p) sum.add(number[p]);
+  index i = 0;
+  for (; n - i >= 4; i += 4) sum.add(load<vec<double, 4>>(numbers, i));
+  for (; i < n; ++i) sum.add(numbers[i]);
   return sum.norm();
 }
+
+// The real and imaginary parts of a vector as one vector of reals.
+struct parts {
+  strided<const cplx> x;
+  RUV_INLINE double operator[](index i) const { return i % 2 ? x[i / 2].im : x[i / 2].re; }
+};
 
 template <class Groups, class Part>
 double extended_norm(index n, Part number) {
@@ -65,17 +67,20 @@ double extended_norm(index n, Part number) {
 }  // namespace
 
 double dnrm2(index n, const double* x, index incx) {
-  if constexpr (scaled) return scaled_norm(n, x, incx);
-  if (incx == 1 || incx == -1) return extended_norm<grouped<1, 0, 1, 0, 2>>(n, [=](index i) { return x[i]; });
+  const index step = incx < 0 ? -incx : incx;
+  if constexpr (scaled)  // in the order of storage, whatever the sign of the increment
+    return step == 1 ? scaled_norm(n, x) : scaled_norm(n, magnitudes{strided(x, n, step)});
+  if (step == 1) return extended_norm<grouped<1, 0, 1, 0, 2>>(n, [=](index i) { return x[i]; });
   const strided from(x, n, incx);
   return extended_norm<grouped<1, 0, 1>>(n, [=](index i) { return from[i]; });
 }
 
 double dznrm2(index n, const cplx* x, index incx) {
-  if constexpr (scaled) return scaled_norm(n, x, incx);
-  const strided from(x, n, incx == -1 ? 1 : incx);
-  return extended_norm<grouped_from_left<1, 0, 2, 3, 1>>(
-      2 * n, [=](index i) { return i % 2 ? from[i / 2].im : from[i / 2].re; });
+  const index step = incx < 0 ? -incx : incx;
+  if constexpr (scaled)
+    return step == 1 ? scaled_norm(2 * n, &x->re) : scaled_norm(2 * n, magnitudes{parts{{x, n, step}}});
+  const parts from{{x, n, step == 1 ? 1 : incx}};
+  return extended_norm<grouped_from_left<1, 0, 2, 3, 1>>(2 * n, [=](index i) { return from[i]; });
 }
 
 }  // namespace ruv::RUV_LEVEL

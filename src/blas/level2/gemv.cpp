@@ -3,7 +3,7 @@
 #include "blas/scale.h"
 #include "core/kernels.h"
 #include "core/sums.h"
-#include "core/workspace.h"
+#include "core/well_spaced.h"
 #include "service/service.h"
 
 namespace ruv::RUV_LEVEL {
@@ -138,20 +138,14 @@ struct column_sums {
   }
 };
 
-// Elements that lie apart are read again for each few columns, and where a large power of two lies between them they
-// share a few lines of the cache. So they are brought together first.
+// Elements of y that lie apart would be read and written again for each few columns, and may collide in the cache. The
+// rows do not depend on each other: some at a time are brought together.
 template <class T>
-void gather(strided<T> x, range r, std::remove_const_t<T>* to) {
-  for (index i = 0; i < r.count; ++i) to[i] = x[r.first + i];
-}
-
-// The rows do not depend on each other.
-template <class T>
-void add_to_apart(index m, index n, T alpha, matrix<const T> a, strided<const T> x, strided<T> y) {
+[[gnu::noinline]] void add_to_apart(index m, index n, T alpha, matrix<const T> a, strided<const T> x, strided<T> y) {
   constexpr index at_once = 4096 / sizeof(T);
   alignas(32) T together[at_once];
   for (const range rows : blocks(m, at_once)) {
-    gather(y, rows, together);
+    for (index i = 0; i < rows.count; ++i) together[i] = y[rows.first + i];
     add_columns(rows.count, n, alpha, a.block(rows.first, 0), x, together, false, all);
     for (index i = 0; i < rows.count; ++i) y[rows.first + i] = together[i];
   }
@@ -160,8 +154,11 @@ void add_to_apart(index m, index n, T alpha, matrix<const T> a, strided<const T>
 template <bool Conjugated, class T>
 void add_column_sums(index m, index n, T alpha, matrix<const T> a, strided<const T> x, strided<T> y) {
   const bool tested = boundary<T> != 0 && !reproducible(), contiguous = x.inc == 1;
-  const workspace<T> together(!contiguous && m >= 32 && n > 4 ? m : 0);  // else not worth it
-  if (together) gather(x, {0, m}, together), x = strided<const T>(together, m, 1);
+  const workspace<T> together(n > 4 && collide(m, x.inc * static_cast<index>(sizeof(T))) ? m : 0);
+  if (together) {
+    for (index i = 0; i < m; ++i) together[i] = x[i];
+    x = strided<const T>(together, m, 1);
+  }
   const strided<const T> rest(x.lowest({1, m - 1}), m - 1, x.inc);
   if (contiguous && (!is_complex<T> || y.inc == 1))
     column_sums<Conjugated, T, const T*>{n, m - 1, a, x[0], rest.first, alpha, y, tested}.add_all();

@@ -44,9 +44,10 @@ void add_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
         x, outside(group, upper, n),
         [&](auto y, index i) { return chain(y, g.at(y, 0, i), g.at(y, 1, i), g.at(y, 2, i), g.at(y, 3, i)); },
         [&](auto y, index i) { return quad(y, g.at(y, 0, i), g.at(y, 1, i), g.at(y, 2, i), g.at(y, 3, i)); });
-    for (int m = 0; m < 4; ++m)
+    unrolled<4>([&](auto m) {
       x[g.row[m]] =
           nearest_first(m, g.own(m, unit), false, unit, late && m == 0, [&](int l) { return g.inside(m, l); });
+    });
   }
 }
 
@@ -92,11 +93,12 @@ void sum_columns(triangle<const T> a, bool packed, bool upper, op trans, bool un
       const range group = rest.cut(4, !upper), rows = outside(group, upper, n);
       const column_group<T, Column> g(a, group, !upper, x, view);
       many<T, 4> s;
-      for (int m = 0; m < 4; ++m)
+      unrolled<4>([&](auto m) {
         s[m] = packed_upper  // the members come in descending order
                    ? packed_upper_inside<neighbours<X>>(3 - m, g.own(m, unit), unit,
                                                         [&](int l) { return g.across(m, 3 - l); })
                    : nearest_first(m, g.own(m, unit), true, unit, false, [&](int l) { return g.across(m, l); });
+      });
       s = lane_sum<grouped<per_vector<T>, 0>>(
           s, rows.count, products<sign::plus, Column, X>{g.column, x, rows.first},
           terms_to_align(boundary, a.column(g.row[packed_upper ? 0 : 3]) + rows.first));
@@ -163,7 +165,7 @@ RUV_INLINE void packed_inside(const column_group<T>& g, bool upper, bool unit, T
 
 // Packed storage, not transposed: from the short columns to the long ones, each group is summed before it is added.
 template <class T, class X>
-void add_packed_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
+RUV_INLINE void add_packed_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
   range rest{0, n};
   while (rest.count >= 4) {
     const range group = rest.cut(4, upper);

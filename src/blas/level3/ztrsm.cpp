@@ -75,8 +75,12 @@ struct block {
       split_vector s = sum_of_products(sum.how, split_vector(start, start), solved.count, &factors[i][solved.first],
                                        x + solved.first, sum.by);
       for (index u = 0; u < v - apart; ++u) s = s + term(u);
-      const split_vector t = (apart ? x[i] - term(v - 1) : x[i]) - s;
-      x[i] = unit ? t : times(&reciprocals[i], t, sum.quotient);
+      // Written out, for GCC moves a choice between two of these through memory.
+      split_vector t = x[i];
+      if (apart) t = t - term(v - 1);
+      t = t - s;
+      if (!unit) t = times(&reciprocals[i], t, sum.quotient);
+      x[i] = t;
     }
   }
 

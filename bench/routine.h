@@ -1,0 +1,131 @@
+// The routines to measure. A file lists those of its family: what one costs, and a call of it.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <memory>
+#include <random>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "core/blas.h"
+#include "core/scalar.h"
+#include "lapack/auxiliary/work.h"
+#include "machine.h"
+
+namespace ruv::bench {
+
+// What calls of order n work on: matrices of that order, or vectors of that length.
+template <class T>
+class operands {
+  using array = std::vector<T, on_page<T>>;
+  array random, dominant, changed, results[3], work_;
+  std::vector<double> reals_;
+  std::vector<int> integers_;
+  const T *last = nullptr, *restored = nullptr;
+
+  template <class Array>
+  static auto* room(Array& array, index size) {
+    if (static_cast<index>(array.size()) < size) array.resize(size);
+    return array.data();
+  }
+
+  // So small that products with a triangle, or solutions, stay in range.
+  static array random_numbers(index count, double largest) {
+    std::mt19937 engine(1);
+    std::uniform_real_distribution<double> numbers(-largest, largest);
+    array list(count);
+    for (T& x : list)
+      if constexpr (is_complex<T>)
+        x = T(numbers(engine), numbers(engine));
+      else
+        x = numbers(engine);
+    return list;
+  }
+
+ public:
+  const index n;
+  const matrix<const T> general, definite;  // the diagonal of the second outweighs the rest
+  const matrix<T> b, c, d;                  // for results
+  T *const x, *const y;                     // vectors, in b and c
+
+  operands(index n, index elements)
+      : random(random_numbers(elements, 1.0 / n)),
+        dominant(random),
+        changed(random),
+        results{random, random, random},
+        n(n),
+        general{random.data(), n},
+        definite{dominant.data(), n},
+        b{results[0].data(), n},
+        c{results[1].data(), n},
+        d{results[2].data(), n},
+        x(b.data),
+        y(c.data) {
+    for (index i = 0; i < elements; i += n + 1) dominant[i] = T(2);
+  }
+
+  // For routines that work in place: a copy of one of the two matrices. A single call finds it made.
+  matrix<T> copy(matrix<const T> source) {
+    if (std::exchange(restored, nullptr) != source.data) std::copy_n(source.data, changed.size(), changed.data());
+    last = source.data;
+    return {changed.data(), n};
+  }
+  void restore() {
+    if (last) copy({last, n}), restored = last;
+  }
+  matrix<T> second_of_pair() {
+    std::copy(dominant.begin(), dominant.end(), b.data);
+    return b;
+  }
+  T* copy_of_vector() {
+    std::copy_n(random.data(), n, x);
+    return x;
+  }
+
+  work<T> space(index size) { return {room(work_, size), size}; }
+  double* reals(index size) { return room(reals_, size); }
+  int* integers(index size) { return room(integers_, size); }
+};
+
+// A routine costs so many operations, or bytes that it has to read: factor * n^power, for real data.
+enum class unit { bytes, operations };
+struct cost {
+  unit what;
+  double factor;
+  int power;
+  double at(index n) const { return factor * std::pow(n, power); }
+};
+constexpr cost vectors(int count) { return {unit::bytes, 8.0 * count, 1}; }
+constexpr cost matrices(double count) { return {unit::bytes, 8.0 * count, 2}; }
+constexpr cost multiplies(double count) { return {unit::operations, 2.0 * count, 3}; }  // general ones of that order
+
+struct routine {
+  struct call {
+    std::function<void()> restore, run;
+  };
+  std::string name;  // up to a slash that of the routine; after it stands the variant
+  cost each;
+  std::vector<std::int64_t> orders;
+  std::function<call(index n)> prepare;
+};
+std::vector<routine>& routines();
+
+template <class T>
+void add(std::string name, cost each, int largest, std::function<void(operands<T>&)> run) {
+  if (is_complex<T>) each.factor *= each.what == unit::bytes ? 2 : 4;
+  routines().push_back({name, each, {10, 30, 100, largest}, [=](index n) -> routine::call {
+                          const auto o = std::make_shared<operands<T>>(n, each.power == 1 ? n : n * n);
+                          return {[o] { o->restore(); }, [o, run] { run(*o); }};
+                        }});
+}
+
+// Real and complex routines often differ in more than the first letter.
+template <class T>
+std::string either(const char* real, const char* complex) {
+  return is_complex<T> ? complex : real;
+}
+
+}  // namespace ruv::bench
