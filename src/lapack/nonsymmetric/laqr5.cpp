@@ -153,6 +153,7 @@ void bulge_chase<T>::step(index window, index row) {
   }
   for (index k = begin; k < next + half; ++k) apply_right(bulge, k, row + 3 * k, k < next ? 3 : 2, window);
 
+  // What the bulges leave behind them on the subdiagonal, and at the end of the block its last element.
   for (index k = begin + (first <= top); k < next + half + (row == end - 2); ++k)
     drop_negligible(at_most(end - 1, row + 3 * k));
 

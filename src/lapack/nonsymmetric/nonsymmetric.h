@@ -79,7 +79,13 @@ inline range block_at(index n, matrix<const double> t, index k) {
   return {k, k + 1 < n && t(k + 1, k) != 0 ? 2 : 1};
 }
 inline range block_at(index, matrix<const cplx>, index k) { return {k, 1}; }
-cplx eigenvalue(index n, matrix<const double> t, index k);
+inline cplx eigenvalue(index n, matrix<const double> t, index k) {
+  const range rows = block_at(n, t, k);
+  if (rows.count == 1) return cplx(t(k, k));
+  const index i = rows.first;
+  const double imaginary = std::sqrt(std::fabs(t(i, i + 1))) * std::sqrt(std::fabs(t(i + 1, i)));
+  return {t(k, k), k == i ? imaginary : -imaginary};
+}
 inline cplx eigenvalue(index, matrix<const cplx> t, index k) { return t(k, k); }
 
 template <class T>

@@ -72,7 +72,7 @@ bool block::shift_for_same_end(double& s) {
     d = last_d2, ratios = new_e(n - 2) / q2 * (1 + new_e(n - 1) / q1);
     if (n - first > 2 && !add_last_ratios(n - 4, e(n - 3) / q(n - 3), ratios)) return false;
   } else {
-    share = rule == -6 ? share + 0.333 * (1 - share) : rule == -18 ? 0.08325 : 0.25;
+    share = rule == -6 ? share + 0.333 * (1 - share) : rule == -18 ? 0.08325 : 0.25;  // -18: by -6, and too large
     rule = -6;
     s = share * smallest;
     return true;
