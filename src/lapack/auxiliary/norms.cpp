@@ -162,8 +162,8 @@ double with_diagonal(index n, matrix<const cplx> a, double scale, long double su
 template <class T>
 void lassq(index n, const T* x, index incx, double& scale, double& sum) {
   for (index i = 0; i < n; ++i)
-    for (const double number : {real_part_of(x[i * incx]), imaginary_part_of(x[i * incx])}) {
-      const double size = std::fabs(number);
+    for (const double part : {real_part_of(x[i * incx]), imaginary_part_of(x[i * incx])}) {
+      const double size = std::fabs(part);
       if (size == 0) continue;
       if (scale < size)
         sum = scale / size * (scale / size) * sum + 1, scale = size;

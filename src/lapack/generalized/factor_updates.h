@@ -22,9 +22,10 @@ const matrix<T>* started(factor_wanted wanted, index n, const matrix<T>& factor)
 template <class T>
 class factor_updates {
  public:
+  using turn = angle<T>;
   // Of rows p and p + 1, and of columns p + 1 and p, of the reduced matrices.
   struct turns {
-    angle<T> rows, columns;
+    turn rows, columns;
   };
 
  private:
@@ -41,10 +42,10 @@ class factor_updates {
   sequence kept[most];
   index count = 0;
 
-  void turn_q(range rows, index p, const angle<T>& t) const {
+  void turn_q(range rows, index p, const turn& t) const {
     rot(rows.count, &(*q)(rows.first, p), 1, &(*q)(rows.first, p + 1), 1, t.c, conj(t.s));
   }
-  void turn_z(range rows, index p, const angle<T>& t) const {
+  void turn_z(range rows, index p, const turn& t) const {
     rot(rows.count, &(*z)(rows.first, p + 1), 1, &(*z)(rows.first, p), 1, t.c, t.s);
   }
   template <class Apply>

@@ -67,7 +67,7 @@ void triangular_pair::right(index j, cplx* x) const {
 
 // Copies the rows of a vector so that the largest becomes 1; the others are 0, and so are all where there is nothing to
 // enlarge.
-void store_normalised(index n, const cplx* x, range rows, cplx* to) {
+void normalised(index n, const cplx* x, range rows, cplx* to) {
   double size = 0;
   bool nothing = true;  // a NaN is something
   for (index i = rows.first; i < rows.end(); ++i) {
@@ -103,7 +103,7 @@ void find_vectors(which_vectors which, const int* selected, index m, index n, ma
       const range rows = left ? range{j, n - j} : range{0, j + 1};
       if (carry)
         gemv(op::none, n, rows.count, cplx(1), v->block(0, rows.first), x + rows.first, 1, cplx(0), carried, 1);
-      store_normalised(n, carry ? carried : x, carry ? range{0, n} : rows, to);
+      normalised(n, carry ? carried : x, carry ? range{0, n} : rows, to);
     }
   }
 }

@@ -140,20 +140,20 @@ template <class V>
 void store(index n, const V* x, range rows, const matrix<double>* carried_by, double* carried, double* to, index ld) {
   constexpr index parts = sizeof(V) / sizeof(double);
   const double* const each = reinterpret_cast<const double*>(x);
-  for (index p = 0; p < parts; ++p) {
-    double* const column = carried + p * n;
+  for (index part = 0; part < parts; ++part) {
+    double* const column = carried + part * n;
     if (carried_by)
-      gemv(op::none, n, rows.count, 1.0, carried_by->block(0, rows.first), each + parts * rows.first + p, parts, 0.0,
+      gemv(op::none, n, rows.count, 1.0, carried_by->block(0, rows.first), each + parts * rows.first + part, parts, 0.0,
            column, 1);
     else
-      copy(n, each + p, parts, column, 1);
+      copy(n, each + part, parts, column, 1);
   }
   double size = 0;
   for (index i = 0; i < n; ++i)
     size = std::max(size, std::fabs(carried[i]) + (parts > 1 ? std::fabs(carried[n + i]) : 0));
   const double by = size > safe_minimum ? 1 / size : 1;
-  for (index p = 0; p < parts; ++p)
-    for (index i = 0; i < n; ++i) to[i + p * ld] = by * carried[i + p * n];
+  for (index part = 0; part < parts; ++part)
+    for (index i = 0; i < n; ++i) to[i + part * ld] = by * carried[i + part * n];
 }
 
 int find_vectors(which_vectors which, const int* selected, index m, index n, matrix<const double> s,

@@ -35,7 +35,7 @@ struct band_factors {
   void clear_first_fill() const {
     for (index j = ku + 1; j < at_most(kv(), n); ++j) clear_fill(j);
   }
-  // Finds the pivot of column j, so many rows below the diagonal; false if it is 0.
+  // Finds the pivot of column j, so many rows below the diagonal, and clears what it may fill; false if it is 0.
   bool find_pivot(index j, index& p) {
     clear_fill(j + kv());
     p = iamax(below(j) + 1, &a(j, j), 1) - 1;

@@ -68,9 +68,9 @@ class real_eigenvector {
       }
       if (s.scale != 1) scale({0, block.end()}, s.scale);
       for (index i = 0; i < rows.count; ++i)
-        each_part(s.x[i], [&](double* v, double e) {
-          v[rows.first + i] = e;
-          axpy(rows.first, -e, t.column(rows.first + i), 1, v, 1);
+        each_part(s.x[i], [&](double* part, double e) {
+          part[rows.first + i] = e;
+          axpy(rows.first, -e, t.column(rows.first + i), 1, part, 1);
         });
     }
   }
@@ -86,12 +86,13 @@ class real_eigenvector {
         largest = 1;
       }
       for (index i = rows.first; i < rows.end(); ++i)
-        each_part(shift, [&](double* v, double) { v[i] -= dotc(rows.first - start, &t(start, i), 1, v + start, 1); });
+        each_part(shift,
+                  [&](double* part, double) { part[i] -= dotc(rows.first - start, &t(start, i), 1, part + start, 1); });
       const small_solution<W> s = solve(rows, shift);
       if (s.scale != 1) scale(growing, s.scale);
       for (index i = 0; i < rows.count; ++i)
-        each_part(s.x[i], [&](double* v, double e) {
-          v[rows.first + i] = e;
+        each_part(s.x[i], [&](double* part, double e) {
+          part[rows.first + i] = e;
           largest = larger_of(largest, std::fabs(e));
         });
     }

@@ -39,7 +39,7 @@ double schur_work(bool with_q, double n) {
 }
 
 void scale_back(const scaling& s, index n, eigenvalues<double> w) {
-  for (double* const values : {w.re, w.im}) s.undo<double>(n, 1, {values, n});
+  for (double* const part : {w.re, w.im}) s.undo<double>(n, 1, {part, n});
 }
 void scale_back(const scaling& s, index n, eigenvalues<cplx> w) { s.undo<cplx>(n, 1, {w.values, n}); }
 
