@@ -28,6 +28,27 @@ void exchange_single(index n, matrix<T> t, matrix<T> q, index j) {
   t(j, j) = lower, t(j + 1, j + 1) = upper;
 }
 
+// What exchanges blocks of orders n1 and n2, not both 1: a reflector of order 3, and for two pairs another one, a row
+// farther on.
+struct exchanging {
+  const index count, place;  // where a single eigenvalue goes, and the 1 of v stands
+  double v[2][3], tau[2];
+
+  exchanging(index n1, index n2, const small_sylvester& s) : count(n1 + n2 - 2), place(n1 == 1 ? 2 : 0) {
+    n1 == 1 ? find(0, s.scale, s.x[0], s.x[1]) : find(0, -s.x[0], -s.x[1], s.scale);
+    if (count == 1) return;
+    const double along = -tau[0] * (s.x[2] + v[0][1] * s.x[3]);
+    find(1, -along * v[0][1] - s.x[3], -along * v[0][2], s.scale);
+  }
+  void find(index k, double x, double y, double z) {
+    v[k][0] = x, v[k][1] = y, v[k][2] = z;
+    tau[k] = larfg(3, v[k][place], v[k] + (place == 0), 1), v[k][place] = 1;
+  }
+  void apply(side at, index k, index lines, matrix<double> x) const {
+    larfx(at, 3, lines, v[k], tau[k], at == side::left ? x.block(k, 0) : x.block(0, k));
+  }
+};
+
 // The blocks of orders n1 and n2 from row j on change places, unless T would suffer.
 bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, index n2) {
   if (j + n1 >= n) return true;
@@ -40,41 +61,27 @@ bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, in
   norm *= unit;
   for (index c = 0; c < order; ++c)
     for (index r = 0; r < order; ++r) d(r, c) = unit * block(r, c);
-  const small_sylvester s = lasy2(op::none, op::none, -1, n1, n2, d, d.block(n1, n1), d.block(0, n1));
-
-  // Reflectors of order 3: one, or for two pairs another one, a row farther on.
-  const index count = order - 2, place = n1 == 1 ? 2 : 0;  // where a single eigenvalue goes, and the 1 of v stands
-  double v[2][3], tau[2];
-  const auto find = [&](index k, double x, double y, double z) {
-    v[k][0] = x, v[k][1] = y, v[k][2] = z;
-    tau[k] = larfg(3, v[k][place], v[k] + (place == 0), 1), v[k][place] = 1;
-  };
-  n1 == 1 ? find(0, s.scale, s.x[0], s.x[1]) : find(0, -s.x[0], -s.x[1], s.scale);
-  if (count == 2) {
-    const double along = -tau[0] * (s.x[2] + v[0][1] * s.x[3]);
-    find(1, -along * v[0][1] - s.x[3], -along * v[0][2], s.scale);
-  }
-  const auto reflect = [&](side at, index k, index lines, matrix<double> x) {
-    larfx(at, 3, lines, v[k], tau[k], at == side::left ? x.block(k, 0) : x.block(0, k));
-  };
+  const exchanging h(n1, n2, lasy2(op::none, op::none, -1, n1, n2, d, d.block(n1, n1), d.block(0, n1)));
 
   // Tried on the copy first: what comes below the blocks must be next to nothing, and a single eigenvalue stay itself.
-  for (index k = 0; k < count; ++k) reflect(side::left, k, order, d), reflect(side::right, k, order, d);
-  const double single = block(2 - place, 2 - place);
-  double error = count == 1 ? std::fabs(d(place, place) - unit * single) : 0;
+  for (index k = 0; k < h.count; ++k) h.apply(side::left, k, order, d), h.apply(side::right, k, order, d);
+  const double single = block(2 - h.place, 2 - h.place);
+  double error = order == 3 ? std::fabs(d(h.place, h.place) - unit * single) : 0;
   for (index c = 0; c < n2; ++c)
     for (index r = n2; r < order; ++r) error = std::fmax(error, std::fabs(d(r, c)));
   if (error > std::fmax(10 * precision * norm, least_pivot)) return false;
 
-  for (index k = 0; k < count; ++k) {  // which side comes first shows in the last bits
-    if (n2 == 1) reflect(side::right, k, j + order, t.block(0, j));
-    reflect(side::left, k, n - j, block);
-    if (n2 == 2) reflect(side::right, k, j + order, t.block(0, j));
-    if (q.data) reflect(side::right, k, n, q.block(0, j));
+  // Without the row or column of a single eigenvalue that is known. Which side comes first shows in the last bits.
+  const index known = n2 == 1, reached = j + order - (n1 == 1);
+  for (index k = 0; k < h.count; ++k) {
+    if (known) h.apply(side::right, k, reached, t.block(0, j));
+    h.apply(side::left, k, n - j - known, block.block(0, known));
+    if (!known) h.apply(side::right, k, reached, t.block(0, j));
+    if (q.data) h.apply(side::right, k, n, q.block(0, j));
   }
   for (index c = 0; c < n2; ++c)
     for (index r = n2; r < order; ++r) block(r, c) = 0;
-  if (count == 1) block(place, place) = single;
+  if (order == 3) block(h.place, h.place) = single;
   if (n2 == 2) standardise(n, t, j, n, q);
   if (n1 == 2) standardise(n, t, j + n2, n, q);
   return true;
