@@ -24,36 +24,42 @@ class well_spaced {
   const index m, n, distance;  // from column to column: an odd number of lines, in bytes
   const matrix<T> given;
   const workspace<char> room;
+  range here{0, 0};  // the columns that have not gone back yet
 
   void move(matrix<const value> from, matrix<value> to) const {
-    for (index j = 0; j < n; ++j) {
+    for (index j = here.first; j < here.end(); ++j) {
       const range rows = stored(which, j, m, n);
       __builtin_memcpy(to.column(j) + rows.first, from.column(j) + rows.first, rows.count * sizeof(T));
     }
   }
+  // As far from a boundary as the original: sums may depend on that.
+  matrix<value> copy() const {
+    char* const start = room + reinterpret_cast<std::uintptr_t>(given.data) % line;
+    return {reinterpret_cast<value*>(start), distance / static_cast<index>(sizeof(T))};
+  }
 
  public:
-  matrix<T> block;  // the copy; or the original, where that will do or memory is refused
+  const matrix<T> block;  // the copy; or the original, where that will do or memory is refused
 
-  well_spaced(part which, index m, index n, matrix<T> a, bool worthwhile = true)
+  // The first so many columns are there at once.
+  well_spaced(part which, index m, index n, matrix<T> a, bool worthwhile = true, index first = all)
       : which(which),
         m(m),
         n(n),
         distance((ceiling(m * sizeof(T), line) | 1) * line),
         given(a),
         room(worthwhile && collide(n, a.ld * sizeof(T)) ? (n + 1) * distance : 0),
-        block(a) {
+        block(room ? matrix<T>(copy()) : a) {
+    next(at_most(n, first));
+  }
+  // Some columns more; those before them go back, and can still be read.
+  void next(index count) {
     if (!room) return;
-    // As far from a boundary as the original: sums may depend on that.
-    char* const start = room + reinterpret_cast<std::uintptr_t>(a.data) % line;
-    const matrix<value> copy{reinterpret_cast<value*>(start), distance / static_cast<index>(sizeof(T))};
-    move(given, copy);
-    block = copy;
+    if constexpr (!std::is_const_v<T>) move(copy(), given);
+    here = {here.end(), count};
+    move(given, copy());
   }
-  ~well_spaced() {
-    if constexpr (!std::is_const_v<T>)
-      if (room) move(block, given);
-  }
+  ~well_spaced() { next(0); }
 };
 
 }  // namespace ruv::RUV_LEVEL

@@ -39,10 +39,9 @@ struct column_sums {
 
   RUV_INLINE void add(index j, T s) const { y[j] = madd(alpha, s, y[j]); }
 
-  // K sums side by side. A sum starts as its first product, not as that product added to 0. Inlined, eight of them
-  // would not fit the registers.
+  // K sums side by side. A sum starts as its first product, not as that product added to 0.
   template <int K, factors F, class... Groups>
-  [[gnu::noinline]] void sum_columns(index j, index ahead) const {
+  void sum_columns(index j, index ahead) const {
     const auto product = []<class V>(V a, V x, bool x_first) {
       if (Conjugated && x_first) return mul_conj(x, a);
       a = conj_if<Conjugated>(a);
@@ -61,13 +60,19 @@ struct column_sums {
     for (int k = 0; k < K; ++k) add(j + k, s[k]);
   }
 
+  // Inlined, so many would not fit the registers.
+  template <factors F, class... Groups>
+  [[gnu::noinline]] void sum_eight(index j, index ahead) const {
+    sum_columns<8, F, Groups...>(j, ahead);
+  }
+
   // The whole groups among the columns j .. end-1; returns the first column left. Row 1 of every group's last column
   // has the same distance to a boundary, so that one number holds for all and a sweep may take several groups.
   template <int Group, factors F, class... Groups>
   RUV_INLINE index sum_groups(index j, index end, index from = 0) const {
     static_assert(boundary<T> == 0 || Group * sizeof(T) % boundary<T> == 0);
     const index ahead = ahead_of(below(Group - 1), from);
-    for (; contiguous && end - j >= 8; j += 8) sum_columns<8, F, Groups...>(j, ahead);
+    for (; contiguous && end - j >= 8; j += 8) sum_eight<F, Groups...>(j, ahead);
     for (; end - j >= Group; j += Group) sum_columns<Group, F, Groups...>(j, ahead);
     return j;
   }

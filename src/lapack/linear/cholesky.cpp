@@ -14,15 +14,18 @@ namespace {
 // Factors a diagonal block after subtracting what stands before it, then solves for the rest of its rows or columns.
 // False once a block fails or the factorization is to stop.
 template <class T>
-bool factor(uplo half, index n, matrix<T> a, index offset, progress& course) {
+bool factor(uplo half, index n, matrix<T> given, index offset, progress& course) {
   const index width = block_potrf(n);
   if (width <= 1 || width >= n) {
-    if (const int failed = potf2(half, n, a)) course.failed_at(offset + failed - 1);
+    if (const int failed = potf2(half, n, given)) course.failed_at(offset + failed - 1);
     return course.advance(offset + n) && course.info == 0;
   }
   const T one(1);
+  well_spaced whole(part::lower, n, n, given, half == uplo::lower, 0);
+  const matrix<T> a = whole.block;
   for (index j = 0; j < n; j += width) {
     const index w = at_most(width, n - j), next = j + w, rest = n - next;
+    whole.next(w);
     const matrix<T> block = a.block(j, j), before = half == uplo::upper ? a.block(0, j) : a.block(j, 0);
     herk(half, half == uplo::upper ? adjoint<T> : op::none, w, j, -1.0, before, 1.0, block);
     if (!factor(half, w, block, offset + j, course)) return false;
