@@ -14,7 +14,7 @@ enum class row_order { in_turn, halves, quad, octet_head, octet, octet_tail, two
 // Eight columns where the level fuses: two quads, each kind of row with another pairing; or, for complex numbers, sums
 // of two.
 template <row_order O, class Y, class P>
-RUV_INLINE Y take_octet(Y y, P p0, P p1, P p2, P p3, P p4, P p5, P p6, P p7) {
+RUV_INLINE Y add_octet(Y y, P p0, P p1, P p2, P p3, P p4, P p5, P p6, P p7) {
   if constexpr (O == row_order::octet_head) return quad(y, p3, p2, p1, p0) + quad(p7, p6, p4, p5);
   if constexpr (O == row_order::octet) return quad(y, p4, p5, p6, p7) + quad(p0, p1, p2, p3);
   if constexpr (O == row_order::octet_tail) return quad(y, p7, p6, p5, p4) + quad(p3, p2, p1, p0);
@@ -22,7 +22,7 @@ RUV_INLINE Y take_octet(Y y, P p0, P p1, P p2, P p3, P p4, P p5, P p6, P p7) {
     return chain((chain(y, p0) + sum_of(p1, p2)) + (sum_of(p3, p4) + sum_of(p5, p6)), p7);
 }
 template <row_order O, class Y, class... Terms>
-RUV_INLINE Y take_terms(Y y, Terms... terms) {
+RUV_INLINE Y add_terms(Y y, Terms... terms) {
   if constexpr (O == row_order::in_turn)
     return chain(y, terms...);
   else if constexpr (O == row_order::halves)
@@ -30,7 +30,7 @@ RUV_INLINE Y take_terms(Y y, Terms... terms) {
   else if constexpr (O == row_order::quad)
     return quad(y, terms...);
   else
-    return take_octet<O>(y, terms...);
+    return add_octet<O>(y, terms...);
 }
 
 // How the rows of a block take its terms: those ahead of a boundary, then whole steps of rows, then the rows left. With
@@ -77,7 +77,7 @@ RUV_INLINE index add_rows(index i, index end, A a, T alpha, X x, index j, Y y, s
   constexpr bool element_first = fused || level_real_part == real_part::add_negated;
   const auto pair = [](V a, V t) { return element_first ? term<V, V>{a, t} : term<V, V>{t, a}; };
   for (; end - i >= lanes_of<V>; i += lanes_of<V>)
-    store(y, i, take_terms<O>(load<V>(y, i), pair(load_factor<V>(a.column(C), i), factors[C])...));
+    store(y, i, add_terms<O>(load<V>(y, i), pair(load_factor<V>(a.column(C), i), factors[C])...));
   return i;
 }
 

@@ -24,11 +24,11 @@ double paired_sum(index n, Step step, index ahead, bool in_phase) {
   if (n - i >= (in_phase ? 1 : 6)) {
     partial_sums<double, 2, 4> s(0.0);
     if (in_phase) {
-      i = s.template take<0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3>(i, n, step);
-      i = s.template take<0>(i, n, step);
+      i = s.template add<0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3>(i, n, step);
+      i = s.template add<0>(i, n, step);
     } else {
-      i = s.template take<0, 1, 2, 3, 0, 1, 2, 2, 0, 1, 2, 2, 0, 1, 2, 2>(i, n - 2, step);
-      i = s.template take<0, 1>(i, n - 2, step);
+      i = s.template add<0, 1, 2, 3, 0, 1, 2, 2, 0, 1, 2, 2, 0, 1, 2, 2>(i, n - 2, step);
+      i = s.template add<0, 1>(i, n - 2, step);
     }
     sum = sum + s.total();
   }
@@ -48,10 +48,10 @@ double real_sum(index n, Step step, index ahead = 0, bool in_phase = true) {
   partial_sums<double, 2, 4> s(ahead == 1 ? step(0.0, 0) : 0.0);
   index i = ahead;
   if constexpr (O != summation::two_lanes) {
-    i = s.template take<0, 1, 2, 3>(i, n, step);
-    i = s.template take<0, 1>(i, n, step);
+    i = s.template add<0, 1, 2, 3>(i, n, step);
+    i = s.template add<0, 1>(i, n, step);
   }
-  s.template take_all<0>(i, n, step);
+  s.template add_all<0>(i, n, step);
   return s.template total<how>();
 }
 

@@ -8,9 +8,9 @@
 
 namespace ruv::RUV_LEVEL {
 
-// y with the terms added in turn. A single row that takes four real terms takes them by `quad` where the level fuses.
+// The terms in turn; but exactly four real ones of a single row by `quad` where the level fuses.
 template <class Y, class... Terms>
-RUV_INLINE Y take(Y y, Terms... terms) {
+RUV_INLINE Y chain_or_quad(Y y, Terms... terms) {
   if constexpr (fused && std::is_same_v<Y, double> && sizeof...(Terms) == 4)
     return quad(y, terms...);
   else
@@ -46,7 +46,7 @@ RUV_INLINE auto both_ways(column_order<Columns...>, many<T, sizeof...(Columns)> 
       ai[k] = in_register(load<V>(a[k], i));
       s[k] = s[k] + mul_conj(xi, ai[k]);
     }
-    store(y, i, take(load<V>(y, i), term{ai[Columns], t[Columns]}...));
+    store(y, i, chain_or_quad(load<V>(y, i), term{ai[Columns], t[Columns]}...));
     return s;
   };
   return lane_sum<Groups...>(s, rows.count, step, ahead);

@@ -93,12 +93,12 @@ void solve_by_four_columns(triangle<const T> a, index n, bool forward, bool unit
     const range group = open.cut(4, forward);
     column_group<T> g(a, group, forward, x);
     unrolled<4>([&](auto m) {
-      const auto take = [&](int l) {
+      const auto subtract = [&](int l) {
         if (l >= m) return;
         const T e = g.column[l][g.row[m]];
         g.x[m] = x_leads && l == 0 ? msub(g.x[l], e, g.x[m]) : msub(e, g.x[l], g.x[m]);
       };
-      (take(Order), ...);
+      (subtract(Order), ...);
       x[g.row[m]] = g.x[m] = over_diagonal(g.x[m], g.column[m], g.row[m], unit);
     });
     const column_group<T> solved(a, group, forward || Far == far_terms::ascending, x);
@@ -139,9 +139,9 @@ RUV_INLINE void solve_by_four_rows(index n, bool unit, X x, Columns columns, Ahe
   for (; s < n % 4; ++s) {
     const Column c = columns(s);
     const products<sign::minus, Column, X> step{&c, x, 0, form.outside};
-    const third_row order = s < 2 ? third_row::straight : form.third;
-    const T v = order == third_row::straight ? lane_sum<>(x[s], s, step)
-                : order == third_row::turned ? step(step(x[s], 1), 0)
+    const third_row third = s < 2 ? third_row::straight : form.third;
+    const T v = third == third_row::straight ? lane_sum<>(x[s], s, step)
+                : third == third_row::turned ? step(step(x[s], 1), 0)
                                              : lane_sum<grouped<2, 0>>(x[s], s, step);
     x[s] = over_diagonal(v, c, s, unit);
   }

@@ -93,10 +93,10 @@ class partial_sums {
     sum[0] = registers::first(s);
     for (int a = 1; a < A; ++a) sum[a] = registers::first(T{});
   }
-  // Takes groups of terms while whole ones last: the v-th W terms of a group go to accumulator To[v], lane by lane.
+  // Adds groups of terms while whole ones last: the v-th W terms of a group go to accumulator To[v], lane by lane.
   // Returns the first term that is left.
   template <int... To, class Step>
-  RUV_INLINE index take(index i, index n, Step step) {
+  RUV_INLINE index add(index i, index n, Step step) {
     static_assert(((To >= 0 && To < A) && ...), "a term goes to an accumulator that does not exist");
     constexpr int group = W * static_cast<int>(sizeof...(To));
     for (; n - i >= group; i += group) {
@@ -105,10 +105,10 @@ class partial_sums {
     }
     return i;
   }
-  // Takes groups while they last, then a last single term to lane 0 of the first accumulator.
+  // Adds groups while they last, then a last single term to lane 0 of the first accumulator.
   template <int... To, class Step>
-  RUV_INLINE void take_all(index i, index n, Step step) {
-    if (i = take<To...>(i, n, step); i < n) sum[0].set(0, step(sum[0][0], i));
+  RUV_INLINE void add_all(index i, index n, Step step) {
+    if (i = add<To...>(i, n, step); i < n) sum[0].set(0, step(sum[0][0], i));
   }
   // Joins the accumulators into the first and clears the others.
   template <joining how = joining::pairs>
@@ -141,7 +141,7 @@ struct grouped_and_joined {
       return most + 1;
     }();
     partial_sums<T, W, accumulators> sums(s);
-    i = sums.template take<To...>(i, n, step);
+    i = sums.template add<To...>(i, n, step);
     s = sums.template total<How>();
     return group == 1 ? n : i;  // groups of one leave nothing, which a compiler may not see
   }

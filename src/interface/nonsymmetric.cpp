@@ -13,10 +13,10 @@ using balancing_letter = named<balancing, 'N', 'P', 'S', 'B'>;
 template <class T>
 int gebal(const char* name, balancing_letter job, int n, T* a, int lda, int* ilo, int* ihi, double* scale) {
   if (const int info = arguments().option(1, job).size(2, n).leading(4, lda, n, n).info(name)) return info;
-  const balanced range = ruv::gebal<T>(job, compared::sums, n, {a, lda}, scale);
-  if (const int info = arguments().reject(3, range.nan).info(name)) return info;
-  *ilo = static_cast<int>(range.first + 1);
-  *ihi = static_cast<int>(range.end);
+  const balanced found = ruv::gebal<T>(job, compared::sums, n, {a, lda}, scale);
+  if (const int info = arguments().reject(3, found.nan).info(name)) return info;
+  *ilo = static_cast<int>(found.first + 1);
+  *ihi = static_cast<int>(found.end);
   return 0;
 }
 

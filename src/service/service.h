@@ -34,7 +34,7 @@ struct cache_info {
   int levels;
   int size[4];  // bytes of the data and unified caches, from the innermost
 };
-cache_info svc_cache_size();
+cache_info svc_cache_size();  // no public caller
 int svc_cores_per_package();  // -1 where it cannot be told
 inline int svc_max_threads() { return 1; }
 
@@ -45,7 +45,7 @@ int svc_getenv(const char* name, char* buffer, int size);
 // Work buffers, aligned to at least 64 bytes, pooled by thread; null when there is no memory, and for size 0.
 void* svc_alloc(std::size_t bytes, int alignment);
 void svc_release(void* buffer);
-void* svc_calloc(std::size_t count, std::size_t size, int alignment);
+void* svc_calloc(std::size_t count, std::size_t size, int alignment);  // no public caller
 
 // The numbered messages that the library prints.
 namespace message {
@@ -74,7 +74,7 @@ bool svc_report_alloc_failure(const void* buffer, const char* tag);  // reports 
 
 // Long factorizations tell their progress after each step; a nonzero answer stops them.
 using progress_callback = int (*)(int thread, int step, const char* stage, int stage_length);
-void svc_set_progress(progress_callback callback);  // the first one installed stays
+void svc_set_progress(progress_callback callback);  // the first one stays; no public caller
 int svc_progress(int thread, int step, const char* stage, int stage_length);
 
 // The same first letter, whatever its case. Always inlined, as every small call asks it several times.

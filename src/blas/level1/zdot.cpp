@@ -32,7 +32,7 @@ template <class X, class Y>
 static four_sums by_halves(index n, X x, Y y) {
   partial_sums<four_sums, 1, 2> s({});
   const auto step = four_products(x, y);
-  s.template take<0>(s.template take<0, 1>(0, n, step), n, step);
+  s.template add<0>(s.template add<0, 1>(0, n, step), n, step);
   return s.total();
 }
 
@@ -41,9 +41,9 @@ template <class X, class Y>
 static four_sums by_quarters(index n, X x, Y y) {
   partial_sums<four_sums, 2, 2> s({});
   const auto step = four_products(x, y);
-  index i = s.template take<0, 1>(0, n, step);
+  index i = s.template add<0, 1>(0, n, step);
   s.join();
-  i = s.template take<0>(i, n, step);
+  i = s.template add<0>(i, n, step);
   const four_sums sum = s.lanes();  // a second join would turn -0 into +0
   return i < n ? step(sum, i) : sum;
 }

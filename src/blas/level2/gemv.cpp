@@ -41,7 +41,7 @@ struct column_sums {
 
   // K sums side by side. A sum starts as its first product, not as that product added to 0.
   template <int K, factors F, class... Groups>
-  void take(index j, index ahead) const {
+  void sum_columns(index j, index ahead) const {
     const auto product = []<class V>(V a, V x, bool x_first) {
       if (Conjugated && x_first) return mul_conj(x, a);
       a = conj_if<Conjugated>(a);
@@ -62,18 +62,18 @@ struct column_sums {
 
   // Inlined, so many would not fit the registers.
   template <factors F, class... Groups>
-  [[gnu::noinline]] void take_eight(index j, index ahead) const {
-    take<8, F, Groups...>(j, ahead);
+  [[gnu::noinline]] void sum_eight(index j, index ahead) const {
+    sum_columns<8, F, Groups...>(j, ahead);
   }
 
   // The whole groups among the columns j .. end-1; returns the first column left. Row 1 of every group's last column
   // has the same distance to a boundary, so that one number holds for all and a sweep may take several groups.
   template <int Group, factors F, class... Groups>
-  RUV_INLINE index take_groups(index j, index end, index from = 0) const {
+  RUV_INLINE index sum_groups(index j, index end, index from = 0) const {
     static_assert(boundary<T> == 0 || Group * sizeof(T) % boundary<T> == 0);
     const index ahead = ahead_of(below(Group - 1), from);
-    for (; contiguous && end - j >= 8; j += 8) take_eight<F, Groups...>(j, ahead);
-    for (; end - j >= Group; j += Group) take<Group, F, Groups...>(j, ahead);
+    for (; contiguous && end - j >= 8; j += 8) sum_eight<F, Groups...>(j, ahead);
+    for (; end - j >= Group; j += Group) sum_columns<Group, F, Groups...>(j, ahead);
     return j;
   }
 
@@ -82,7 +82,7 @@ struct column_sums {
     constexpr bool apart = level_from(tier::sse42);
     constexpr bool three_sums = level_is(tier::sse42);
     const bool x_decides = contiguous && (apart || y.inc == 1), in_pairs = y.inc == 1 && (apart || contiguous);
-    index j = take_groups<4, factors::a_first, grouped<per_vector<T>, 0>>(0, columns, 589);
+    index j = sum_groups<4, factors::a_first, grouped<per_vector<T>, 0>>(0, columns, 589);
     if (in_pairs && columns - j >= 2) {
       const index ahead = ahead_of(x_decides ? &x[0] : below(j + 1), 29);
       add(j, dot_two_sums<per_vector<T>>(a(0, j) * x0, rows, x, below(j), ahead));
@@ -92,30 +92,30 @@ struct column_sums {
     for (; j < columns; ++j) {
       const index ahead = ahead_of(x_decides ? &x[0] : below(j), 29);
       if (three_sums && contiguous && tested)
-        take<1, factors::a_first, grouped<per_vector<T>, 0, 1, 2, 0>>(j, ahead);
+        sum_columns<1, factors::a_first, grouped<per_vector<T>, 0, 1, 2, 0>>(j, ahead);
       else
-        take<1, factors::a_first, grouped<per_vector<T>, 0, 1, 2, 3>>(j, ahead);
+        sum_columns<1, factors::a_first, grouped<per_vector<T>, 0, 1, 2, 3>>(j, ahead);
     }
   }
 
   // One complex number in a vector: the rows come strictly in turn, but for the last of an odd number of columns.
   RUV_INLINE void complex_in_turn() const {
     const index in_turn = Conjugated ? columns : columns / 2 * 2;
-    index j = take_groups<4, factors::a_first, grouped<1, 0>>(0, in_turn);
-    for (; j < in_turn; ++j) take<1, factors::a_first, grouped<1, 0>>(j, 0);
-    if (j < columns) take<1, factors::a_first, grouped<1, 0, 1, 2, 1>>(j, 0);
+    index j = sum_groups<4, factors::a_first, grouped<1, 0>>(0, in_turn);
+    for (; j < in_turn; ++j) sum_columns<1, factors::a_first, grouped<1, 0>>(j, 0);
+    if (j < columns) sum_columns<1, factors::a_first, grouped<1, 0, 1, 2, 1>>(j, 0);
   }
 
   RUV_INLINE void complex_in_lanes() const {
-    constexpr factors order = Conjugated || contiguous ? factors::x_first_after_row_0 : factors::a_first;
+    constexpr factors first = Conjugated || contiguous ? factors::x_first_after_row_0 : factors::a_first;
     index j = 0;
     if constexpr (contiguous && !Conjugated) {
-      j = take_groups<4, factors::a_first, grouped<2, 0>>(0, columns, 243);
-      if (columns - j >= 2) take<2, order, grouped<2, 0, 0>>(j, ahead_of(&x[0], 239)), j += 2;
+      j = sum_groups<4, factors::a_first, grouped<2, 0>>(0, columns, 243);
+      if (columns - j >= 2) sum_columns<2, first, grouped<2, 0, 0>>(j, ahead_of(&x[0], 239)), j += 2;
     } else {
-      j = take_groups<2, order, grouped<2, 0, 0>>(0, columns, Conjugated ? 295 : 263);
+      j = sum_groups<2, first, grouped<2, 0, 0>>(0, columns, Conjugated ? 295 : 263);
     }
-    if (j < columns) last_complex<Conjugated && contiguous ? factors::x_first : order>(j);
+    if (j < columns) last_complex<Conjugated && contiguous ? factors::x_first : first>(j);
   }
   template <factors F>
   RUV_INLINE void last_complex(index j) const {
@@ -123,13 +123,13 @@ struct column_sums {
     using twos = grouped<2, 0>;
     if (tested) {
       const index ahead = ahead_of(contiguous ? &x[0] : below(j), 15);
-      take<1, F, eights, twos>(j, rows - ahead < 8 ? all : ahead);  // no twos without eights
+      sum_columns<1, F, eights, twos>(j, rows - ahead < 8 ? all : ahead);  // no twos without eights
     } else if constexpr (contiguous && (fused || Conjugated)) {
-      take<1, F, grouped<2, 0, 1>>(j, 0);
+      sum_columns<1, F, grouped<2, 0, 1>>(j, 0);
     } else if constexpr (fused) {
-      take<1, F, eights, twos>(j, 0);
+      sum_columns<1, F, eights, twos>(j, 0);
     } else {
-      take<1, F, eights>(j, 0);
+      sum_columns<1, F, eights>(j, 0);
     }
   }
 

@@ -90,27 +90,27 @@ struct stored_columns {
     T r[] = {y[j], y[j + 1], y[j + 2], y[j + 3]};
     if (upper) {
       if constexpr (neighbours<X> && !is_complex<T>) {
-        r[0] = take(r[0], p(0, 2), p(0, 3), p(0, 1), d(0), sum(0));
-        r[1] = take(r[1], p(1, 2), p(1, 3), d(1), sum(1));
+        r[0] = chain(r[0], p(0, 2), p(0, 3), p(0, 1), d(0), sum(0));
+        r[1] = chain_or_quad(r[1], p(1, 2), p(1, 3), d(1), sum(1));
       } else {
-        r[0] = neighbours<X> && !parts_apart<T> ? take(r[0], p(0, 1), p(0, 2), p(0, 3), d(0), sum(0))
-                                                : take(r[0], d(0), p(0, 1), p(0, 2), p(0, 3), sum(0));
-        r[1] = take(r[1], d(1), p(1, 2), p(1, 3), sum(1));
+        r[0] = neighbours<X> && !parts_apart<T> ? chain(r[0], p(0, 1), p(0, 2), p(0, 3), d(0), sum(0))
+                                                : chain(r[0], d(0), p(0, 1), p(0, 2), p(0, 3), sum(0));
+        r[1] = chain_or_quad(r[1], d(1), p(1, 2), p(1, 3), sum(1));
       }
-      r[2] = take(r[2], d(2), p(2, 3), sum(2));
-      r[3] = take(r[3], d(3), sum(3));
+      r[2] = chain(r[2], d(2), p(2, 3), sum(2));
+      r[3] = chain(r[3], d(3), sum(3));
     } else {
       if constexpr (parts_apart<T>) {
-        r[1] = take(r[1], d(1), p(1, 0));
-        r[2] = take(r[2], d(2), p(2, 1), p(2, 0));
-        r[3] = take(r[3], d(3), p(3, 2), p(3, 1), p(3, 0));
+        r[1] = chain(r[1], d(1), p(1, 0));
+        r[2] = chain(r[2], d(2), p(2, 1), p(2, 0));
+        r[3] = chain(r[3], d(3), p(3, 2), p(3, 1), p(3, 0));
       } else {
-        r[1] = take(r[1], p(1, 0), d(1));
-        r[2] = take(r[2], p(2, 0), p(2, 1), d(2));
-        r[3] = take(r[3], p(3, 0), p(3, 1), p(3, 2), d(3));
+        r[1] = chain(r[1], p(1, 0), d(1));
+        r[2] = chain(r[2], p(2, 0), p(2, 1), d(2));
+        r[3] = chain_or_quad(r[3], p(3, 0), p(3, 1), p(3, 2), d(3));
       }
-      r[0] = take(r[0], d(0));
-      for (int k = 0; k < 4; ++k) r[k] = take(r[k], sum(k));
+      r[0] = chain(r[0], d(0));
+      for (int k = 0; k < 4; ++k) r[k] = chain(r[k], sum(k));
     }
     for (int k = 0; k < 4; ++k) y[j + k] = r[k];
   }

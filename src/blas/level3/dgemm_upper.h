@@ -72,8 +72,8 @@ RUV_INLINE many<double, 4> sum_in_columns(index depth, index padded, const doubl
   };
   if (depth == padded) return lane_sum<grouped<lanes, 0>>(many<double, 4>{}, depth, step, ahead);
   partial_sums<many<double, 4>, lanes, 1> s({});
-  const index whole = s.template take<0>(0, depth, step);
-  s.template take<0>(whole, padded, [&]<class V>(many<V, 4> s, index l) {
+  const index whole = s.template add<0>(0, depth, step);
+  s.template add<0>(whole, padded, [&]<class V>(many<V, 4> s, index l) {
     for (int q = 0; q < 4; ++q)
       s[q] = s[q] + load<V>(x, l) * side_by_side(depth - l, [&](int w) { return b(l + w, q); });
     return s;

@@ -39,14 +39,14 @@ struct unknowns {
       const index i = first + s * step;
       double* const own = x + i * width;
       unrolled<V>([&](auto v) { t[s * V + v] = load<real_vector>(own, v * lanes); });
-      const auto take = [&](auto u) {
+      const auto free_from = [&](auto u) {
         const real_vector c = a(i, first + u * step);
         unrolled<V>([&](auto v) { t[s * V + v] = msub(c, t[u * V + v], t[s * V + v]); });
       };
       if (s == 2 && turned)
-        take(std::integral_constant<int, 1>()), take(std::integral_constant<int, 0>());
+        free_from(std::integral_constant<int, 1>()), free_from(std::integral_constant<int, 0>());
       else
-        unrolled<s>(take);
+        unrolled<s>(free_from);
       const real_vector divisor = unit ? 1 : a(i, i);
       unrolled<V>([&](auto v) {
         const real_vector found(unit ? t[s * V + v].v : t[s * V + v].v / divisor.v);

@@ -33,7 +33,7 @@ RUV_INLINE many<one_number<cplx>, Columns> multiply_row(index depth, strided<con
 // What a level decides: how sums are formed, from which shape on it packs, and the length and the granule of the
 // slices.
 struct packing {
-  terms order;
+  terms summed;
   index m, n, k, slice, granule;
 };
 constexpr packing with_sse2{terms::b_first, 4, 4, 8, 80, 4}, with_sse41{terms::a_first, 2, 8, 2, 128, 2},
@@ -68,9 +68,9 @@ void multiply_by_pairs(gemm_arguments<cplx>& g) {
   const index slice = slice_depth(g.k, P.slice, P.granule);
   // Large blocks of B count as packed: their depth is padded, and two rows are too few.
   const bool padded =
-      P.order == terms::apart || (P.order == terms::mixed && at_most(g.k, slice) * at_most(g.n, 5000) > 262144);
+      P.summed == terms::apart || (P.summed == terms::mixed && at_most(g.k, slice) * at_most(g.n, 5000) > 262144);
   if (g.m >= (padded ? 3 : P.m) && g.n >= P.n && g.k >= P.k) {
-    complex_blocks<P.order> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
+    complex_blocks<P.summed> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
     const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool) {
       const index odd = rows.count % 2, count = slice.count;
       const cplx beta = slice.first == 0 ? g.beta : cplx(1);
@@ -92,7 +92,7 @@ void multiply_whole_pairs(gemm_arguments<cplx>& g) {
   if (g.m < P.m || g.n < P.n || g.k < P.k) return multiply_unpacked(g);
   const slicing slices{g.k, P.slice, true};
   const index m = g.m / 2 * 2, n = g.n / 2 * 2;
-  complex_blocks<P.order> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
+  complex_blocks<P.summed> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
   const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {
     packed.multiply(rows, columns, slice, first ? g.beta : cplx(1));
   };
@@ -114,7 +114,7 @@ void zgemm(op transa, op transb, index m, index n, index k, cplx alpha, matrix<c
   if (m <= 0 || n <= 0) return;
   if (alpha == cplx(0)) return scale(part::full, m, n, c, beta);
   gemm_arguments<cplx> g{transa, transb, m, n, k, alpha, a, b, beta, c};
-  if constexpr (level_packing.order == terms::b_first) return multiply_whole_pairs<level_packing>(g);
+  if constexpr (level_packing.summed == terms::b_first) return multiply_whole_pairs<level_packing>(g);
   if constexpr (asks_for_sse41)
     if (!svc_sse41_allowed()) return multiply_by_pairs<without_sse41>(g);
   multiply_by_pairs<level_packing>(g);

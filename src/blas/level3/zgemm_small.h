@@ -60,7 +60,7 @@ struct complex_dot_products : gemm_arguments<cplx> {
 
   // The rows i .. i+R-1 of column j.
   template <int R, class... Groups>
-  RUV_INLINE void take(index i, index j) const {
+  RUV_INLINE void sum_rows(index i, index j) const {
     const auto step = [&](auto s, index l) {
       using V = std::remove_reference_t<decltype(s[0])>;
       V y = B == op::none ? load<V>(b.column(j), l) : load<V>(strided<const cplx>(&b(j, 0), k, b.ld), l);
@@ -82,20 +82,20 @@ struct complex_dot_products : gemm_arguments<cplx> {
   }
 
   // The last row of an odd number.
-  RUV_INLINE void take_last(index j) const {
+  RUV_INLINE void sum_last_row(index j) const {
     using eights = grouped<2, 0, 0, 0, 0>;
     using twos = grouped<2, 0>;
     if constexpr (lanes == 2) {
       if (A == op::trans && (B == op::none || !(beta == cplx(0))))
-        take<1, grouped<1, 0, 1, 2, 1>>(m - 1, j);
+        sum_rows<1, grouped<1, 0, 1, 2, 1>>(m - 1, j);
       else
-        take<1, grouped<1, 0>>(m - 1, j);
+        sum_rows<1, grouped<1, 0>>(m - 1, j);
     } else if constexpr (B == op::none && (fused || A == op::conj_trans)) {
-      take<1, grouped<2, 0, 1>>(m - 1, j);
+      sum_rows<1, grouped<2, 0, 1>>(m - 1, j);
     } else if constexpr (fused || (A == op::conj_trans && B == op::conj_trans)) {
-      take<1, eights, twos>(m - 1, j);
+      sum_rows<1, eights, twos>(m - 1, j);
     } else {
-      take<1, eights>(m - 1, j);
+      sum_rows<1, eights>(m - 1, j);
     }
   }
 
@@ -104,9 +104,9 @@ struct complex_dot_products : gemm_arguments<cplx> {
     using fours = std::conditional_t<lanes == 2, grouped<1, 0>, grouped<2, 0, 0>>;
     for (index j = 0; j < n; ++j) {
       index i = 0;
-      for (; m - i >= 4; i += 4) take<4, std::conditional_t<B == op::none, twos, fours>>(i, j);
-      if (m - i >= 2) take<2, fours>(i, j);
-      if (m % 2 != 0) take_last(j);
+      for (; m - i >= 4; i += 4) sum_rows<4, std::conditional_t<B == op::none, twos, fours>>(i, j);
+      if (m - i >= 2) sum_rows<2, fours>(i, j);
+      if (m % 2 != 0) sum_last_row(j);
     }
   }
 };

@@ -11,7 +11,7 @@ namespace ruv {
 // reported and changes nothing.
 template <class T>
 void lascl(part which, double from, double to, index m, index n, matrix<T> a);
-// The same for a band matrix: element (i, j) stands in row i - j + diagonal of column j.
+// The same for a band matrix, with element (i, j) in row i - j + diagonal of column j. No public caller.
 struct band_storage {
   index below, above, diagonal;
 };

@@ -29,8 +29,8 @@ class largest_modulus {
   double found = 0, skipped_below = 0;
 
  public:
-  void take(double x) { raise(found, std::fabs(x)); }
-  void take(cplx x) {
+  void include(double x) { raise(found, std::fabs(x)); }
+  void include(cplx x) {
     if (squared(x) < skipped_below) return;
     raise(found, rounded_modulus(x));
     skipped_below = found > 0x1p-500 && found < 0x1p511 ? found * found * (1 - 0x1p-48) : 0;
@@ -54,9 +54,9 @@ template <int W, class T>
 double column_sum(index n, const T* x) {
   partial_sums<double, W, 8> sums(0);
   const auto step = add_moduli<W>(x);
-  index i = sums.template take<0, 1, 2, 3, 4, 5, 6, 7>(0, n, step);
+  index i = sums.template add<0, 1, 2, 3, 4, 5, 6, 7>(0, n, step);
   sums.join();
-  i = sums.template take<0>(i, n, step);
+  i = sums.template add<0>(i, n, step);
   const double whole = sums.total();
   auto rest = wide_modulus(T(0));
   for (; i < n; ++i) rest += wide_modulus(x[i]);
@@ -91,7 +91,7 @@ double norm_of(norm what, part which, index m, index n, matrix<const T> a, doubl
     const range rows = stored(which, j, m, n);
     const T* const x = a.column(j) + rows.first;
     if (what == norm::largest) {
-      for (index i = 0; i < rows.count; ++i) largest.take(x[i]);
+      for (index i = 0; i < rows.count; ++i) largest.include(x[i]);
     } else if (what == norm::frobenius) {
       lassq(rows.count, x, 1, scale, sum);
     } else if (by_rows && hessenberg) {
@@ -125,7 +125,7 @@ double largest_sum(bool upper, index n, matrix<const T> a, double* row_sums) {
     const double own = std::fabs(real_part_of(a(j, j)));
     extended<T> sum = upper ? extended<T>(0) : extended<T>(own) + row_sums[j];
     partial_sums<double, W, 2> vectors(static_cast<double>(sum));
-    const index in_vectors = vectors.template take<0, 1, 0, 1>(0, rows.count, add_moduli<W>(x));
+    const index in_vectors = vectors.template add<0, 1, 0, 1>(0, rows.count, add_moduli<W>(x));
     if (in_vectors > 0) sum = vectors.total();
     for (index i = in_vectors; i < rows.count; ++i) sum += wide_modulus(x[i]);
     add_to_rows<extended<T>>(in_vectors, rows.count, x, row_sums + rows.first);
@@ -195,8 +195,8 @@ double lanhe(uplo half, index n, matrix<const T> a, norm what, double* row_sums)
       lassq(rows.count, x, 1, scale, sum);
       continue;
     }
-    for (index i = 0; i < rows.count; ++i) largest.take(x[i]);
-    largest.take(real_part_of(a(j, j)));
+    for (index i = 0; i < rows.count; ++i) largest.include(x[i]);
+    largest.include(real_part_of(a(j, j)));
   }
   return what == norm::frobenius ? with_diagonal(n, a, scale, 2 * sum) : largest.value();
 }

@@ -8,11 +8,11 @@
 
 namespace ruv {
 
-// (c s; -conj(s) c) (f; g) = (r; 0); r counts only where the rotation has been made for f and g.
+// (c s; -conj(s) c) (f; g) = (r; 0)
 template <class T>
 struct rotation {
   double c;
-  T s, r{};
+  T s, r;
 };
 rotation<cplx> lartg(cplx f, cplx g);
 inline rotation<double> rotation_in_range(double f, double g) {
@@ -26,16 +26,23 @@ inline rotation<double> lartg(double f, double g) {
   return f != 0 && g != 0 && size > 0x1p-484 && size < 0x1p484 ? rotation_in_range(f, g) : scaled_rotation(f, g);
 }
 
+// The same without r.
+template <class T>
+struct angle {
+  double c;
+  T s;
+};
+
 // (left.c left.s; -left.s left.c) (f g; 0 h) (right.c -right.s; right.s right.c) = (largest 0; 0 smallest), in size;
 // both have signs.
 struct triangle_svd {
   double smallest, largest;
-  rotation<double> left, right;
+  angle<double> left, right;
 };
 triangle_svd lasv2(double f, double g, double h);
 
 // Applies rotations k = 0, 1, .. or from the last to the first to an m by n matrix: to its rows from the left, to its
-// columns from the right. None is left out, not even by an angle of 0.
+// columns from the right. None is left out, not even by an angle of 0. Only `next` has a public caller.
 template <class T>
 void lasr(side at, bool forward, index m, index n, const double* c, const double* s, matrix<T> a,
           partner with = partner::next);

@@ -34,9 +34,9 @@ class secular_search {
   const Search& self() const { return static_cast<const Search&>(*this); }
   double den(index j) const { return self().template den<double>(j); }
   double term(index j) const { return square(z[j]) / den(j); }
-  // take(j, x_j / den(j)) for so many poles in turn, from the first one on or from the last. x is made of z.
-  template <class Make, class Take>
-  RUV_INLINE void quotients(index count, bool from_last, Make make, Take take) const {
+  // visit(j, x_j / den(j)) for so many poles in turn, from the first one on or from the last. x is made of z.
+  template <class Make, class Visit>
+  RUV_INLINE void quotients(index count, bool from_last, Make make, Visit visit) const {
     index k = 0;
     const auto next = [&]<class V>(V) {
       constexpr int W = lanes_of<V>;
@@ -45,7 +45,7 @@ class secular_search {
       store(t + 0, 0, make(load<V>(z, first)) / self().template den<V>(first));
       for (int l = 0; l < W; ++l, ++k) {
         const int lane = from_last ? W - 1 - l : l;
-        take(first + lane, t[lane]);
+        visit(first + lane, t[lane]);
       }
     };
     if (count >= 4 * lanes) {

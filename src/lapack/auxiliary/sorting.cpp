@@ -34,15 +34,15 @@ void sort(double* x, index first, index last, Before before) {
 
 }  // namespace
 
-void lasrt(order wanted, index n, double* x) {
-  if (wanted == order::ascending)
+void lasrt(sequence wanted, index n, double* x) {
+  if (wanted == sequence::ascending)
     sort(x, 0, n - 1, [](double a, double b) { return a < b; });
   else
     sort(x, 0, n - 1, [](double a, double b) { return a > b; });
 }
 
-void lamrg(index n1, order first, index n2, order second, const double* x, int* positions) {
-  const index step1 = first == order::ascending ? 1 : -1, step2 = second == order::ascending ? 1 : -1;
+void lamrg(index n1, sequence first, index n2, sequence second, const double* x, int* positions) {
+  const index step1 = first == sequence::ascending ? 1 : -1, step2 = second == sequence::ascending ? 1 : -1;
   index i = step1 > 0 ? 0 : n1 - 1, j = n1 + (step2 > 0 ? 0 : n2 - 1);
   for (; n1 > 0 || n2 > 0; ++positions) {
     const bool from_first = n2 == 0 || (n1 > 0 && x[i] <= x[j]);

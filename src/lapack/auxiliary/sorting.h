@@ -8,14 +8,14 @@
 
 namespace ruv {
 
-enum class order { ascending, descending };
+enum class sequence { ascending, descending };
 // Always ends, wherever a NaN stands.
-void lasrt(order wanted, index n, double* x);
+void lasrt(sequence wanted, index n, double* x);
 // Takes as few exchanges as there can be, and tells of each what exchange(i, j) may have to do to longer lines; i < j.
 template <class Exchange>
-void lasrt(order wanted, index n, double* x, Exchange exchange) {
+void lasrt(sequence wanted, index n, double* x, Exchange exchange) {
   for (index i = 0; i + 1 < n; ++i) {
-    const bool ascending = wanted == order::ascending;
+    const bool ascending = wanted == sequence::ascending;
     const index j = (ascending ? std::min_element(x + i, x + n) : std::max_element(x + i, x + n)) - x;
     if (j == i) continue;
     std::swap(x[i], x[j]);
@@ -25,6 +25,6 @@ void lasrt(order wanted, index n, double* x, Exchange exchange) {
 
 // The order in which two lists, one behind the other in x, become one ascending list: positions from 0. A list that
 // descends is read backwards. Of equal elements that of the first list comes first.
-void lamrg(index n1, order first, index n2, order second, const double* x, int* positions);
+void lamrg(index n1, sequence first, index n2, sequence second, const double* x, int* positions);
 
 }  // namespace ruv

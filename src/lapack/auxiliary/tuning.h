@@ -80,15 +80,14 @@ constexpr index block_gbtrs(index n, index band, index nrhs) {
   return !worthwhile ? 1 : band < cap ? band / 4 * 4 : cap;
 }
 
-// Orthogonal factorizations. QR has two rules: one for its panels as a whole, one that also looks at the third size,
-// `threads` or rows.
+// Orthogonal factorizations. QR has two rules: one for its panels as a whole, one that also looks at the threads.
 constexpr index block_geqrf(index m, index n) {
   return tiny(m, n) ? 1 : stepped(n, {{300, 16}, {350, 24}, {800, 48}, {1150, 64}, {3400, 96}, {all, 128}});
 }
-constexpr index block_geqrf(index m, index n, index third) {
+constexpr index block_geqrf(index m, index n, index threads) {
   if (tiny(m, n)) return 1;
-  index width = third > 16 ? static_cast<index>(0.006649 * n + 3.7)
-                           : static_cast<index>(32 / third + 8 + (0.076 / third + 0.012) * n);
+  index width = threads > 16 ? static_cast<index>(0.006649 * n + 3.7)
+                             : static_cast<index>(32 / threads + 8 + (0.076 / threads + 0.012) * n);
   if (n <= 150) width = 8;
   if (n > 10.0 * m && m <= 250)
     width = static_cast<index>(0.0018 * n + 32);
@@ -149,16 +148,16 @@ index crossover_band_path(bool vectors) {
   if (is_complex<T>) return vectors ? all : 781;
   return vectors ? 7800 : svc_cpu_type() >= processor_type::avx ? 2700 : 1100;
 }
-// The width of the band; `second` is the second size that the driver names.
+// The width of the band.
 template <class T>
-index block_sytob(bool vectors, index n, index second) {
-  if (tiny(n, second)) return 1;
+index block_sytob(bool vectors, index n, index threads) {
+  if (tiny(n, threads)) return 1;
   if (is_complex<T>) return 40;
   if (vectors) {
-    if (n < 512) return second == 1 ? 40 : 64;
+    if (n < 512) return threads == 1 ? 40 : 64;
     return stepped(n, {{3999, 64}, {7999, 96}, {11999, 128}, {15999, 160}, {19999, 192}, {all, 224}});
   }
-  if (second <= 1) return 40;
+  if (threads <= 1) return 40;
   if (svc_cpu_type() < processor_type::avx) return n < 2950 ? 40 : 64;
   return stepped(n, {{3999, 24}, {5999, 56}, {9999, 64}, {12999, 96}, {all, 128}});
 }

@@ -15,10 +15,7 @@ namespace ruv {
 template <class T>
 class factor_updates {
  public:
-  struct turn {
-    double c;
-    T s;
-  };
+  using turn = angle<T>;
   // Of rows p and p + 1, and of columns p + 1 and p, of the reduced matrices.
   struct turns {
     turn rows, columns;

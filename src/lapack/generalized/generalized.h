@@ -92,7 +92,7 @@ cluster tgsen(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w,
 // What the spaces of these eigenvalues are worth, 0 after a refusal: 1 / |P| for the projections P onto the left and
 // the right one; and, in the Frobenius or the 1-norm, an estimate of how far the cluster is apart from the others, and
 // they from it. With k = size (n - size), work: 2 k elements, for the 1-norm 4 k; integers: n + 6, for the 1-norm 2 k
-// more.
+// more. No public caller.
 struct projections {
   double left, right;
 };

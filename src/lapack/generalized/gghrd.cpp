@@ -44,13 +44,13 @@ void in_windows(index n, index first, index end, matrix<T> a, matrix<T> b, facto
         factors.at(k - 1) = {{rows.c, rows.s}, {columns.c, columns.s}};
       }
 
-      const auto turn_rows = [&](matrix<T> x, range part) {
-        rot_rows(false, window.count, part.count, c, s, x.block(top, part.first));
+      const auto turn_rows = [&](matrix<T> x, range lines) {
+        rot_rows(false, window.count, lines.count, c, s, x.block(top, lines.first));
       };
-      const auto strip = [](range part, bool cut) { return blocks(part.count, cut ? width : part.count); };
-      const auto turn_columns = [&](matrix<T> x, range part, bool cut) {
-        for (const range s : strip(part, cut))
-          for (index k = bottom, i = part.first + s.first; k > top; --k) {
+      const auto strip = [](range lines, bool cut) { return blocks(lines.count, cut ? width : lines.count); };
+      const auto turn_columns = [&](matrix<T> x, range lines, bool cut) {
+        for (const range s : strip(lines, cut))
+          for (index k = bottom, i = lines.first + s.first; k > top; --k) {
             const auto& r = factors.at(k - 1).columns;
             rot(s.count, &x(i, k), 1, &x(i, k - 1), 1, r.c, r.s);
           }

@@ -112,7 +112,7 @@ int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b
   const index count = at_most(ranks.l, m - ranks.k);
   int* const exchanged = places + ranks.k;
   std::iota(exchanged, exchanged + count, static_cast<int>(ranks.k + 1));
-  lasrt(order::descending, count, real_work + ranks.k, [=](index i, index j) { exchanged[i] = exchanged[j]; });
+  lasrt(sequence::descending, count, real_work + ranks.k, [=](index i, index j) { exchanged[i] = exchanged[j]; });
   return sweeps > most_sweeps;
 }
 

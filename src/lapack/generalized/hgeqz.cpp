@@ -94,7 +94,7 @@ int complex_qz::run() {
   index passes = 30 * (last + 1 - lowest);
   for (bool more = true; more && passes > 0; --passes) {
     index first;
-    const found what = search(first);
+    const found what = isolate(first);
     if (what == found::infinite) deflate_infinite();
     if (what == found::block && hopeless()) break;
     if (what == found::block)

@@ -62,7 +62,7 @@ class real_qz : qz_pair<double> {
   void single_shift(index first, double scale, double w);
   void double_shift(index first);
   pair_eigenvalues last_pair() const { return lag2(h.block(last - 1, last - 1), t.block(last - 1, last - 1), least); }
-  bool complex_pair();
+  bool finish_complex_pair();
   void store_pair(const pair_eigenvalues& w) const;
   bool step(index first);
 
@@ -144,19 +144,20 @@ void real_qz::double_shift(index first) {
 
 // Makes T diagonal in the last two rows, which are a block of their own with complex eigenvalues. False if these have
 // turned real by that.
-bool real_qz::complex_pair() {
+bool real_qz::finish_complex_pair() {
   const index k = last - 1;
   triangle_svd d = lasv2(t(k, k), t(k, last), t(last, last));
   if (d.largest < 0) {
     d.right = {-d.right.c, -d.right.s};
     d.largest = -d.largest, d.smallest = -d.smallest;
   }
+  const rotation<double> rows{d.left.c, d.left.s, 0};
   const auto turn_both = [&](matrix<double> x, index from, index end, double c, double s) {
     if (from < end) rot(end - from, &x(from, k), 1, &x(from, last), 1, c, s);
   };
-  turn_rows(h, k, k, d.left);
+  turn_rows(h, k, k, rows);
   turn_both(h, first_row, last + 1, d.right.c, d.right.s);
-  turn_rows(t, k, last + 1, d.left);
+  turn_rows(t, k, last + 1, rows);
   turn_both(t, first_row, k, d.right.c, d.right.s);
   if (q) turn_both(q, 0, n, d.left.c, d.left.s);
   if (z) turn_both(z, 0, n, d.right.c, d.right.s);
@@ -185,7 +186,7 @@ bool real_qz::step(index first) {
   if (!schur) first_row = first;
   const double below = h(last, last - 1), b = t(last - 1, last - 1);
   if (++sweeps % 10 == 0) {
-    // Neither the quotient nor a sum with one term for each pass may overflow.
+    // Where the quotient would be too large a step of its own serves, small enough to be added up in every pass.
     if (passes * safe_minimum * std::fabs(below) < std::fabs(b))
       exceptional_shift = below / b;
     else
@@ -201,14 +202,14 @@ bool real_qz::step(index first) {
     return single_shift(first, nearer.scale, nearer.re), true;
   }
   if (first + 1 < last) return double_shift(first), true;
-  return !complex_pair() || go_on(first);
+  return !finish_complex_pair() || go_on(first);
 }
 
 int real_qz::run() {
   bool more = true;
   for (double left = passes; more && left > 0; --left) {
     index first;
-    const found what = search(first);
+    const found what = isolate(first);
     if (what == found::infinite) deflate_infinite();
     if (what == found::block && hopeless()) break;
     if (what == found::block) {

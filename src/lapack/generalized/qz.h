@@ -69,7 +69,7 @@ class qz_pair {
   index drop_rows(index j, bool above);
   void deflate_infinite();
   enum class found { block, eigenvalue, infinite };
-  found search(index& first);
+  found isolate(index& first);
   // A NaN that decides on the shift spreads in every sweep, and never goes away.
   bool hopeless() const {
     double sum = 0;
@@ -135,19 +135,20 @@ index qz_pair<T>::drop_rows(index j, bool above) {
   return last + 1;
 }
 
-// Looks from the end upwards for the block to work on, or for an eigenvalue that is already there.
+// Isolates the last block to work on, or an eigenvalue that is already there: what is negligible becomes 0, and a zero
+// on the diagonal of T leaves the block.
 template <class T>
-typename qz_pair<T>::found qz_pair<T>::search(index& first) {
-  const auto splits = [&](index j) {
+typename qz_pair<T>::found qz_pair<T>::isolate(index& first) {
+  const auto split = [&](index j) {
     if (j == lowest) return true;
     if (!(magnitude(h(j, j - 1)) <= h_negligible)) return false;
     h(j, j - 1) = T(0);
     return true;
   };
-  if (splits(last)) return found::eigenvalue;
+  if (split(last)) return found::eigenvalue;
   if (modulus(t(last, last)) <= t_negligible) return t(last, last) = T(0), found::infinite;
   for (index j = last - 1;; --j) {
-    const bool begins = splits(j);
+    const bool begins = split(j);
     if (modulus(t(j, j)) < t_negligible) {
       t(j, j) = T(0);
       const bool nearly =

@@ -53,10 +53,10 @@ bool dgbtrs_side_by_side(index n, index kl, index kv, index nrhs, matrix<const d
   if (!room) return false;
   double* const x = room;
   for (const range columns : blocks(nrhs, width)) {
-    const matrix<double> part = b.block(0, columns.first);
-    pack_panel<width>(columns.count, n, n, op_matrix<const double>(part, op::trans), x, [](auto e) { return e; });
+    const matrix<double> sides = b.block(0, columns.first);
+    pack_panel<width>(columns.count, n, n, op_matrix<const double>(sides, op::trans), x, [](auto e) { return e; });
     solve(n, kl, kv, a, pivots, x);
-    unpack_panel<width>(columns.count, n, x, part);
+    unpack_panel<width>(columns.count, n, x, sides);
   }
   return true;
 }

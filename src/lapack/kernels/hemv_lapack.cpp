@@ -57,15 +57,16 @@ class symmetric_product {
         const index i = rows.cut(1, true).first;
         const auto p = [&](int k) { return term{columns[k][i], t[k]}; };
         for (int k = 0; k < 4; ++k) s[k] = x[i] * columns[k][i];
-        y[i] = Upper && !fused ? joined(y[i], p(0), p(1), p(2), p(3)) : take(y[i], p(0), p(1), p(2), p(3));
+        y[i] = Upper && !fused ? joined(y[i], p(0), p(1), p(2), p(3)) : chain_or_quad(y[i], p(0), p(1), p(2), p(3));
       }
-    using order = std::conditional_t<W == 1, column_order<3, 2, 1, 0>, column_order<0, 1, 2, 3>>;
-    if (rows.count > 0) s = both_ways<grouped<W, 0>>(order{}, s, rows, columns, t, x, y, 0, (Upper ? -4 : 4) * a.ld);
+    using order_of_columns = std::conditional_t<W == 1, column_order<3, 2, 1, 0>, column_order<0, 1, 2, 3>>;
+    if (rows.count > 0)
+      s = both_ways<grouped<W, 0>>(order_of_columns{}, s, rows, columns, t, x, y, 0, (Upper ? -4 : 4) * a.ld);
 
     unrolled<4>([&](auto r) {
       const auto add_sum = [&](T y) { return add_sums ? chain(y, term{s[r], alpha}) : y; };
       const auto add_block = [&]<int... M>(T y, column_order<M...>) {
-        return !Upper || offset ? take(y, in_block<r, M>(j, columns, t)...)
+        return !Upper || offset ? chain_or_quad(y, in_block<r, M>(j, columns, t)...)
                                 : chain(y, in_block<r, M>(j, columns, t)...);
       };
       T& yr = y[j + r];

@@ -11,16 +11,16 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-enum class order { x_first, y_first, joined };
+enum class term_order { x_first, y_first, joined };
 
 // The rows that a pair shares: one that comes before the first boundary, whole vectors, and the rest. Then the diagonal
 // element that the longer column has to itself.
 struct orders {
-  order leading, vectors, rest, diagonal;
+  term_order leading, vectors, rest, diagonal;
 };
 template <class T>
 orders orders_of(bool upper, bool aligned) {
-  using enum order;
+  using enum term_order;
   using table = const orders[4];  // upper aligned, upper, lower aligned, lower
   constexpr table fusing = {{x_first, y_first, x_first, x_first},
                             {x_first, x_first, x_first, y_first},
@@ -52,16 +52,16 @@ class columns {
       t1[k] = mul(conj(y[j + k]), alpha), t2[k] = mul(conj(x[j + k]), conj(alpha));
     }
   }
-  void update(order o, range rows) const {
+  void update(term_order o, range rows) const {
     const auto each = [&](auto add) {
       sweep<T, 1>(rows, [add, c = *this]<class V>(V, index i) {  // a copy, for the elements may be anything's
         const V x = load<V>(c.x, i), y = load<V>(c.y, i);
         unrolled<K>([&](auto k) { store(c.a[k], i, add(load<V>(c.a[k], i), term{x, c.t1[k]}, term{y, c.t2[k]})); });
       });
     };
-    if (o == order::x_first) each([](auto a, auto p, auto q) { return chain(a, p, q); });
-    if (o == order::y_first) each([](auto a, auto p, auto q) { return chain(a, q, p); });
-    if (o == order::joined) each([](auto a, auto p, auto q) { return joined(a, p, q); });
+    if (o == term_order::x_first) each([](auto a, auto p, auto q) { return chain(a, p, q); });
+    if (o == term_order::y_first) each([](auto a, auto p, auto q) { return chain(a, q, p); });
+    if (o == term_order::joined) each([](auto a, auto p, auto q) { return joined(a, p, q); });
   }
 };
 
@@ -69,22 +69,22 @@ template <class T>
 void rank_two_update(uplo half, index n, index count, T alpha, const T* x, const T* y, matrix<T> a) {
   const bool upper = half == uplo::upper, in_pairs = !reproducible();
   const index boundary = rows_to_boundary<T>(a, x, y);
-  const orders take = orders_of<T>(upper, boundary != all);
+  const orders by = orders_of<T>(upper, boundary != all);
   const range taking_part{upper ? n - count : 0, count};
   range left = taking_part;
   while (left.count >= 2 && in_pairs) {
     const index j = left.cut(2, !upper).first, longer = upper ? j + 1 : j;
-    columns<1, T>(a, longer, alpha, x, y).update(take.diagonal, {longer, 1});
+    columns<1, T>(a, longer, alpha, x, y).update(by.diagonal, {longer, 1});
     const columns<2, T> pair(a, j, alpha, x, y);
     range rows = upper ? range{0, j + 1} : range{j + 1, n - j - 1};
     const index leading = boundary == all ? 0 : terms_before_boundary<16>(&a(rows.first, j));
-    pair.update(take.leading, rows.cut(leading, true));
-    pair.update(take.vectors, rows.cut(rows.count / per_vector<T> * per_vector<T>, true));
-    pair.update(take.rest, rows);
+    pair.update(by.leading, rows.cut(leading, true));
+    pair.update(by.vectors, rows.cut(rows.count / per_vector<T> * per_vector<T>, true));
+    pair.update(by.rest, rows);
   }
   while (left.count > 0) {
     const index j = left.cut(1, !upper).first;
-    columns<1, T>(a, j, alpha, x, y).update(order::x_first, stored(half, j, n));
+    columns<1, T>(a, j, alpha, x, y).update(term_order::x_first, stored(half, j, n));
   }
   if constexpr (is_complex<T>)
     for (index j = taking_part.first; j < taking_part.end(); ++j) a(j, j).im = 0;

@@ -35,7 +35,7 @@ struct band_factors {
   void clear_first_fill() const {
     for (index j = ku + 1; j < at_most(kv(), n); ++j) clear_fill(j);
   }
-  // Finds the pivot of column j, so many rows below the diagonal; false if it is 0.
+  // Finds the pivot of column j, so many rows below the diagonal, and clears what it may fill; false if it is 0.
   bool find_pivot(index j, index& p) {
     clear_fill(j + kv());
     p = iamax(below(j) + 1, &a(j, j), 1) - 1;
@@ -242,13 +242,13 @@ void gbtrs(op trans, index n, index kl, index ku, index nrhs, matrix<const T> ab
     if (!work && trans == op::none && nrhs > 1 && kv < 4 * nrhs && gbtrs_side_by_side(n, kl, kv, nrhs, a, pivots, b))
       return;
   for (const range columns : blocks(nrhs, work ? width : nrhs)) {
-    const matrix<T> part = b.block(0, columns.first);
-    if (trans == op::none) solve_lower(trans, n, kl, columns.count, a, pivots, part);
+    const matrix<T> sides = b.block(0, columns.first);
+    if (trans == op::none) solve_lower(trans, n, kl, columns.count, a, pivots, sides);
     if (work)
-      solve_upper(trans, n, kv, columns.count, a, part, width, matrix<T>{work, width});
+      solve_upper(trans, n, kv, columns.count, a, sides, width, matrix<T>{work, width});
     else
-      for (index j = 0; j < nrhs; ++j) tbsv(uplo::upper, trans, diag::non_unit, n, kv, ab, part.column(j), 1);
-    if (trans != op::none) solve_lower(trans, n, kl, columns.count, a, pivots, part);
+      for (index j = 0; j < nrhs; ++j) tbsv(uplo::upper, trans, diag::non_unit, n, kv, ab, sides.column(j), 1);
+    if (trans != op::none) solve_lower(trans, n, kl, columns.count, a, pivots, sides);
   }
 }
 

@@ -129,8 +129,8 @@ class careful_solve {
   }
 
  public:
-  careful_solve(uplo part, op trans, diag unit, index n, matrix<const T> a, T* x, double* norms)
-      : upper(part == uplo::upper),
+  careful_solve(uplo half, op trans, diag unit, index n, matrix<const T> a, T* x, double* norms)
+      : upper(half == uplo::upper),
         plain(trans == op::none),
         conjugated(trans == op::conj_trans),
         unit(unit == diag::unit),

@@ -54,7 +54,7 @@ class balance {
 
  public:
   balance(index n, matrix<T> a, double* scale) : n(n), a(a), scale(scale), end(n) {}
-  balanced range(bool nan = false) const { return {first, end, nan}; }
+  balanced result(bool nan = false) const { return {first, end, nan}; }
 
   void permute() {
     for (index j = end; j-- > 0;)
@@ -83,7 +83,7 @@ class balance {
         }
         if (column == 0 || row == 0) continue;
         // Once and here: a NaN would count as progress for ever.
-        if (std::isnan(column + row + magnitude(a(i, i)))) return range(true);
+        if (std::isnan(column + row + magnitude(a(i, i)))) return result(true);
         const double in_column = modulus(a(iamax(end, a.column(i), 1) - 1, i)),
                      in_row = modulus(a(i, first + iamax(n - first, &a(i, first), a.ld) - 1)),
                      f = factor(column, row, in_column, in_row, scale[i]);
@@ -94,7 +94,7 @@ class balance {
         scal(end, f, a.column(i), 1);
       }
     }
-    return range();
+    return result();
   }
 };
 
@@ -107,12 +107,12 @@ balanced gebal(balancing job, compared sizes, index n, matrix<T> a, double* scal
     return {0, n, false};
   }
   balance<T> b(n, a, scale);
-  if (n == 0) return b.range();
+  if (n == 0) return b.result();
   if (job != balancing::scale) b.permute();
-  const balanced range = b.range();
-  if (range.end == 1 && job != balancing::scale) return range;
-  for (index i = range.first; i < range.end; ++i) scale[i] = 1;
-  return job == balancing::permute ? range : b.equalise(sizes);
+  const balanced found = b.result();
+  if (found.end == 1 && job != balancing::scale) return found;
+  for (index i = found.first; i < found.end; ++i) scale[i] = 1;
+  return job == balancing::permute ? found : b.equalise(sizes);
 }
 
 template <class T>

@@ -32,21 +32,21 @@ void read_diagonal(index n, matrix<cplx> t, eigenvalues<cplx> w) { copy(n, t.dat
 template <class T>
 schur_sorted gees(index n, matrix<T> a, eigenvalues<T> w, matrix<T> q, choice<T> chosen, int* selected, double* scale,
                   work<T> space) {
-  const scaling range = bring_into_range(n, n, a);
+  const scaling scaled = bring_into_range(n, n, a);
   const auto [active, missing] = schur_form(balancing::permute, true, n, a, w, q, scale, space);
   schur_sorted result{missing, 0};
   if (selected && missing == 0) {
-    scale_back(range, n, w);
+    scale_back(scaled, n, w);
     for (index i = 0; i < n; ++i) selected[i] = chosen(w, i);
     const cluster front = trsen(n, a, q, selected);
     diagonal_values<T>(0, n, a, w);
     result = {front.refused ? n + 1 : 0, front.size};
   }
   if (q) gebak(balancing::permute, side::right, n, active.first, active.end, scale, n, q);
-  if (range.needed()) {
-    range.undo(n, n, a);
+  if (scaled.needed()) {
+    scaled.undo(n, n, a);
     settle_pairs(n, missing, a, w, q);
-    scale_back(range, n - missing, w.after(missing));
+    scale_back(scaled, n - missing, w.after(missing));
     read_diagonal(n, a, w);
   }
   if constexpr (!is_complex<T>)

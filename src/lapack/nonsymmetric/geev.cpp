@@ -72,7 +72,7 @@ void normalise(index n, matrix<cplx> v, eigenvalues<cplx>, double* sizes) {
 
 template <class T>
 index geev(index n, matrix<T> a, eigenvalues<T> w, matrix<T> vl, matrix<T> vr, double* scale, work<T> space) {
-  const scaling range = bring_into_range(n, n, a);
+  const scaling scaled = bring_into_range(n, n, a);
 
   const bool vectors = vl || vr;
   const matrix<T> q = vl ? vl : vr;
@@ -91,8 +91,8 @@ index geev(index n, matrix<T> a, eigenvalues<T> w, matrix<T> vl, matrix<T> vr, d
         normalise(n, v, w, sums);
       }
   }
-  scale_back(range, n - missing, w.after(missing));
-  if (missing) scale_back(range, active.first, w);
+  scale_back(scaled, n - missing, w.after(missing));
+  if (missing) scale_back(scaled, active.first, w);
   return missing;
 }
 

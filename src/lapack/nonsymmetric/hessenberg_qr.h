@@ -21,15 +21,15 @@ struct hessenberg {
 // Both return 0, or k: eigenvalues first .. k - 1 were not found.
 template <class T>
 index lahqr(const hessenberg<T>& a, index first, index end);
-// An inner run solves a part of what an outer one is at, and leaves its own parts to lahqr.
+// An inner run solves a block within an outer one, and leaves the blocks within its own to lahqr.
 enum class run { outer, inner };
 template <class T>
-index laqr0(run level, const hessenberg<T>& a, index first, index end, work<T> space);
+index laqr0(run depth, const hessenberg<T>& a, index first, index end, work<T> space);
 template <class T>
-double laqr0_work(run level, double n);
-// All of a part, by the one or the other.
+double laqr0_work(run depth, double n);
+// All of such a block, by the one or the other.
 template <class T>
-index solve_part(run level, const hessenberg<T>& a, work<T> space);
+index solve_block(run depth, const hessenberg<T>& a, work<T> space);
 
 // The Schur form of the last `width` rows of a block shows eigenvalues that need no more iterations. They split off;
 // the others, in front of them, are shifts for the next sweep. Work space: v has `width` rows and columns, t that and
@@ -38,7 +38,7 @@ struct split_off {
   index shifts, eigenvalues;
 };
 template <class T>
-split_off laqr3(run level, const hessenberg<T>& a, index first, index end, index width, matrix<T> v, matrix<T> t,
+split_off laqr3(run depth, const hessenberg<T>& a, index first, index end, index width, matrix<T> v, matrix<T> t,
                 matrix<T> tall, index room, work<T> space);
 
 // One sweep with many shifts: a chain of small bulges passes through the block. Far from the diagonal their reflectors

@@ -26,13 +26,11 @@ void equalise(double& a, double& b, double& c, double& d, double& cs, double& sn
 
 standard_form lanv2(double& a, double& b, double& c, double& d) {
   double cs = 1, sn = 0;
-  if (c == 0) {
-  } else if (b == 0) {
+  if (c != 0 && b == 0) {
     cs = 0, sn = 1;
     std::swap(a, d);
     b = -c, c = 0;
-  } else if (a - d == 0 && !same_sign(b, c)) {
-  } else {
+  } else if (c != 0 && (a - d != 0 || same_sign(b, c))) {
     const bool more_above = std::fabs(b) > std::fabs(c);  // both take part whatever they are, lest a NaN get lost
     const double p = 0.5 * (a - d), larger = std::fabs(more_above ? b : c),
                  smaller = std::fabs(more_above ? c : b) * with_sign(1, b) * with_sign(1, c),

@@ -11,7 +11,7 @@ namespace {
 
 constexpr index tiny_order = 11;       // has no room for work below its subdiagonal
 constexpr index patience = 5;          // so many sweeps without an eigenvalue are ordinary
-constexpr index exceptional_each = 6;  // then others shifts than usual are tried
+constexpr index exceptional_each = 6;  // then other shifts than usual are tried
 constexpr index worthwhile = 14;       // per cent of the window: with as many eigenvalues in it, it is searched again
 
 constexpr index even(index n) { return n / 2 * 2; }
@@ -26,7 +26,7 @@ index usual_shifts(index n, index active) {
 
 template <class T>
 class multishift {
-  const run level;
+  const run depth;
   const hessenberg<T>& a;
   const matrix<T> h;
   const eigenvalues<T> w;
@@ -37,14 +37,14 @@ class multishift {
   index top = 0, bottom;            // the block at work
 
   void choose_window();
-  index other_shifts(index count);
-  index own_shifts(index first, index count);
+  index set_other_shifts(index count);
+  index set_own_shifts(index first, index count);
   void order_shifts(index first) const;
   void sweep(index found);
 
  public:
-  multishift(run level, const hessenberg<T>& a, index first, index end, work<T> space)
-      : level(level),
+  multishift(run depth, const hessenberg<T>& a, index first, index end, work<T> space)
+      : depth(depth),
         a(a),
         h(a.h),
         w(a.w),
@@ -82,7 +82,7 @@ void multishift<T>::choose_window() {
 
 // Shifts from the sizes of a few elements, where the usual ones lead nowhere.
 template <>
-index multishift<double>::other_shifts(index count) {
+index multishift<double>::set_other_shifts(index count) {
   const index first = bottom - count;
   for (index i = bottom - 1; i >= at_least(first + 1, top + 2); i -= 2) {
     const double size = std::fabs(h(i, i - 1)) + std::fabs(h(i - 1, i - 2));
@@ -94,7 +94,7 @@ index multishift<double>::other_shifts(index count) {
   return first;
 }
 template <>
-index multishift<cplx>::other_shifts(index count) {
+index multishift<cplx>::set_other_shifts(index count) {
   const index first = bottom - count;
   for (index i = bottom - 1; i > first; i -= 2) {
     w.set(i, cplx(h(i, i).re + 0.75 * magnitude(h(i, i - 1)), h(i, i).im));
@@ -103,12 +103,12 @@ index multishift<cplx>::other_shifts(index count) {
   return first;
 }
 
-void last_pair(matrix<double> h, index k, eigenvalues<double> w) {
+void set_last_pair(matrix<double> h, index k, eigenvalues<double> w) {
   double a = h(k, k), b = h(k, k + 1), c = h(k + 1, k), d = h(k + 1, k + 1);
   const standard_form pair = lanv2(a, b, c, d);
   w.set(k, pair.first), w.set(k + 1, pair.second);
 }
-void last_pair(matrix<cplx> h, index k, eigenvalues<cplx> w) {
+void set_last_pair(matrix<cplx> h, index k, eigenvalues<cplx> w) {
   const cplx a = h(k, k), b = h(k, k + 1), c = h(k + 1, k), d = h(k + 1, k + 1);
   const double size = magnitude(a) + magnitude(c) + magnitude(b) + magnitude(d);
   const cplx aa = quotient(a, size), bb = quotient(b, size), cc = quotient(c, size), dd = quotient(d, size),
@@ -118,14 +118,14 @@ void last_pair(matrix<cplx> h, index k, eigenvalues<cplx> w) {
 
 // Where the window has too few shifts to offer: the eigenvalues of the last rows. Returns the first one.
 template <class T>
-index multishift<T>::own_shifts(index first, index count) {
+index multishift<T>::set_own_shifts(index first, index count) {
   if (bottom - first > count / 2) return first;
   first = bottom - count;
   const matrix<T> copy = h.block(a.n - count, 0);
   lacpy(part::full, count, count, h.block(first, first), copy);
-  first += solve_part<T>(level, {false, count, copy, w.after(first), {}, {}}, space);
+  first += solve_block<T>(depth, {false, count, copy, w.after(first), {}, {}}, space);
   if (first < bottom - 1) return first;
-  last_pair(h, bottom - 2, w);
+  set_last_pair(h, bottom - 2, w);
   return bottom - 2;
 }
 
@@ -149,9 +149,9 @@ void multishift<T>::sweep(index found) {
   index count = even(at_most(most_shifts, at_least(2, bottom - top - 1)));
   index first;
   if (sweeps % exceptional_each == 0) {
-    first = other_shifts(count);
+    first = set_other_shifts(count);
   } else {
-    first = own_shifts(bottom - found, count);
+    first = set_own_shifts(bottom - found, count);
     if (bottom - first > count) order_shifts(first);
   }
   // Of two real shifts the nearer one counts twice.
@@ -176,7 +176,7 @@ index multishift<T>::solve(index first) {
     if (left == 0 || (top < bottom - 1 && std::isnan(magnitude(h(bottom - 1, bottom - 2))))) return bottom;
     choose_window();
     const index n = a.n;
-    const split_off found = laqr3(level, a, top, bottom, width, h.block(n - width, 0), h.block(n - width, width),
+    const split_off found = laqr3(depth, a, top, bottom, width, h.block(n - width, 0), h.block(n - width, width),
                                   h.block(width + 1, 0), n - 2 * width - 1, space);
     bottom -= found.eigenvalues;
     if (found.eigenvalues == 0 ||
@@ -190,25 +190,25 @@ index multishift<T>::solve(index first) {
 }  // namespace
 
 template <class T>
-index laqr0(run level, const hessenberg<T>& a, index first, index end, work<T> space) {
-  return a.n <= tiny_order ? lahqr(a, first, end) : multishift<T>(level, a, first, end, space).solve(first);
+index laqr0(run depth, const hessenberg<T>& a, index first, index end, work<T> space) {
+  return a.n <= tiny_order ? lahqr(a, first, end) : multishift<T>(depth, a, first, end, space).solve(first);
 }
 template <class T>
-index solve_part(run level, const hessenberg<T>& a, work<T> space) {
-  return level == run::inner || a.n <= multishift_from ? lahqr(a, 0, a.n) : laqr0(run::inner, a, 0, a.n, space);
+index solve_block(run depth, const hessenberg<T>& a, work<T> space) {
+  return depth == run::inner || a.n <= multishift_from ? lahqr(a, 0, a.n) : laqr0(run::inner, a, 0, a.n, space);
 }
 
 template <class T>
-double laqr0_work(run level, double n) {
+double laqr0_work(run depth, double n) {
   if (n <= tiny_order) return 1;
   const double window = usual_window(n, n) + 1, shifts = 3 * usual_shifts(n, n) / 2;
   if (window <= 2) return std::max(1.0, shifts);
   const double own = window + std::max(gehrd_work(window), window * block_ormqr<T>(window, window - 2));
-  return std::max({shifts, own, level == run::outer ? laqr0_work<T>(run::inner, window) : 0});
+  return std::max({shifts, own, depth == run::outer ? laqr0_work<T>(run::inner, window) : 0});
 }
 
 RUV_INSTANTIATE(laqr0)
 RUV_INSTANTIATE(laqr0_work)
-RUV_INSTANTIATE(solve_part)
+RUV_INSTANTIATE(solve_block)
 
 }  // namespace ruv

@@ -107,7 +107,7 @@ struct window {
 }  // namespace
 
 template <class T>
-split_off laqr3(run level, const hessenberg<T>& a, index first, index end, index width, matrix<T> v, matrix<T> t,
+split_off laqr3(run depth, const hessenberg<T>& a, index first, index end, index width, matrix<T> v, matrix<T> t,
                 matrix<T> tall, index room, work<T> space) {
   const index order = at_most(width, end - first), begin = end - order;
   const double negligible = least_pivot * a.n;
@@ -123,7 +123,7 @@ split_off laqr3(run level, const hessenberg<T>& a, index first, index end, index
   window<T> last{a, first, begin, end, order, v, t, in_front};
   lacpy(part::hessenberg, order, order, a.h.block(begin, begin), t);
   laset(part::full, order, order, T(0), T(1), v);
-  const index missing = solve_part<T>(level, {true, order, t, a.w.after(begin), v, {0, order}}, space);
+  const index missing = solve_block<T>(depth, {true, order, t, a.w.after(begin), v, {0, order}}, space);
   clear_margin(t, 0, order);
   const index rest = last.separate(missing, negligible);
   if (rest == 0) last.spike = T(0);

@@ -28,7 +28,7 @@ class bulge_chase {
   const index room;  // for so many columns of wide and rows of tall
   const double negligible;
 
-  reflector<T> found(index k, index row, index size) const;
+  reflector<T> drive(index k, index row, index size) const;
   void apply_right(matrix<const T> bulge, index k, index row, index size, index window) const;
   range touched(index k, index column, index window) const;
   void drop_negligible(index k) const;
@@ -54,9 +54,10 @@ class bulge_chase {
   void sweep();
 };
 
-// The reflector that starts bulge k at this row, or moves it there from the row above.
+// Starts bulge k at this row, or moves it there from the row above, where H gets its zeros. Returns the reflector that
+// does it, for the rest of H.
 template <class T>
-reflector<T> bulge_chase<T>::found(index k, index row, index size) const {
+reflector<T> bulge_chase<T>::drive(index k, index row, index size) const {
   const auto fresh = [&] {
     reflector<T> r;
     T v[3] = {};
@@ -138,7 +139,7 @@ void bulge_chase<T>::step(index window, index row) {
   T factors[3 * most_bulges];
   const matrix<T> bulge{factors, most_bulges};  // tau, p and q of each
   for (index k = begin; k < next + half; ++k) {
-    const reflector<T> r = found(k, row + 3 * k, k < next ? 3 : 2);
+    const reflector<T> r = drive(k, row + 3 * k, k < next ? 3 : 2);
     bulge(k, 0) = r.tau, bulge(k, 1) = r.v[1], bulge(k, 2) = r.v[2];
   }
 
@@ -152,6 +153,7 @@ void bulge_chase<T>::step(index window, index row) {
   }
   for (index k = begin; k < next + half; ++k) apply_right(bulge, k, row + 3 * k, k < next ? 3 : 2, window);
 
+  // What the bulges leave behind them on the subdiagonal, and at the end of the block its last element.
   for (index k = begin + (first <= top); k < next + half + (row == end - 2); ++k)
     drop_negligible(at_most(end - 1, row + 3 * k));
 

@@ -79,7 +79,13 @@ inline range block_at(index n, matrix<const double> t, index k) {
   return {k, k + 1 < n && t(k + 1, k) != 0 ? 2 : 1};
 }
 inline range block_at(index, matrix<const cplx>, index k) { return {k, 1}; }
-cplx eigenvalue(index n, matrix<const double> t, index k);
+inline cplx eigenvalue(index n, matrix<const double> t, index k) {
+  const range rows = block_at(n, t, k);
+  if (rows.count == 1) return cplx(t(k, k));
+  const index i = rows.first;
+  const double imaginary = std::sqrt(std::fabs(t(i, i + 1))) * std::sqrt(std::fabs(t(i + 1, i)));
+  return {t(k, k), k == i ? imaginary : -imaginary};
+}
 inline cplx eigenvalue(index, matrix<const cplx> t, index k) { return t(k, k); }
 
 template <class T>
@@ -141,7 +147,7 @@ template <class T>
 cluster trsen(index n, matrix<T> t, matrix<T> q, const int* selected);
 // What the first `size` eigenvalues are worth: the reciprocal condition number of their mean, and an estimate of what
 // keeps their space apart from the others, which is that of the space. work: the size of the block beside them, and
-// twice that for the second; signs: once.
+// twice that for the second; signs: once. No public caller.
 template <class T>
 double mean_condition(index n, index size, matrix<const T> t, T* work);
 template <class T>

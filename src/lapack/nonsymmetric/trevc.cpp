@@ -99,7 +99,7 @@ class vectors_of {
         x{room ? placed_like(work, static_cast<T*>(room)) : work, n},
         results{room ? placed_like(v.data, x.column(most_columns)) : nullptr, results_ld} {}
 
-  void take(range block, index column) {
+  void add(range block, index column) {
     const matrix<T> own = x.block(0, 2 * count);
     solve_eigenvector(which, n, t, sums, block, own);
     vectors[count++] = {block, own, column};
@@ -130,7 +130,7 @@ void trevc(which_vectors which, const int* selected, index n, matrix<T> t, matri
       block = block_at(n, t, k);
       if (!wanted(block)) continue;
       if (!down) column -= block.count;
-      found.take(block, column);
+      found.add(block, column);
       if (down) column += block.count;
     }
     found.finish();

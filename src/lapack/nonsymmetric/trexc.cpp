@@ -19,62 +19,69 @@ void turn(index n, matrix<T> t, index k, double c, T s, index rows, matrix<T> q)
   if (q) rot(rows, q.column(k), 1, q.column(k + 1), 1, c, conj(s));
 }
 
+// Eigenvalues j and j + 1 change places.
+template <class T>
+void exchange_single(index n, matrix<T> t, matrix<T> q, index j) {
+  const T upper = t(j, j), lower = t(j + 1, j + 1);
+  const auto r = lartg(t(j, j + 1), lower - upper);
+  turn(n, t, j, r.c, r.s, n, q);
+  t(j, j) = lower, t(j + 1, j + 1) = upper;
+}
+
+// What exchanges blocks of orders n1 and n2, not both 1: a reflector of order 3, and for two pairs another one, a row
+// farther on.
+struct exchanging {
+  const index count, place;  // where a single eigenvalue goes, and the 1 of v stands
+  double v[2][3], tau[2];
+
+  exchanging(index n1, index n2, const small_sylvester& s) : count(n1 + n2 - 2), place(n1 == 1 ? 2 : 0) {
+    n1 == 1 ? find(0, s.scale, s.x[0], s.x[1]) : find(0, -s.x[0], -s.x[1], s.scale);
+    if (count == 1) return;
+    const double along = -tau[0] * (s.x[2] + v[0][1] * s.x[3]);
+    find(1, -along * v[0][1] - s.x[3], -along * v[0][2], s.scale);
+  }
+  void find(index k, double x, double y, double z) {
+    v[k][0] = x, v[k][1] = y, v[k][2] = z;
+    tau[k] = larfg(3, v[k][place], v[k] + (place == 0), 1), v[k][place] = 1;
+  }
+  void apply(side at, index k, index lines, matrix<double> x) const {
+    larfx(at, 3, lines, v[k], tau[k], at == side::left ? x.block(k, 0) : x.block(0, k));
+  }
+};
+
 // The blocks of orders n1 and n2 from row j on change places, unless T would suffer.
 bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, index n2) {
   if (j + n1 >= n) return true;
-  if (n1 == 1 && n2 == 1) {
-    const double upper = t(j, j), lower = t(j + 1, j + 1);
-    const auto r = lartg(t(j, j + 1), lower - upper);
-    turn(n, t, j, r.c, r.s, n, q);
-    t(j, j) = lower, t(j + 1, j + 1) = upper;
-    return true;
-  }
+  if (n1 == 1 && n2 == 1) return exchange_single(n, t, q, j), true;
   const index order = n1 + n2;
   double copied[16] = {}, unit = 1;
-  const matrix<double> d{copied, 4};
-  double norm = lange<double>(norm::largest, order, order, t.block(j, j));
+  const matrix<double> d{copied, 4}, block = t.block(j, j);
+  double norm = lange<double>(norm::largest, order, order, block);
   if (norm < 0x1p-900) unit = 0x1p900;  // the floors below are for numbers of ordinary size
   norm *= unit;
   for (index c = 0; c < order; ++c)
-    for (index r = 0; r < order; ++r) d(r, c) = unit * t(j + r, j + c);
-  const double allowed = std::fmax(10 * precision * norm, least_pivot);
-  const small_sylvester s = lasy2(op::none, op::none, -1, n1, n2, d, d.block(n1, n1), d.block(0, n1));
-  const auto size = [&](index r, index c) { return std::fabs(d(r, c)); };
+    for (index r = 0; r < order; ++r) d(r, c) = unit * block(r, c);
+  const exchanging h(n1, n2, lasy2(op::none, op::none, -1, n1, n2, d, d.block(n1, n1), d.block(0, n1)));
 
-  double u[3], v[3];
-  if (n1 == 1) {
-    u[0] = s.scale, u[1] = s.x[0], u[2] = s.x[1];
-    const double tau = larfg(3, u[2], u, 1), kept = t(j, j);
-    u[2] = 1;
-    larfx(side::left, 3, 3, u, tau, d), larfx(side::right, 3, 3, u, tau, d);
-    if (std::fmax(std::fmax(size(2, 0), size(2, 1)), std::fabs(d(2, 2) - unit * kept)) > allowed) return false;
-    larfx(side::left, 3, n - j, u, tau, t.block(j, j)), larfx(side::right, 3, j + 2, u, tau, t.block(0, j));
-    t(j + 2, j) = t(j + 2, j + 1) = 0, t(j + 2, j + 2) = kept;
-    if (q) larfx(side::right, 3, n, u, tau, q.block(0, j));
-  } else {
-    u[0] = -s.x[0], u[1] = -s.x[1], u[2] = s.scale;
-    const double tau = larfg(3, u[0], u + 1, 1);
-    u[0] = 1;
-    larfx(side::left, 3, order, u, tau, d), larfx(side::right, 3, order, u, tau, d);
-    if (n2 == 1) {
-      const double kept = t(j + 2, j + 2);
-      if (std::fmax(std::fmax(size(1, 0), size(2, 0)), std::fabs(d(0, 0) - unit * kept)) > allowed) return false;
-      larfx(side::right, 3, j + 3, u, tau, t.block(0, j)), larfx(side::left, 3, n - j - 1, u, tau, t.block(j, j + 1));
-      t(j, j) = kept, t(j + 1, j) = t(j + 2, j) = 0;
-      if (q) larfx(side::right, 3, n, u, tau, q.block(0, j));
-    } else {
-      const double along = -tau * (s.x[2] + u[1] * s.x[3]);
-      v[0] = -along * u[1] - s.x[3], v[1] = -along * u[2], v[2] = s.scale;
-      const double tau2 = larfg(3, v[0], v + 1, 1);
-      v[0] = 1;
-      larfx(side::left, 3, 4, v, tau2, d.block(1, 0)), larfx(side::right, 3, 4, v, tau2, d.block(0, 1));
-      if (std::fmax(std::fmax(size(2, 0), size(2, 1)), std::fmax(size(3, 0), size(3, 1))) > allowed) return false;
-      larfx(side::left, 3, n - j, u, tau, t.block(j, j)), larfx(side::right, 3, j + 4, u, tau, t.block(0, j));
-      larfx(side::left, 3, n - j, v, tau2, t.block(j + 1, j)), larfx(side::right, 3, j + 4, v, tau2, t.block(0, j + 1));
-      t(j + 2, j) = t(j + 2, j + 1) = t(j + 3, j) = t(j + 3, j + 1) = 0;
-      if (q) larfx(side::right, 3, n, u, tau, q.block(0, j)), larfx(side::right, 3, n, v, tau2, q.block(0, j + 1));
-    }
+  // Tried on the copy first: what comes below the blocks must be next to nothing, and a single eigenvalue stay itself.
+  for (index k = 0; k < h.count; ++k) h.apply(side::left, k, order, d), h.apply(side::right, k, order, d);
+  const double single = block(2 - h.place, 2 - h.place);
+  double error = order == 3 ? std::fabs(d(h.place, h.place) - unit * single) : 0;
+  for (index c = 0; c < n2; ++c)
+    for (index r = n2; r < order; ++r) error = std::fmax(error, std::fabs(d(r, c)));
+  if (error > std::fmax(10 * precision * norm, least_pivot)) return false;
+
+  // Without the row or column of a single eigenvalue that is known. Which side comes first shows in the last bits.
+  const index known = n2 == 1, reached = j + order - (n1 == 1);
+  for (index k = 0; k < h.count; ++k) {
+    if (known) h.apply(side::right, k, reached, t.block(0, j));
+    h.apply(side::left, k, n - j - known, block.block(0, known));
+    if (!known) h.apply(side::right, k, reached, t.block(0, j));
+    if (q) h.apply(side::right, k, n, q.block(0, j));
   }
+  for (index c = 0; c < n2; ++c)
+    for (index r = n2; r < order; ++r) block(r, c) = 0;
+  if (order == 3) block(h.place, h.place) = single;
   if (n2 == 2) standardise(n, t, j, n, q);
   if (n1 == 2) standardise(n, t, j + n2, n, q);
   return true;
@@ -96,13 +103,7 @@ moved trexc(index n, matrix<double> t, matrix<double> q, index from, index to) {
 template <>
 moved trexc(index n, matrix<cplx> t, matrix<cplx> q, index from, index to) {
   const bool down = from < to;
-  for (index here = from; here != to; here += down ? 1 : -1) {
-    const index k = down ? here : here - 1;
-    const cplx upper = t(k, k), lower = t(k + 1, k + 1);
-    const auto r = lartg(t(k, k + 1), lower - upper);
-    turn(n, t, k, r.c, r.s, n, q);
-    t(k, k) = lower, t(k + 1, k + 1) = upper;
-  }
+  for (index here = from; here != to; here += down ? 1 : -1) exchange_single(n, t, q, down ? here : here - 1);
   return {from, to, false};
 }
 

@@ -8,14 +8,6 @@
 
 namespace ruv {
 
-cplx eigenvalue(index n, matrix<const double> t, index k) {
-  const range rows = block_at(n, t, k);
-  if (rows.count == 1) return cplx(t(k, k));
-  const index i = rows.first;
-  const double imaginary = std::sqrt(std::fabs(t(i, i + 1))) * std::sqrt(std::fabs(t(i + 1, i)));
-  return {t(k, k), k == i ? imaginary : -imaginary};
-}
-
 template <class T>
 cluster trsen(index n, matrix<T> t, matrix<T> q, const int* selected) {
   return bring_to_front<T>(n, t, selected, [&](index from, index to) { return trexc<T>(n, t, q, from, to); });

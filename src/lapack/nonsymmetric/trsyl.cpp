@@ -36,7 +36,7 @@ class sylvester {
     return c(i, j) - (by_a + mul(sign, by_b));
   }
   // That of a whole block. The sums may leave the range where the solution, scaled, does not.
-  void right_side(range rows, range columns, T* to) {
+  void form_right_side(range rows, range columns, T* to) {
     for (int attempt = 0;; ++attempt) {
       bool fits = true;
       for (index j = 0; j < columns.count; ++j)
@@ -51,7 +51,7 @@ class sylvester {
   }
 
   template <class Solution>
-  void take(const Solution& s, range rows, range columns) {
+  void store(const Solution& s, range rows, range columns) {
     if (s.scale != 1) scale(s.scale);
     so_far.perturbed |= s.perturbed;
     for (index j = 0; j < columns.count; ++j)
@@ -68,19 +68,19 @@ class sylvester {
   void solve(range rows, range columns) {
     const index i = rows.first, j = columns.first;
     T x[4];
-    right_side(rows, columns, x);
+    form_right_side(rows, columns, x);
     if (rows.count == 1 && columns.count == 1)
-      return take(divide(x[0], op_matrix(a, op_a)(i, i) + mul(sign, op_matrix(b, op_b)(j, j))), rows, columns);
+      return store(divide(x[0], op_matrix(a, op_a)(i, i) + mul(sign, op_matrix(b, op_b)(j, j))), rows, columns);
     if constexpr (!is_complex<T>) {
       const auto shifted = [&](bool transposed, matrix<const T> block, double shift, const T(&right)[2]) {
-        take(laln2(transposed, 2, smallest, 1, block, 1, 1, right, -sign * shift), rows, columns);
+        store(laln2(transposed, 2, smallest, 1, block, 1, 1, right, -sign * shift), rows, columns);
       };
       if (columns.count == 1)
         shifted(!plain_a, a.block(i, i), b(j, j), {x[0], x[1]});
       else if (rows.count == 1)
         shifted(plain_b, b.block(j, j), a(i, i), {sign * x[0], sign * x[1]});
       else
-        take(lasy2(op_a, op_b, sign, 2, 2, a.block(i, i), b.block(j, j), {x, 2}), rows, columns);
+        store(lasy2(op_a, op_b, sign, 2, 2, a.block(i, i), b.block(j, j), {x, 2}), rows, columns);
     }
   }
 

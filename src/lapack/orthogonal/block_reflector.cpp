@@ -22,11 +22,11 @@ struct vectors {
 
   // y := alpha V(places, some)^H x + beta y
   void multiply(range places, range some, T alpha, const T* x, index incx, T beta, T* y) const {
-    const matrix<const T> part = at(places.first, some.first);
+    const matrix<const T> block = at(places.first, some.first);
     if (in_columns)
-      gemv(adjoint<T>, places.count, some.count, alpha, part, x, incx, beta, y, 1);
+      gemv(adjoint<T>, places.count, some.count, alpha, block, x, incx, beta, y, 1);
     else
-      gemv(op::none, some.count, places.count, alpha, part, x, incx, beta, y, 1);
+      gemv(op::none, some.count, places.count, alpha, block, x, incx, beta, y, 1);
   }
 };
 
@@ -35,7 +35,7 @@ struct vectors {
 struct real_products {
   const vectors<double>& v;
   real_products(const vectors<double>& v, index) : v(v) {}
-  void take_vector(index, range, index) const {}
+  void copy_vector(index, range, index) const {}
   void operator()(range some, index j, range places, index unit, double scale, bool add, double* y) const {
     if (some.count == 0) return;
     if (places.count > 0)
@@ -53,7 +53,7 @@ struct complex_products {
   const workspace<cplx> own;
   index start = 0;  // the place that stands first in the copy
   complex_products(const vectors<cplx>& v, index n) : v(v), own(n) {}
-  void take_vector(index j, range places, index unit) {
+  void copy_vector(index j, range places, index unit) {
     if (!own) return;
     start = at_most(places.first, unit);
     cplx* const copied = own + (places.first - start);
@@ -103,7 +103,7 @@ void larft(direction d, along v_lies, index n, index k, matrix<const T> v, const
       const index one = unit(j);
       const range places = forward ? range{one + 1, n - one - 1} : range{0, one};
       const range inside = forward ? range{one + 1, block.end() - j - 1} : range{beyond.count, j - block.first};
-      products.take_vector(j, places, one);
+      products.copy_vector(j, places, one);
       products(before, j, inside, one, -tau[j], true, &t(before.first, j));
       products(own, j, places, one, -tau[j], false, &t(own.first, j));
     });
@@ -133,9 +133,9 @@ void larft_unblocked(direction d, along v_lies, index n, index k, matrix<double>
     t(i, i) = 0;
     std::fill_n(column, before.count, 0);
     if (tau[i] == 0) continue;
-    const double stored = std::exchange(one, 1);
+    const double kept = std::exchange(one, 1);
     all.multiply(places, before, -tau[i], all.at(places.first, i).data, all.step(), 0, column);
-    one = stored;
+    one = kept;
     trmv(forward ? uplo::upper : uplo::lower, op::none, diag::non_unit, before.count,
          t.block(before.first, before.first), column, 1);
     t(i, i) = tau[i];

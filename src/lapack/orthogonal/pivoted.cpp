@@ -129,7 +129,7 @@ index factor_block(columns<T> c, index done, index width, T* tau, T* work) {
 
 // Moves the columns that are marked to the front, and numbers all; returns how many were marked.
 template <class T>
-index fixed_first(index m, index n, matrix<T> a, int* column) {
+index move_fixed_first(index m, index n, matrix<T> a, int* column) {
   index fixed = 0;
   for (index j = 0; j < n; ++j) {
     const bool marked = column[j] != 0;
@@ -159,7 +159,7 @@ double geqp3(index m, index n, matrix<T> a, int* column, T* tau, work<T> w, doub
   a = whole.block;
   const index k = at_most(m, n), of_lengths = is_complex<T> ? 0 : 2;
   double used = (of_lengths + 1.0) * n + 1;
-  const index fixed = fixed_first(m, n, a, column);
+  const index fixed = move_fixed_first(m, n, a, column);
   if (fixed > 0) {
     const index first = at_most(m, fixed);
     geqrf(m, first, a, tau, w);
@@ -198,7 +198,7 @@ double geqp3_work(double m, double n) {
 
 template <class T>
 void geqpf(index m, index n, matrix<T> a, int* column, T* tau, T* work, double* real_work) {
-  const index fixed = fixed_first(m, n, a, column), first = at_most(m, fixed);
+  const index fixed = move_fixed_first(m, n, a, column), first = at_most(m, fixed);
   if (fixed > 0) {
     geqr2(m, first, a, tau, work);
     orm2<T>(direction::forward, along::columns, side::left, adjoint<T>, m, n - first, first, a, tau, a.block(0, first),

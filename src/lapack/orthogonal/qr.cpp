@@ -87,10 +87,7 @@ void factor_panel(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
   }
 }
 
-template <class T>
-index widest_panel(index m, index n) {
-  return at_least(1, block_geqrf(m, at_most(m, n), svc_max_threads()));
-}
+index widest_panel(index m, index n) { return at_least(1, block_geqrf(m, at_most(m, n), svc_max_threads())); }
 
 }  // namespace
 
@@ -101,7 +98,7 @@ void qr_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
 
 template <class T>
 double geqrf_work(double m, double n) {
-  return at_most(m, n) == 0 ? 1 : widest_panel<T>(m, n) * (n + svc_max_threads());
+  return at_most(m, n) == 0 ? 1 : widest_panel(m, n) * (n + svc_max_threads());
 }
 
 // In work lies T of a panel, over the scratch of the update, in n rows.
@@ -110,7 +107,7 @@ void geqrf(index m, index n, matrix<T> a, T* tau, work<T> w) {
   const index k = at_most(m, n);
   if (k == 0) return;
   const progress course{is_complex<T> ? "ZGEQRF" : "DGEQRF"};
-  index i = 0, width = widest_panel<T>(m, n), crossover = 0;
+  index i = 0, width = widest_panel(m, n), crossover = 0;
   if (width < k) {
     crossover = at_least(width, crossover_geqrf(m, k));
     if (crossover < k) width = at_least(1, at_most(width, w.size / n));

@@ -1,4 +1,4 @@
-// B = U S V^T for a square bidiagonal matrix: small ones by iteration, larger ones by divide and conquer in each part
+// B = U S V^T for a square bidiagonal matrix: small ones by iteration, larger ones by divide and conquer in each block
 // that stands for itself.
 #include <numeric>
 #include <utility>
@@ -35,16 +35,16 @@ struct factored_vectors {
   }
 };
 
-// Solves all parts between negligible elements of e.
+// Solves all blocks between negligible elements of e.
 template <class Vectors>
-int solve_parts(const Vectors& vectors, index n, double* d, double* e, double* work, int* iwork) {
+int solve_blocks(const Vectors& vectors, index n, double* d, double* e, double* work, int* iwork) {
   const double size = lanst(n, d, e), negligible = 0.9 * rounding;
   if (size == 0) return 0;
   lascl(size, 1, n, d);
   lascl(size, 1, n - 1, e);
   for (index i = 0; i < n; ++i)
     if (std::fabs(d[i]) < negligible) d[i] = with_sign(negligible, d[i]);
-  const int info = visit_parts(n, e, negligible, [&](index first, index rows) {
+  const int info = visit_blocks(n, e, negligible, [&](index first, index rows) {
     if (first < n - 1) return vectors.solve(first, rows, d, e, work, iwork);
     vectors.set(first, with_sign(1, d[first]));
     d[first] = std::fabs(d[first]);
@@ -57,7 +57,7 @@ int solve_parts(const Vectors& vectors, index n, double* d, double* e, double* w
 // In descending order; tells what each value was exchanged with on the way.
 void sort(index n, double* d, int* exchanged) {
   std::iota(exchanged, exchanged + n, 0);
-  lasrt(order::descending, n, d, [=](index i, index j) { exchanged[i] = exchanged[j]; });
+  lasrt(sequence::descending, n, d, [=](index i, index j) { exchanged[i] = exchanged[j]; });
 }
 
 }  // namespace
@@ -85,7 +85,7 @@ int bdsdc(uplo half, index n, double* d, double* e, matrix<double> u, matrix<dou
     laset<double>(part::full, n, n, 0, 1, vt);
     if (n <= leaf_order)
       info = lasdq(uplo::upper, false, n, d, e, {n, vt}, {n, u}, {}, work);
-    else if (const int failed = solve_parts(full, n, d, e, work, iwork))
+    else if (const int failed = solve_blocks(full, n, d, e, work, iwork))
       return failed;
   }
   int* const exchanged = iwork;
@@ -121,7 +121,7 @@ int bidiagonal::bdsdc(uplo half, index n, double* d, double* e, double* numbers,
   int info = 0;
   if (n <= leaf_order)
     info = found.solve(0, n, d, e, work, iwork);
-  else if (const int failed = solve_parts(found, n, d, e, work, iwork))
+  else if (const int failed = solve_blocks(found, n, d, e, work, iwork))
     return failed;
   sort(n, d, exchanged);
   exchanged[n - 1] = half == uplo::upper;

@@ -11,12 +11,12 @@ namespace {
 
 constexpr double tolerance = 98.70149282610821 * rounding;
 
-// The unreduced part of B that is worked on, seen from the end where a sweep starts: 0 .. last.
-struct active_part {
+// The unreduced block of B that is worked on, seen from the end where a sweep starts: 0 .. last.
+struct active_block {
   double *d_start, *e_start;
   index step, last;
 
-  active_part(bool forward, index first, index last, double* d, double* e)
+  active_block(bool forward, index first, index last, double* d, double* e)
       : d_start(d + (forward ? first : last)),
         e_start(e + (forward ? first : last - 1)),
         step(forward ? 1 : -1),
@@ -26,7 +26,7 @@ struct active_part {
 };
 
 // Finds a negligible element and removes it. Otherwise it leaves a lower bound for the smallest singular value.
-bool removed_element(active_part b, double& smallest) {
+bool remove_element(active_block b, double& smallest) {
   if (std::fabs(b.e(b.last - 1)) <= tolerance * std::fabs(b.d(b.last))) {
     b.e(b.last - 1) = 0;
     return true;
@@ -45,7 +45,7 @@ bool removed_element(active_part b, double& smallest) {
 
 // One sweep. store(i, first, second) gets the two rotations of lines i and i + 1.
 template <class Store>
-void sweep_shifted(active_part b, double shift, Store store) {
+void sweep_shifted(active_block b, double shift, Store store) {
   const double start = b.d(0);
   double f = start < 0 ? (1 - shift / start) * (start + shift) : (shift / start + 1) * (start - shift), g = b.e(0);
   for (index i = 0; i < b.last; ++i) {
@@ -71,7 +71,7 @@ void sweep_shifted(active_part b, double shift, Store store) {
 
 // Without a shift no number is subtracted, and even the smallest singular values keep their digits.
 template <class Store>
-void sweep_unshifted(active_part b, Store store) {
+void sweep_unshifted(active_block b, Store store) {
   rotation<double> right{1, 0, 0}, left{1, 0, 0};
   for (index i = 0; i < b.last; ++i) {
     right = lartg(b.d(i) * right.c, b.e(i));
@@ -100,7 +100,7 @@ double negligible_size(index n, const double* d, const double* e) {
 }
 
 // From the last two rows; 0 where it would take digits from the smallest value, or is next to nothing.
-double choose_shift(index n, active_part b, double smallest, double largest) {
+double choose_shift(index n, active_block b, double smallest, double largest) {
   if (n * tolerance * (smallest / largest) <= rounding) return 0;
   const double start = std::fabs(b.d(0)), shift = las2(b.d(b.last - 1), b.e(b.last - 1), b.d(b.last)).smallest;
   return start > 0 && shift / start * (shift / start) < rounding ? 0 : shift;
@@ -108,7 +108,7 @@ double choose_shift(index n, active_part b, double smallest, double largest) {
 
 // A sweep over rows first to last starts with a rotation of columns where it goes forward, and of rows where it goes
 // back.
-void sweep(active_part b, double shift, index first, index last, gathered_sweeps& sweeps) {
+void sweep(active_block b, double shift, index first, index last, gathered_sweeps& sweeps) {
   const bool forward = sweeps.forward;
   const matrix<double> one = forward ? sweeps.for_right() : sweeps.for_left(),
                        other = forward ? sweeps.for_left() : sweeps.for_right();
@@ -157,14 +157,14 @@ bool iterate(index n, double* d, double* e, const all_vectors& all, double* work
       sweeps.apply();
       sweeps.forward = std::fabs(d[first]) >= std::fabs(d[last]);
     }
-    const active_part b(sweeps.forward, first, last, d, e);
+    const active_block b(sweeps.forward, first, last, d, e);
     double smallest;
-    if (removed_element(b, smallest)) continue;
+    if (remove_element(b, smallest)) continue;
     old_first = first, old_last = last;
     sweep(b, choose_shift(n, b, smallest, largest), first, last, sweeps);
     steps += last - first;
     if (std::fabs(b.e(b.last - 1)) <= negligible) b.e(b.last - 1) = 0;
-    if (!all.none()) sweeps.take(first, last);
+    if (!all.none()) sweeps.add(first, last);
   }
   sweeps.apply();
   return true;

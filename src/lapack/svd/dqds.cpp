@@ -1,5 +1,5 @@
 // The singular values of a bidiagonal matrix B, to high relative accuracy: the roots of the eigenvalues of B^T B, which
-// the dqds algorithm finds one after the other, part by part, from the end of the array.
+// the dqds algorithm finds one after the other, block by block, from the end of the array.
 #include "lapack/svd/dqds.h"
 
 #include <algorithm>
@@ -11,6 +11,8 @@
 #include "lapack/svd/svd.h"
 
 namespace ruv {
+
+using namespace dqds;
 
 triangle_values las2(double f, double g, double h) {
   const double fa = std::fabs(f), ga = std::fabs(g), ha = std::fabs(h);
@@ -34,10 +36,7 @@ triangle_values las2(double f, double g, double h) {
 
 namespace {
 
-using dqds::entry;
-using dqds::tolerance_squared;
-
-// Marks every e that separates two parts, and transforms once without shift.
+// Marks every e that separates two blocks, and transforms once without shift.
 void split_at_start(entry* z, index n, int now) {
   const int next = 1 - now;
   double d = z[n - 1].q[now];
@@ -57,77 +56,77 @@ void split_at_start(entry* z, index n, int now) {
       e = -0.0, z[k].q[next] = d, z[k].e[next] = 0, d = q;
     } else {
       z[k].q[next] = pivot;
-      dqds::plain_step(d, pivot, e, q, z[k].e[next]);
+      plain_step(d, pivot, e, q, z[k].e[next]);
     }
   }
   z[n - 1].q[next] = d;
 }
 
-// The last part that is left, with all that the first shift asks for.
-void find_last_part(dqds::part& part) {
-  entry* const z = part.z;
-  index k = part.last;
+// The last block that is left, with all that the first shift asks for.
+void find_last_block(block& block) {
+  entry* const z = block.z;
+  index k = block.last;
   double least_q = z[k].q[0], most_e = 0;
-  part.largest_q = least_q;
+  block.largest_q = least_q;
   for (; k > 0 && !(z[k - 1].e[0] <= 0); --k) {
     const double above = z[k - 1].e[0];
     if (least_q >= 4 * most_e) least_q = std::min(z[k].q[0], least_q), most_e = std::max(above, most_e);
-    part.largest_q = std::max(z[k - 1].q[0] + above, part.largest_q);
+    block.largest_q = std::max(z[k - 1].q[0] + above, block.largest_q);
   }
-  part.first = k, part.now = 0;
-  if (part.last - k > 1) {
+  block.first = k, block.now = 0;
+  if (block.last - k > 1) {
     double d = z[k].q[0], least_d = d;
     index at = k;
-    for (index i = k; i < part.last; ++i) {
+    for (index i = k; i < block.last; ++i) {
       d = z[i + 1].q[0] * (d / (d + z[i].e[0]));
       if (d <= least_d) least_d = d, at = i + 1;
     }
-    part.reversed = 2 * (at - k) < part.last - at && least_d <= 0.5 * z[part.last].q[0];
-    if (part.reversed) dqds::reverse(z, k, part.last);
+    block.reversed = 2 * (at - k) < block.last - at && least_d <= 0.5 * z[block.last].q[0];
+    if (block.reversed) reverse(z, k, block.last);
   }
-  part.smallest = -std::max(least_q - 2 * std::sqrt(least_q) * std::sqrt(most_e), 0.0);
+  block.smallest = -std::max(least_q - 2 * std::sqrt(least_q) * std::sqrt(most_e), 0.0);
 }
 
-// Cuts the part where an e has become negligible. What is cut off keeps its shift, negated, in the e behind it.
-void split(dqds::part& part) {
-  entry* const z = part.z;
-  const index last = part.last;
-  if (last - part.first < 3 ||
-      !(z[last].e[1] <= tolerance_squared * part.largest_q || z[last].e[0] <= tolerance_squared * part.sum))
+// Cuts the block where an e has become negligible. What is cut off keeps its shift, negated, in the e behind it.
+void split(block& block) {
+  entry* const z = block.z;
+  const index last = block.last;
+  if (last - block.first < 3 ||
+      !(z[last].e[1] <= tolerance_squared * block.largest_q || z[last].e[0] <= tolerance_squared * block.sum))
     return;
-  index first = part.first;
+  index first = block.first;
   double least_e[] = {z[first].e[0], z[first].e[1]};
-  part.largest_q = z[first].q[0];
+  block.largest_q = z[first].q[0];
   for (index k = first; k < last - 2; ++k) {
-    if (z[k].e[1] <= tolerance_squared * z[k].q[0] || z[k].e[0] <= tolerance_squared * part.sum) {
-      z[k].e[0] = -part.sum;
+    if (z[k].e[1] <= tolerance_squared * z[k].q[0] || z[k].e[0] <= tolerance_squared * block.sum) {
+      z[k].e[0] = -block.sum;
       first = k + 1;
-      part.largest_q = 0;
+      block.largest_q = 0;
       for (int v : {0, 1}) least_e[v] = z[k + 1].e[v];
     } else {
-      part.largest_q = std::max(z[k + 1].q[0], part.largest_q);
+      block.largest_q = std::max(z[k + 1].q[0], block.largest_q);
       for (int v : {0, 1}) least_e[v] = std::min(z[k].e[v], least_e[v]);
     }
   }
   for (int v : {0, 1}) z[last].e[v] = least_e[v];
-  part.first = first;
+  block.first = first;
 }
 
-// Leaves the eigenvalues in q[0]. False where a part takes too long.
-bool solve(dqds::part& part, index n) {
-  entry* const z = part.z;
-  dqds::large_end_first(z, 0, n - 1, 0);
+// Leaves the eigenvalues in q[0]. False where a block takes too long.
+bool solve(block& block, index n) {
+  entry* const z = block.z;
+  put_large_end_first(z, 0, n - 1, 0);
   split_at_start(z, n, 0);
   split_at_start(z, n, 1);
-  while (part.last >= 0) {
-    part.sum_rest = 0;
-    part.sum = part.last == n - 1 ? 0 : -z[part.last].e[0];
-    find_last_part(part);
-    for (index steps = 100 * (part.last - part.first + 1); part.first <= part.last; --steps) {
+  while (block.last >= 0) {
+    block.sum_rest = 0;
+    block.sum = block.last == n - 1 ? 0 : -z[block.last].e[0];
+    find_last_block(block);
+    for (index steps = 100 * (block.last - block.first + 1); block.first <= block.last; --steps) {
       if (steps == 0) return false;
-      part.step();
-      part.now = 1 - part.now;
-      if (part.now == 0) split(part);
+      block.step();
+      block.now = 1 - block.now;
+      if (block.now == 0) split(block);
     }
   }
   return true;
@@ -141,7 +140,7 @@ bool lasq2(index n, double* z) {
   if (n == 2) {
     if (z[2] > z[0]) std::swap(z[0], z[2]);
     *trace = (z[0] + z[1]) + z[2];
-    dqds::solve_pair(z[0], z[1], z[2]);
+    solve_pair(z[0], z[1], z[2]);
     z[1] = z[2];
     *sum = z[1] + z[0];
     return true;
@@ -151,15 +150,15 @@ bool lasq2(index n, double* z) {
   for (index i = 0; i < n; ++i) all_q += z[2 * i], all_e += z[2 * i + 1];
   auto* const entries = reinterpret_cast<entry*>(z);
   for (index i = n - 1; i >= 0; --i) entries[i] = {{z[2 * i], 0}, {z[2 * i + 1], 0}};
-  dqds::part part(entries, n);
-  if (!solve(part, n)) return false;
+  block block(entries, n);
+  if (!solve(block, n)) return false;
   for (index i = 0; i < n; ++i) z[i] = entries[i].q[0];
-  lasrt(order::descending, n, z);
+  lasrt(sequence::descending, n, z);
   *trace = all_q + all_e, *sum = 0;
   for (index i = n - 1; i >= 0; --i) *sum += z[i];
-  sum[1] = part.transforms;
-  sum[2] = part.divisions / (static_cast<double>(n) * n);
-  sum[3] = 100.0 * part.failed_shifts / part.transforms;
+  sum[1] = block.transforms;
+  sum[2] = block.divisions / (static_cast<double>(n) * n);
+  sum[3] = 100.0 * block.failed_shifts / block.transforms;
   return true;
 }
 
@@ -171,7 +170,7 @@ bool lasq1(index n, double* d, const double* e, double* work) {
   }
   if (std::all_of(e, e + n - 1, [](double x) { return x == 0; })) {
     for (index i = 0; i < n; ++i) d[i] = std::fabs(d[i]);
-    lasrt(order::descending, n, d);
+    lasrt(sequence::descending, n, d);
     return true;
   }
   double size = 0;  // a NaN has none

@@ -1,4 +1,4 @@
-// One step of the dqds algorithm on an unreduced part of a qd array.
+// One step of the dqds algorithm on an unreduced block of a qd array.
 //
 // The array stands for the tridiagonal matrix L U, where L has a unit diagonal and e below it, and U has q on its
 // diagonal and 1 above it. A transform finds the q and e of U L - shift.
@@ -16,10 +16,10 @@ struct entry {
 // An e that is smaller than this, beside its neighbours, separates what stands on its two sides.
 inline constexpr double tolerance = 100 * precision, tolerance_squared = tolerance * tolerance;
 
-// Turns the part from index `first` to `last` upside down.
+// Turns the block from index `first` to `last` upside down.
 void reverse(entry* z, index first, index last);
 // Turns it so that its larger end comes first; false if it was.
-bool large_end_first(entry* z, index first, index last, int now);
+bool put_large_end_first(entry* z, index first, index last, int now);
 
 // The eigenvalues of the last two indices: the larger one in place of q1, the smaller one in place of q2.
 void solve_pair(double& q1, double e1, double& q2);
@@ -34,7 +34,7 @@ inline void plain_step(double& d, double sum, double e, double next_q, double& n
   }
 }
 
-class part {
+class block {
  public:
   entry* z;
   index first, last;
@@ -49,7 +49,7 @@ class part {
   // The smallest d that the last transform met, the smallest without the last one and without the last two; these.
   double smallest = 0, smallest1 = 0, smallest2 = 0, last_d = 0, last_d1 = 0, last_d2 = 0;
 
-  part(entry* z, index n) : z(z), last(n - 1), divisions(2 * (n - 1)) {}
+  block(entry* z, index n) : z(z), last(n - 1), divisions(2 * (n - 1)) {}
   // Takes off what has converged at the end, and transforms the rest once.
   void step();
 

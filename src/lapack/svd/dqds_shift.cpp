@@ -8,7 +8,7 @@ namespace ruv::dqds {
 // Adds products of the ratios e / q, from index k upwards, until there are enough of them. False where a ratio is above
 // 1: then they bound nothing, and the shift stays what it was.
 template <class Enough>
-bool part::add_ratios(index k, double term, double& ratios, Enough enough) const {
+bool block::add_ratios(index k, double term, double& ratios, Enough enough) const {
   if (term == 0) return true;
   for (; k >= first; --k) {
     const double before = term;
@@ -21,7 +21,7 @@ bool part::add_ratios(index k, double term, double& ratios, Enough enough) const
 }
 
 constexpr double useful_ratios = 0.563;  // of a sum above this no bound is made
-bool part::add_last_ratios(index k, double term, double& ratios) const {
+bool block::add_last_ratios(index k, double term, double& ratios) const {
   ratios += term;
   const auto enough = [&](double now, double before) {
     return now == 0 || 100 * std::max(before, now) < ratios || useful_ratios < ratios;
@@ -32,7 +32,7 @@ bool part::add_last_ratios(index k, double term, double& ratios) const {
 }
 
 // The end is where it was.
-bool part::shift_for_same_end(double& s) {
+bool block::shift_for_same_end(double& s) {
   const index n = last;
   const bool at_last = smallest == last_d, at_last1 = smallest == last_d1;
   double d, ratios;
@@ -72,7 +72,7 @@ bool part::shift_for_same_end(double& s) {
     d = last_d2, ratios = new_e(n - 2) / q2 * (1 + new_e(n - 1) / q1);
     if (n - first > 2 && !add_last_ratios(n - 4, e(n - 3) / q(n - 3), ratios)) return false;
   } else {
-    share = rule == -6 ? share + 0.333 * (1 - share) : rule == -18 ? 0.08325 : 0.25;
+    share = rule == -6 ? share + 0.333 * (1 - share) : rule == -18 ? 0.08325 : 0.25;  // -18: by -6, and too large
     rule = -6;
     s = share * smallest;
     return true;
@@ -82,7 +82,7 @@ bool part::shift_for_same_end(double& s) {
 }
 
 // A bound from the smallest d of what is left and from the room between it and the rest.
-bool part::shift_by_norm(double d, double room, bool two_terms, double& s) {
+bool block::shift_by_norm(double d, double room, bool two_terms, double& s) {
   s = 0.333 * d;
   const index k = last - 1;
   if (e(k) > q(k)) return false;
@@ -102,7 +102,7 @@ bool part::shift_by_norm(double d, double room, bool two_terms, double& s) {
   return true;
 }
 
-void part::choose_shift(index taken_off) {
+void block::choose_shift(index taken_off) {
   double s = 0;
   bool found = true;
   const index n = last;

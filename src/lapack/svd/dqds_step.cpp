@@ -12,7 +12,7 @@ void reverse(entry* z, index first, index last) {
   }
 }
 
-bool large_end_first(entry* z, index first, index last, int now) {
+bool put_large_end_first(entry* z, index first, index last, int now) {
   const bool turned = 1.5 * z[first].q[now] < z[last].q[now];
   if (turned) reverse(z, first, last);
   return turned;
@@ -31,7 +31,7 @@ void solve_pair(double& q1, double e1, double& q2) {
   q2 *= q1 / larger, q1 = larger;
 }
 
-void part::take_off_converged() {
+void block::take_off_converged() {
   for (; last >= first;) {
     const index k = last;
     const bool one = k == first || (k > first + 1 && !(e(k - 1) > tolerance_squared * (sum + q(k)) &&
@@ -50,8 +50,8 @@ void part::take_off_converged() {
 }
 
 // Brings the larger end to the top. What stands in the e behind the end serves the search for splits.
-void part::turn() {
-  if (!large_end_first(z, first, last, now)) return;
+void block::turn() {
+  if (!put_large_end_first(z, first, last, now)) return;
   if (last - first <= 4) e(last) = e(first), new_e(last) = new_e(first);
   smallest2 = std::min(e(last), smallest2);
   e(last) = std::min(e(first + 1), std::min(e(first), e(last)));
@@ -62,7 +62,7 @@ void part::turn() {
 
 // The last two steps, which d and the smallest numbers follow, are watched more closely.
 template <class Next>
-void part::end_transform(const double& d, const double& least_d, const double& least_e, Next next) {
+void block::end_transform(const double& d, const double& least_d, const double& least_e, Next next) {
   last_d2 = d, smallest2 = least_d;
   next(last - 2);
   last_d1 = d, smallest1 = least_d;
@@ -71,7 +71,7 @@ void part::end_transform(const double& d, const double& least_d, const double& l
   new_q(last) = d, new_e(last) = least_e;
 }
 
-void part::transform() {
+void block::transform() {
   const double negligible = precision * (sum + shift);
   if (shift < 0.5 * negligible) shift = 0;
   const double s = shift;
@@ -93,7 +93,7 @@ void part::transform() {
 }
 
 // The same without shift, and safe from underflow.
-void part::transform_without_shift() {
+void block::transform_without_shift() {
   double d = q(first), least_d = d, least_e = q(first + 1);
   const auto next = [&](index k) {
     const double pivot = d + e(k);
@@ -111,7 +111,7 @@ void part::transform_without_shift() {
   end_transform(d, least_d, least_e, next);
 }
 
-void part::step() {
+void block::step() {
   const index before = last;
   if (!reversed) take_off_converged();
   reversed = false;

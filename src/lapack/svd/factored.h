@@ -39,7 +39,7 @@ struct merge_record {
 };
 
 struct factored_svd {
-  bool kept;             // else only the values are wanted, and all parts use the same room
+  bool kept;             // else only the values are wanted, and all blocks use the same room
   matrix<double> u, vt;  // of the leaves, each from column 0 on
   matrix<double> from_pole, from_next, z, values, angles;
   double *c, *s;
@@ -48,13 +48,13 @@ struct factored_svd {
 
   // Takes its matrices, for n rows, from work arrays.
   factored_svd(index n, work<double>& w, work<int>& iw, bool kept = true) : kept(kept) {
-    const index levels = kept ? cuts(n) : 1;
+    const index depths = kept ? cuts(n) : 1;
     u = w.take(n, leaf_order), vt = w.take(n, leaf_order + 1);
-    from_pole = w.take(n, levels), from_next = w.take(n, 2 * levels), z = w.take(n, levels);
+    from_pole = w.take(n, depths), from_next = w.take(n, 2 * depths), z = w.take(n, depths);
     c = w.take(n), s = w.take(n);
-    values = w.take(n, 2 * levels), angles = w.take(n, 2 * levels);
+    values = w.take(n, 2 * depths), angles = w.take(n, 2 * depths);
     roots = iw.take(n), rotations = iw.take(n);
-    lines = iw.take(n, levels), pairs = iw.take(n, 2 * levels);
+    lines = iw.take(n, depths), pairs = iw.take(n, 2 * depths);
   }
   // What belongs to the rows from `first` on.
   factored_svd from(index first) const {
@@ -67,30 +67,31 @@ struct factored_svd {
   }
   matrix<double> leaf(matrix<double> x, index first) const { return x.block(kept ? first : 0, 0); }
   merge_record at(const cut_node& node) const {
-    const index i = kept ? node.first : 0, level = kept ? node.level : 0, number = kept ? node.number - 1 : 0;
+    const index i = kept ? node.first : 0, depth = kept ? node.depth : 0, number = kept ? node.number - 1 : 0;
     return {roots[number],
             rotations[number],
-            &lines(i, level),
-            pairs.block(i, 2 * level),
-            angles.block(i, 2 * level),
-            &values(i, 2 * level),
-            &values(i, 2 * level + 1),
-            &from_pole(i, level),
-            &from_next(i, 2 * level),
-            &from_next(i, 2 * level + 1),
-            &z(i, level),
+            &lines(i, depth),
+            pairs.block(i, 2 * depth),
+            angles.block(i, 2 * depth),
+            &values(i, 2 * depth),
+            &values(i, 2 * depth + 1),
+            &from_pole(i, depth),
+            &from_next(i, 2 * depth),
+            &from_next(i, 2 * depth + 1),
+            &z(i, depth),
             c[number],
             s[number]};
   }
 };
 
 // B = U S V^T for an upper bidiagonal matrix that may have one more column. d becomes S, unordered. Returns 0, or a
-// positive number where a part did not converge. work: 6n + 2 elements, and room for a leaf; iwork: 4n.
+// positive number where a block did not converge. work: 6n + 2 elements, and room for a leaf; iwork: 4n.
 int lasda(index n, bool one_more, double* d, double* e, const factored_svd& factors, double* work, int* iwork);
-// The same for any bidiagonal matrix, in the parts that stand for themselves, with S descending. What it finds has n
+// The same for any bidiagonal matrix, in the blocks that stand for themselves, with S descending. What it finds has n
 // rows. In `numbers`: d, e, for a lower matrix the cosines and the sines that made it upper, and the factors; in
 // `integers`: what each value was exchanged with on the way to its order, at the end whether the matrix was upper, and
 // the factors. Of a matrix of order 1 there are only the vectors, in the first columns of those of a leaf.
+// No public caller.
 int bdsdc(uplo half, index n, double* d, double* e, double* numbers, int* integers, double* work, int* iwork);
 // result = U^T b and result = V b for n by nrhs matrices; b is changed on the way. work: 2n elements.
 void apply_left(const factored_svd& factors, index n, index nrhs, matrix<double> b, matrix<double> result,

@@ -28,8 +28,8 @@ struct row_vector {
   index inc;
   T* at(index j) const { return data + j * inc; }
 };
-row_vector<double> conjugated(index, double* row, index ld, double*) { return {row, ld}; }
-row_vector<cplx> conjugated(index n, cplx* row, index ld, cplx* copy) {
+row_vector<double> conjugate_row(index, double* row, index ld, double*) { return {row, ld}; }
+row_vector<cplx> conjugate_row(index n, cplx* row, index ld, cplx* copy) {
   if (!copy) {
     conjugate(n, row, ld);
     return {row, ld};
@@ -72,7 +72,7 @@ class panel {
   void column(index i, bool after_row) const {
     const index top = i + after_row, rows = m - top, right = n - i - 1;
     T* const v = &a(top, i);
-    const row_vector<T> yi = conjugated(i, &y(i, 0), y.ld, copy);
+    const row_vector<T> yi = conjugate_row(i, &y(i, 0), y.ld, copy);
     subtract(rows, i, a.block(top, 0), yi.data, yi.inc, v, 1);
     restore(i, i, &y(i, 0), y.ld, copy);
     subtract(rows, top, x.block(top, 0), a.column(i), 1, v, 1);
@@ -92,10 +92,10 @@ class panel {
   // Row i, whose reflector starts in column i, or in the next one where column i has been before it.
   void row(index i, bool after_column) const {
     const index left = i + after_column, columns = n - left, below = m - i - 1;
-    const row_vector<T> ai = conjugated(n, &a(i, 0), a.ld, copy);
+    const row_vector<T> ai = conjugate_row(n, &a(i, 0), a.ld, copy);
     T* const u = ai.at(left);
     subtract(columns, left, y.block(left, 0), ai.data, ai.inc, u, ai.inc);
-    const row_vector<T> xi = conjugated(i, &x(i, 0), x.ld, copy);
+    const row_vector<T> xi = conjugate_row(i, &x(i, 0), x.ld, copy);
     subtract_adjoint(i, columns, a.block(0, left), xi.data, xi.inc, u, ai.inc);
     restore(i, i, &x(i, 0), x.ld, copy);
     r.taup[i] = larfg(columns, *u, u + (columns > 1) * ai.inc, ai.inc);

@@ -102,10 +102,10 @@ int gesdd(svd_job job, index m, index n, matrix<T> a, double* s, matrix<T> u, ma
           double* real_work, int* iwork) {
   if (m == 0 || n == 0) return 0;
   const index order = at_most(m, n);
-  const scaling range = bring_into_range(m, n, a);
+  const scaling scaled = bring_into_range(m, n, a);
   const int info = decomposition<T>(job, m, n, a, s, u, vt, w, real_work, iwork).run();
-  range.undo(order, s);
-  if (is_complex<T> && info != 0) range.undo(order - 1, real_work);  // what is left beside them
+  scaled.undo(order, s);
+  if (is_complex<T> && info != 0) scaled.undo(order - 1, real_work);  // what is left beside them
   return info;
 }
 

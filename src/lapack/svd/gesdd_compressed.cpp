@@ -54,6 +54,8 @@ void decomposition<T>::compressed_with_all() {
   lacpy(part::full, m, n, a, q);
 }
 
+// The room that is left decides how many lines are multiplied at a time, and that on the last bits: so each kind of
+// matrix keeps its own division of the work array.
 template <class T>
 void decomposition<T>::compressed_in_place() {
   constexpr bool is_real = !is_complex<T>;

@@ -22,10 +22,10 @@ struct sides {
   }
 };
 
-void merge_left(const merge_record& r, const cut_part& part, const sides& x, double* vector) {
-  const index n = part.rows(), k = r.roots, nrhs = x.nrhs;
+void merge_left(const merge_record& r, const cut_block& block, const sides& x, double* vector) {
+  const index n = block.rows(), k = r.roots, nrhs = x.nrhs;
   for (index i = 0; i < r.rotations; ++i) x.rotate(r, i, false);
-  x.move(part.left, x.b, 0, x.scratch);
+  x.move(block.left, x.b, 0, x.scratch);
   for (index i = 1; i < n; ++i) x.move(r.line[i], x.b, i, x.scratch);
   if (k == 1) {
     x.move(0, x.scratch, 0, x.b);
@@ -45,8 +45,8 @@ void merge_left(const merge_record& r, const cut_part& part, const sides& x, dou
   if (k < n) lacpy(part::full, n - k, nrhs, x.scratch.block(k, 0), x.b.block(k, 0));
 }
 
-void merge_right(const merge_record& r, const cut_part& part, const sides& x, double* vector) {
-  const index n = part.rows(), m = part.columns(), k = r.roots, nrhs = x.nrhs;
+void merge_right(const merge_record& r, const cut_block& block, const sides& x, double* vector) {
+  const index n = block.rows(), m = block.columns(), k = r.roots, nrhs = x.nrhs;
   if (k == 1) {
     x.move(0, x.b, 0, x.scratch);
   } else {
@@ -63,7 +63,7 @@ void merge_right(const merge_record& r, const cut_part& part, const sides& x, do
     rot(nrhs, x.scratch.data, x.scratch.ld, &x.scratch(n, 0), x.scratch.ld, r.c, r.s);
   }
   if (k < n) lacpy(part::full, n - k, nrhs, x.b.block(k, 0), x.scratch.block(k, 0));
-  x.move(0, x.scratch, part.left, x.b);
+  x.move(0, x.scratch, block.left, x.b);
   if (m > n) x.move(n, x.scratch, n, x.b);
   for (index i = 1; i < n; ++i) x.move(i, x.scratch, r.line[i], x.b);
   for (index i = r.rotations - 1; i >= 0; --i) x.rotate(r, i, true);
@@ -81,8 +81,8 @@ void apply_left(const factored_svd& factors, index n, index nrhs, matrix<double>
   };
   visit_cuts<direction_of_cuts::up>(cuts(n), n, false, leaf, [&](const cut_node& node) {
     const sides own = all.from(node.first);
-    own.move(node.part.left, own.scratch, node.part.left, own.b);
-    merge_left(factors.at(node), node.part, own, work);
+    own.move(node.block.left, own.scratch, node.block.left, own.b);
+    merge_left(factors.at(node), node.block, own, work);
     return 0;
   });
 }
@@ -97,7 +97,7 @@ void apply_right(const factored_svd& factors, index n, index nrhs, matrix<double
     return 0;
   };
   visit_cuts<direction_of_cuts::down>(cuts(n), n, false, leaf, [&](const cut_node& node) {
-    merge_right(factors.at(node), node.part, all.from(node.first), work);
+    merge_right(factors.at(node), node.block, all.from(node.first), work);
     return 0;
   });
 }

@@ -27,13 +27,13 @@ int divide_by_values(index n, index nrhs, double* d, double limit, matrix<double
   return rank;
 }
 
-// A small matrix, or part of one, with V^T in full: b := U^T b.
+// A small matrix, or a block of one, with V^T in full: b := U^T b.
 int solve_small(index n, index nrhs, double* d, double* e, matrix<double> vt, matrix<double> b, double* work) {
   laset(part::full, n, n, 0.0, 1.0, vt);
   return lasdq(uplo::upper, false, n, d, e, {n, vt}, {}, {nrhs, b}, work);
 }
 
-// Solves all parts between negligible elements of e.
+// Solves all blocks between negligible elements of e.
 int solve_in_blocks(index n, index nrhs, double* d, double* e, matrix<double> b, double limit, int& rank,
                     work<double> w, work<int> iw) {
   int *const starts = iw.take(n), *const sizes = iw.take(n);
@@ -44,7 +44,7 @@ int solve_in_blocks(index n, index nrhs, double* d, double* e, matrix<double> b,
     if (std::fabs(d[i]) < rounding) d[i] = with_sign(rounding, d[i]);
 
   index blocks = 0;
-  visit_parts(n, e, rounding, [&](index first, index rows) {
+  visit_blocks(n, e, rounding, [&](index first, index rows) {
     starts[blocks] = static_cast<int>(first), sizes[blocks++] = static_cast<int>(rows);
     return 0;
   });
@@ -115,7 +115,7 @@ int lalsd(uplo half, index n, index nrhs, double* d, double* e, matrix<double> b
     lacpy(part::full, n, nrhs, result, b);
   }
   lascl(1, size, n, d);
-  lasrt(order::descending, n, d);
+  lasrt(sequence::descending, n, d);
   lascl(part::full, size, 1, n, nrhs, b);
   return 0;
 }

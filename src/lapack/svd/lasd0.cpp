@@ -16,7 +16,7 @@ enum { in_left, in_right, in_both, types };
 // Two halves with the row between them. The vectors that belong to values which need no solving stand in u and vt
 // already; the others wait in u2 and vt2, in groups of one type.
 class merge {
-  const cut_part part;
+  const cut_block block;
   const index left, n, m;
   double* const d;
   const matrix<double> u, vt;
@@ -32,11 +32,11 @@ class merge {
   void update_vt(matrix<double> q) const;
 
  public:
-  merge(cut_part part, double* d, matrix<double> u, matrix<double> vt, double* work, int* iwork)
-      : part(part),
-        left(part.left),
-        n(part.rows()),
-        m(part.columns()),
+  merge(cut_block block, double* d, matrix<double> u, matrix<double> vt, double* work, int* iwork)
+      : block(block),
+        left(block.left),
+        n(block.rows()),
+        m(block.columns()),
         d(d),
         u(u),
         vt(vt),
@@ -46,14 +46,14 @@ class merge {
         vt2{u2.column(n), m},
         q_start(vt2.column(m)),
         pole_of(iwork) {}
-  void reduce(const centre_row& row, const int* order, int* iwork);
+  void reduce(const centre_row& row, const int* by_value, int* iwork);
   bool solve() const;
   index roots() const { return kept; }
 };
 
-void merge::reduce(const centre_row& row, const int* order, int* iwork) {
+void merge::reduce(const centre_row& row, const int* by_value, int* iwork) {
   int *const line = iwork, *const type = iwork + n, *const place = iwork + 2 * n;
-  join_values(part, order, d, poles, line, type);
+  join_values(block, by_value, d, poles, line, type);
   for (index j = 1; j < n; ++j) {
     const index i = line[j];
     type[j] = i < left ? in_left : in_right;
@@ -175,19 +175,19 @@ bool merge::solve() const {
 }  // namespace
 
 int lasd0(index n, bool one_more, double* d, double* e, matrix<double> u, matrix<double> vt, double* work, int* iwork) {
-  int* const order = iwork;
+  int* const by_value = iwork;
   const auto leaf = [=](index first, index rows, bool more) {
-    std::iota(order + first, order + first + rows, 0);
+    std::iota(by_value + first, by_value + first + rows, 0);
     return lasdq(uplo::upper, more, rows, d + first, e + first, {rows + more, vt.block(first, first)},
                  {rows, u.block(first, first)}, {}, work);
   };
   return visit_cuts<direction_of_cuts::up>(n > leaf_order ? cuts(n) : 0, n, one_more, leaf, [=](const cut_node& node) {
-    const index first = node.first, rows = node.part.rows();
-    const centre_row row(node.part, d + first, e[first + node.part.left]);
-    merge both(node.part, d + first, u.block(first, first), vt.block(first, first), work, iwork + n);
-    both.reduce(row, order + first, iwork + n + rows);
+    const index first = node.first, rows = node.block.rows();
+    const centre_row row(node.block, d + first, e[first + node.block.left]);
+    merge both(node.block, d + first, u.block(first, first), vt.block(first, first), work, iwork + n);
+    both.reduce(row, by_value + first, iwork + n + rows);
     if (!both.solve()) return 1;
-    row.restore(both.roots(), rows, d + first, order + first);
+    row.restore(both.roots(), rows, d + first, by_value + first);
     return 0;
   });
 }

@@ -16,14 +16,14 @@ struct columns_of_v {
 };
 
 // Joins both halves and takes out what needs no solving. iwork: 4n elements.
-void reduce(const cut_part& part, const centre_row& row, double* d, columns_of_v v, const int* order,
+void reduce(const cut_block& block, const centre_row& row, double* d, columns_of_v v, const int* by_value,
             const merge_record& r, double* work, int* iwork) {
-  const index n = part.rows(), m = part.columns(), left = part.left;
+  const index n = block.rows(), m = block.columns(), left = block.left;
   int *const source = iwork, *const place = iwork + n;
   double *const poles = r.pole, *const z = r.z, *const first = work, *const last = work + m;
   const double z1 = row.alpha * v.last[left], zm = row.beta * v.first[m - 1];
 
-  join_values(part, order, d, poles, source, place);
+  join_values(block, by_value, d, poles, source, place);
   first[0] = v.first[left], last[0] = 0;
   for (index j = 1; j < n; ++j) {
     const index i = source[j];
@@ -101,11 +101,11 @@ bool solve(double* d, columns_of_v v, const merge_record& r, double* work) {
 }  // namespace
 
 int lasda(index n, bool one_more, double* d, double* e, const factored_svd& factors, double* work, int* iwork) {
-  const index levels = n > leaf_order ? cuts(n) : 0, m = n + one_more;
-  if (levels == 0 && !factors.kept) return lasdq(uplo::upper, one_more, n, d, e, {}, {}, {}, work);
+  const index deepest = n > leaf_order ? cuts(n) : 0, m = n + one_more;
+  if (deepest == 0 && !factors.kept) return lasdq(uplo::upper, one_more, n, d, e, {}, {}, {}, work);
   const columns_of_v v{work, work + m};
   double* const free = work + 2 * m;
-  int* const order = iwork;
+  int* const by_value = iwork;
   const auto leaf = [&](index start, index rows, bool more) {
     const index columns = rows + more;
     const matrix<double> u = factors.leaf(factors.u, start), vt = factors.leaf(factors.vt, start);
@@ -114,17 +114,17 @@ int lasda(index n, bool one_more, double* d, double* e, const factored_svd& fact
     const lines left{factors.kept ? rows : 0, u};
     const int info = lasdq(uplo::upper, more, rows, d + start, e + start, {columns, vt}, left, {}, free);
     copy(columns, vt.data, 1, v.first + start, 1), copy(columns, vt.column(columns - 1), 1, v.last + start, 1);
-    std::iota(order + start, order + start + rows, 0);
+    std::iota(by_value + start, by_value + start + rows, 0);
     return info;
   };
-  return visit_cuts<direction_of_cuts::up>(levels, n, one_more, leaf, [&](const cut_node& node) {
-    const index start = node.first, rows = node.part.rows();
+  return visit_cuts<direction_of_cuts::up>(deepest, n, one_more, leaf, [&](const cut_node& node) {
+    const index start = node.first, rows = node.block.rows();
     const columns_of_v own{v.first + start, v.last + start};
     const merge_record r = factors.at(node);
-    const centre_row row(node.part, d + start, e[start + node.part.left]);
-    reduce(node.part, row, d + start, own, order + start, r, free + 2 * rows + node.part.one_more, iwork + n);
+    const centre_row row(node.block, d + start, e[start + node.block.left]);
+    reduce(node.block, row, d + start, own, by_value + start, r, free + 2 * rows + node.block.one_more, iwork + n);
     if (!solve(d + start, own, r, free + rows)) return 1;
-    row.restore(r.roots, rows, d + start, order + start);
+    row.restore(r.roots, rows, d + start, by_value + start);
     return 0;
   });
 }

@@ -37,7 +37,7 @@ int lasdq(uplo half, bool one_more, index n, double* d, double* e, lines vt, lin
     for (const vectors* v : {&columns, &more_rows}) v->rotate_all(true, 0, n + one_more, 1, {work, n});
   }
   const int info = bdsqr(uplo::upper, n, d, e, vt, u, c, work);
-  lasrt(order::ascending, n, d, [&](index i, index j) {
+  lasrt(sequence::ascending, n, d, [&](index i, index j) {
     for (const vectors* v : {&rows, &columns, &more_rows}) v->exchange(i, j);
   });
   return info;

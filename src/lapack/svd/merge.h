@@ -9,55 +9,55 @@
 
 namespace ruv::bidiagonal {
 
-// Visits the parts of a matrix that negligible elements of e separate: take(first, rows) for one after the other. Ends
-// at the first answer that is not 0.
-template <class Take>
-int visit_parts(index n, const double* e, double negligible, Take take) {
+// Visits the blocks of a matrix that negligible elements of e separate: solve(first, rows) for one after the other.
+// Ends at the first answer that is not 0.
+template <class Solve>
+int visit_blocks(index n, const double* e, double negligible, Solve solve) {
   for (index first = 0, last = 0; last < n; ++last) {
     if (last < n - 1 && !(std::fabs(e[last]) < negligible)) continue;
-    if (const int info = take(first, last + 1 - first)) return info;
+    if (const int info = solve(first, last + 1 - first)) return info;
     first = last + 1;
   }
   return 0;
 }
 
-// So often a matrix of order n is cut until no part is larger than a leaf.
+// So often a matrix of order n is cut until no block is larger than a leaf.
 inline index cuts(index n) {
-  index levels = n > (leaf_order + 1) / 2;
-  for (index parts = n / (2 * (leaf_order + 1)); parts > 0; parts /= 2) ++levels;
-  return levels;
+  index count = n > (leaf_order + 1) / 2;
+  for (index blocks = n / (2 * (leaf_order + 1)); blocks > 0; blocks /= 2) ++count;
+  return count;
 }
 
-// A part of the matrix that is cut at its row `left`; only the last part of a matrix may be square.
-struct cut_part {
+// A block of the matrix that is cut at its row `left`; only the last block of a matrix may be square.
+struct cut_block {
   index left, right;
   bool one_more;  // it has one more column than rows
-  cut_part(index n, bool one_more) : left(n / 2), right(n - n / 2 - 1), one_more(one_more) {}
+  cut_block(index n, bool one_more) : left(n / 2), right(n - n / 2 - 1), one_more(one_more) {}
   index rows() const { return left + right + 1; }
   index columns() const { return rows() + one_more; }
 };
 
-// One of the cuts: those of level 0, 1, .. have 1, 2, .. parts. Parts are numbered from 1, level by level and in each
-// level from the last.
+// One of the cuts: those of depth 0, 1, .. have 1, 2, .. blocks. Blocks are numbered from 1, depth by depth and at each
+// depth from the last.
 struct cut_node {
-  cut_part part;
-  index first, level, number;
+  cut_block block;
+  index first, depth, number;
 };
 enum class direction_of_cuts { up, down };
 
-// Visits the parts of a matrix that is cut so often: leaf(first, rows, one_more) and merge(node), both halves before
+// Visits the blocks of a matrix that is cut so often: leaf(first, rows, one_more) and merge(node), both halves before
 // the whole on the way up, after it on the way down. Ends at the first answer that is not 0.
 template <direction_of_cuts Way, class Leaf, class Merge>
-int visit_cuts(index levels, index n, bool one_more, const Leaf& leaf, const Merge& merge, index first = 0,
-               index level = 0, index number = 1) {
-  if (level == levels) return leaf(first, n, one_more);
-  const cut_node node{{n, one_more}, first, level, number};
-  const index left = node.part.left;
+int visit_cuts(index deepest, index n, bool one_more, const Leaf& leaf, const Merge& merge, index first = 0,
+               index depth = 0, index number = 1) {
+  if (depth == deepest) return leaf(first, n, one_more);
+  const cut_node node{{n, one_more}, first, depth, number};
+  const index left = node.block.left;
   int info = 0;
   if (Way == direction_of_cuts::down) info = merge(node);
-  if (info == 0) info = visit_cuts<Way>(levels, left, true, leaf, merge, first, level + 1, 2 * number + 1);
+  if (info == 0) info = visit_cuts<Way>(deepest, left, true, leaf, merge, first, depth + 1, 2 * number + 1);
   if (info == 0)
-    info = visit_cuts<Way>(levels, node.part.right, one_more, leaf, merge, first + left + 1, level + 1, 2 * number);
+    info = visit_cuts<Way>(deepest, node.block.right, one_more, leaf, merge, first + left + 1, depth + 1, 2 * number);
   if (info == 0 && Way == direction_of_cuts::up) info = merge(node);
   return info;
 }
@@ -65,9 +65,9 @@ int visit_cuts(index levels, index n, bool one_more, const Leaf& leaf, const Mer
 // The row at the cut and the values of both halves, brought to the size of 1.
 struct centre_row {
   double alpha, beta, size;
-  centre_row(const cut_part& part, double* d, double e) : alpha(d[part.left]), beta(e) {
-    const index n = part.rows();
-    d[part.left] = 0;
+  centre_row(const cut_block& block, double* d, double e) : alpha(d[block.left]), beta(e) {
+    const index n = block.rows();
+    d[block.left] = 0;
     size = std::max(std::fabs(alpha), std::fabs(beta));
     for (index i = 0; i < n; ++i) size = std::max(size, std::fabs(d[i]));
     lascl(size, 1, n, d);
@@ -77,21 +77,22 @@ struct centre_row {
     return rounding * std::max({std::fabs(alpha), std::fabs(beta), std::fabs(largest_value)});
   }
   // Gives the values their size, and sorts them: the first ones ascend, those that were taken out descend.
-  void restore(index kept, index n, double* d, int* order) const {
+  void restore(index kept, index n, double* d, int* by_value) const {
     lascl(1, size, n, d);
-    lamrg(kept, order::ascending, n - kept, order::descending, d, order);
+    lamrg(kept, sequence::ascending, n - kept, sequence::descending, d, by_value);
   }
 };
 
-// Joins the values of both halves in one ascending list, from index 1 on. `order` sorts each half; line[j] tells where
-// value j stood. iwork: 2n elements.
-inline void join_values(const cut_part& part, const int* order, double* d, double* scratch, int* line, int* iwork) {
-  const index n = part.rows(), left = part.left;
+// Joins the values of both halves in one ascending list, from index 1 on. `by_value` sorts each half; line[j] tells
+// where value j stood. iwork: 2n elements.
+inline void join_values(const cut_block& block, const int* by_value, double* d, double* scratch, int* line,
+                        int* iwork) {
+  const index n = block.rows(), left = block.left;
   int *const source = iwork, *const positions = iwork + n;
-  for (index j = 0; j < left; ++j) source[j] = order[j];
-  for (index j = left; j < n - 1; ++j) source[j] = static_cast<int>(left + 1 + order[j + 1]);
+  for (index j = 0; j < left; ++j) source[j] = by_value[j];
+  for (index j = left; j < n - 1; ++j) source[j] = static_cast<int>(left + 1 + by_value[j + 1]);
   for (index j = 0; j < n - 1; ++j) scratch[j] = d[source[j]];
-  lamrg(left, order::ascending, part.right, order::ascending, scratch, positions);
+  lamrg(left, sequence::ascending, block.right, sequence::ascending, scratch, positions);
   for (index j = 1; j < n; ++j) d[j] = scratch[positions[j - 1]], line[j] = source[positions[j - 1]];
 }
 

@@ -38,11 +38,11 @@ struct vectors {
     if (length == 0) return;
     const side at = columns ? side::right : side::left;
     const index rows = columns ? length : count, all = columns ? count : length;
-    const matrix<double> part = columns ? a.block(0, first) : a.block(first, 0);
+    const matrix<double> some = columns ? a.block(0, first) : a.block(first, 0);
     if (work)
-      lasr_sweeps(at, forward, rows, all, sweeps, rotations, part, work);
+      lasr_sweeps(at, forward, rows, all, sweeps, rotations, some, work);
     else
-      lasr(at, forward, rows, all, rotations.column(0), rotations.column(1), part);
+      lasr(at, forward, rows, all, rotations.column(0), rotations.column(1), some);
   }
 };
 
@@ -86,7 +86,7 @@ class gathered_sweeps {
   matrix<double> for_left() const { return left.block(0, 2 * count); }
   matrix<double> for_right() const { return right.block(0, 2 * count); }
 
-  void take(index from, index to) {
+  void add(index from, index to) {
     for (const matrix<double>& rotations : {left, right}) cover_same_lines(rotations, count, first, last, from, to);
     first = at_most(from, first), last = at_least(to, last);
     if (++count == capacity) apply();

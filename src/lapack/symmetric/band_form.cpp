@@ -22,8 +22,8 @@ struct panel_factors {
 
 // Writes a reflector out from the column that stores it: above its 1 in the upper triangle, below it in the lower one.
 template <class T>
-void write_out(bool upper, index m, index unit, const T* stored, T* v) {
-  for (index i = 0; i < m; ++i) v[i] = i == unit ? T(1) : (i < unit) == upper ? stored[i] : T(0);
+void write_out(bool upper, index m, index unit, const T* column, T* v) {
+  for (index i = 0; i < m; ++i) v[i] = i == unit ? T(1) : (i < unit) == upper ? column[i] : T(0);
 }
 
 // A = Q L for more rows than columns, in one pass: a product of a column with all others gives its length and what they

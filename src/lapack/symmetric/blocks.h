@@ -36,9 +36,9 @@ struct walk {
   // The element between rows i and i + to.
   index between(index i) const { return to > 0 ? i : i - 1; }
   double& beside(index i) const { return e[between(i)]; }
-  // The last row before the next negligible element, which becomes 0.
+  // Splits at the next negligible element, which becomes 0. Returns the last row before it.
   template <class Small>
-  index end(Small small) const {
+  index split(Small small) const {
     for (index m = first; m != last; m += to)
       if (small(beside(m), d[m], d[m + to])) {
         beside(m) = 0;

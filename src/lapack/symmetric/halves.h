@@ -1,4 +1,5 @@
-// Divide and conquer as such: T = (T1 0; 0 T2) + rho v v^T, halved until the parts are small and joined again in pairs.
+// Divide and conquer as such: T = (T1 0; 0 T2) + rho v v^T, halved until the blocks are small and joined again in
+// pairs.
 #pragma once
 
 #include <cmath>
@@ -8,35 +9,35 @@
 
 namespace ruv {
 
-// Solves some rows of a tridiagonal matrix, which are halved so often that no part has more than `most`: solve(rows)
-// and join(rows, half, rho) tell whether they succeeded. `order` lists the values of each part from the least on.
-// Returns the part that failed, or none.
+// Solves some rows of a tridiagonal matrix, which are halved so often that no block has more than `most`: solve(rows)
+// and join(rows, half, rho) tell whether they succeeded. `by_value` lists the values of each block from the least on.
+// Returns the block that failed, or none.
 template <class Solve, class Join>
-range conquer(range rows, index most, double* d, const double* e, int* order, const Solve& solve, const Join& join) {
+range conquer(range rows, index most, double* d, const double* e, int* by_value, const Solve& solve, const Join& join) {
   index cuts = 0;
   for (index largest = rows.count; largest > most; largest = (largest + 1) / 2) ++cuts;
-  const auto whole = [&](const auto& self, range part, index cuts) -> range {
+  const auto whole = [&](const auto& self, range block, index cuts) -> range {
     if (cuts == 0) {
-      std::iota(order + part.first, order + part.end(), 0);
-      return solve(part) ? range{} : part;
+      std::iota(by_value + block.first, by_value + block.end(), 0);
+      return solve(block) ? range{} : block;
     }
-    const index half = part.count / 2, cut = part.first + half;
+    const index half = block.count / 2, cut = block.first + half;
     const double rho = e[cut - 1];
     d[cut - 1] -= std::fabs(rho), d[cut] -= std::fabs(rho);
-    for (const range p : {range{part.first, half}, range{cut, part.count - half}})
+    for (const range p : {range{block.first, half}, range{cut, block.count - half}})
       if (const range failed = self(self, p, cuts - 1); failed.count > 0) return failed;
-    return join(part, half, rho) ? range{} : part;
+    return join(block, half, rho) ? range{} : block;
   };
   return whole(whole, rows, cuts);
 }
 
 // Puts n values and the columns that belong to them in order; scratch: n elements.
 template <class T>
-void put_in_order(index rows, index n, const int* order, double* d, matrix<const T> from, matrix<T> to,
+void put_in_order(index rows, index n, const int* by_value, double* d, matrix<const T> from, matrix<T> to,
                   double* scratch) {
   for (index i = 0; i < n; ++i) {
-    scratch[i] = d[order[i]];
-    copy(rows, from.column(order[i]), 1, to.column(i), 1);
+    scratch[i] = d[by_value[i]];
+    copy(rows, from.column(by_value[i]), 1, to.column(i), 1);
   }
   copy(n, scratch, 1, d, 1);
 }

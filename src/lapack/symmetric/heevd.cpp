@@ -48,10 +48,10 @@ int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> spac
     return 0;
   }
   const index width = space.size < heevd_sizes<T>(vectors, half, n).best ? 0 : band_width<T>(vectors, n);
-  const scaling range(lanhe<T>(half, n, a), 0x1p-485, 0x1p485);  // between them, squares stay in range
-  if (range.needed())                                            // whatever the caller left in imaginary parts
+  const scaling scaled(lanhe<T>(half, n, a), 0x1p-485, 0x1p485);  // between them, squares stay in range
+  if (scaled.needed())                                            // whatever the caller left in imaginary parts
     for (index i = 0; i < n; ++i) a(i, i) = T(real_part_of(a(i, i)));
-  range.apply(n, n, a, part_of(half));
+  scaled.apply(n, n, a, part_of(half));
 
   double* e = real_work;
   if constexpr (is_complex<T>)
@@ -77,7 +77,8 @@ int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> spac
   } else {
     info = sterf(n, w, e);
   }
-  if (range.needed()) scal(is_complex<T> && info ? std::min<index>(info - 1, n) : n, 1 / (range.to / range.from), w, 1);
+  if (scaled.needed())
+    scal(is_complex<T> && info ? std::min<index>(info - 1, n) : n, 1 / (scaled.to / scaled.from), w, 1);
   return info;
 }
 RUV_INSTANTIATE(heevd)

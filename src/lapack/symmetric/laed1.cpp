@@ -19,8 +19,8 @@ struct merge : rank_one {
   int* const place;  // of the columns by kind, among those by value
   index counts[kinds] = {};
 
-  merge(index n, index n1, double* d, matrix<double> q, int* order, double rho, double* work, int* integers)
-      : rank_one{n, n1, d, order, rho, work, work + n, work + 2 * n, integers, integers + 3 * n},
+  merge(index n, index n1, double* d, matrix<double> q, int* by_value, double rho, double* work, int* integers)
+      : rank_one{n, n1, d, by_value, rho, work, work + n, work + 2 * n, integers, integers + 3 * n},
         q(q),
         packed(work + 3 * n),
         type(integers + 2 * n),
@@ -104,8 +104,8 @@ bool merge::solve_and_unpack() {
 
 }  // namespace
 
-bool laed1(index n, index n1, double* d, matrix<double> q, int* order, double rho, double* work, int* integers) {
-  merge m(n, n1, d, q, order, rho, work, integers);
+bool laed1(index n, index n1, double* d, matrix<double> q, int* by_value, double rho, double* work, int* integers) {
+  merge m(n, n1, d, q, by_value, rho, work, integers);
   m.take_out();
   m.pack();
   if (!m.solve_and_unpack()) return false;

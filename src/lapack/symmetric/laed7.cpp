@@ -1,6 +1,6 @@
 // Divide and conquer for the vectors Q Z of a matrix whose tridiagonal form is solved, without ever having Z. Of the
-// vectors of its halves a merge needs the two rows beside the cut only. So each part carries its first and its last row
-// along, and Q takes the small vectors of each merge.
+// vectors of its halves a merge needs the two rows beside the cut only. So each block carries its first and its last
+// row along, and Q takes the small vectors of each merge.
 #include <algorithm>
 
 #include "lapack/auxiliary/matrices.h"
@@ -24,24 +24,25 @@ void small_vectors(const rank_one& m, matrix<double> v) {
 template <class T>
 struct carried {
   const index rows;       // of Q, 0 where only the values are wanted
-  const matrix<T> q, to;  // Q, and Q times the vectors of its parts so far
+  const matrix<T> q, to;  // Q, and Q times the vectors of its blocks so far
   double* const d;
-  int* const order;
+  int* const by_value;
   double *const first_row, *const last_row, *const vectors, *const work;
   int* const integers;
 
-  void take_vectors(range part, matrix<const T> columns, matrix<const double> v, index left) const {
-    lacrm(rows, left, columns, v, to.block(0, part.first), vectors + left * left);
+  void multiply(range block, matrix<const T> columns, matrix<const double> v, index left) const {
+    lacrm(rows, left, columns, v, to.block(0, block.first), vectors + left * left);
   }
-  bool join(range part, index half, double rho) const;
+  bool join(range block, index half, double rho) const;
 };
 
 template <class T>
-bool carried<T>::join(range part, index half, double rho) const {
-  const index n = part.count;
-  const matrix<T> own = to.block(0, part.first), sorted = q.block(0, part.first);
-  double* const ends[] = {first_row + part.first, last_row + part.first};
-  rank_one m{n, half, d + part.first, order + part.first, rho, work, work + n, work + 2 * n, integers, integers + n};
+bool carried<T>::join(range block, index half, double rho) const {
+  const index n = block.count;
+  const matrix<T> own = to.block(0, block.first), sorted = q.block(0, block.first);
+  double* const ends[] = {first_row + block.first, last_row + block.first};
+  rank_one m{n,        half,        d + block.first, by_value + block.first, rho, work, work + n, work + 2 * n,
+             integers, integers + n};
   copy(half, ends[1], 1, m.z, 1), copy(n - half, ends[0] + half, 1, m.z + half, 1);
   std::fill_n(ends[0] + half, n - half, 0.0), std::fill_n(ends[1], half, 0.0);
   m.prepare();
@@ -56,7 +57,7 @@ bool carried<T>::join(range part, index half, double rho) const {
   const matrix<double> v{vectors, left};
   if (!m.solve(v)) return false;
   if (left > 2) small_vectors(m, v);
-  take_vectors(part, sorted, v, left);
+  multiply(block, sorted, v, left);
   for (double* const row : ends) {
     for (index i = 0; i < n; ++i) m.z[i] = row[m.columns[i]];
     gemv(op::trans, left, left, 1, v, m.z, 1, 0, row, 1);
@@ -74,24 +75,24 @@ range laed0(index rows, index n, double* d, double* e, matrix<T> q, matrix<T> sp
                      .q = q,
                      .to = spare,
                      .d = d,
-                     .order = integers,
+                     .by_value = integers,
                      .first_row = work,
                      .last_row = work + n,
                      .vectors = work + 5 * n,
                      .work = work + 2 * n,
                      .integers = integers + n};
-  const auto solve = [&](range part) {
-    const matrix<double> v{c.vectors, part.count};
-    laset(part::full, part.count, part.count, 0.0, 1.0, v);
-    if (steqr(part.count, d + part.first, e + part.first, v, c.work)) return false;
-    copy(part.count, v.data, v.ld, c.first_row + part.first, 1);
-    copy(part.count, v.data + part.count - 1, v.ld, c.last_row + part.first, 1);
-    c.take_vectors(part, q.block(0, part.first), v, part.count);
+  const auto solve = [&](range block) {
+    const matrix<double> v{c.vectors, block.count};
+    laset(part::full, block.count, block.count, 0.0, 1.0, v);
+    if (steqr(block.count, d + block.first, e + block.first, v, c.work)) return false;
+    copy(block.count, v.data, v.ld, c.first_row + block.first, 1);
+    copy(block.count, v.data + block.count - 1, v.ld, c.last_row + block.first, 1);
+    c.multiply(block, q.block(0, block.first), v, block.count);
     return true;
   };
-  const range failed = conquer({0, n}, carried_leaf_order<T>(n), d, e, c.order, solve,
-                               [&](range part, index half, double rho) { return c.join(part, half, rho); });
-  if (failed.count == 0) put_in_order<T>(rows, n, c.order, d, spare, q, c.work);
+  const range failed = conquer({0, n}, carried_leaf_order<T>(n), d, e, c.by_value, solve,
+                               [&](range block, index half, double rho) { return c.join(block, half, rho); });
+  if (failed.count == 0) put_in_order<T>(rows, n, c.by_value, d, spare, q, c.work);
   return failed;
 }
 RUV_INSTANTIATE(laed0)

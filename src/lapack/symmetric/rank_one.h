@@ -12,7 +12,7 @@ namespace ruv {
 struct rank_one {
   const index n, n1;  // n1 values belong to the first half
   double* const d;
-  int* const order;  // lists those of each half from the least on
+  int* const by_value;  // lists those of each half from the least on
   double rho;
   double *const z, *const poles, *const weights;
   int* const ascending;  // lists all values

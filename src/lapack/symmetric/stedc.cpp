@@ -12,16 +12,16 @@ namespace {
 
 // The vectors of a block that does not split; z is 1 before.
 range own_vectors(index n, double* d, double* e, matrix<double> z, double* work, int* integers) {
-  int *const order = integers, *const rest = integers + n;
+  int *const by_value = integers, *const rest = integers + n;
   const range failed = conquer(
-      {0, n}, leaf_order, d, e, order,
+      {0, n}, leaf_order, d, e, by_value,
       [=](range r) { return steqr(r.count, d + r.first, e + r.first, z.block(r.first, r.first), work) == 0; },
       [=](range r, index half, double rho) {
-        return laed1(r.count, half, d + r.first, z.block(r.first, r.first), order + r.first, rho, work, rest);
+        return laed1(r.count, half, d + r.first, z.block(r.first, r.first), by_value + r.first, rho, work, rest);
       });
   if (failed.count > 0) return failed;
   const matrix<double> sorted{work + n, n};
-  put_in_order<double>(n, n, order, d, z, sorted, work);
+  put_in_order<double>(n, n, by_value, d, z, sorted, work);
   for (index i = 0; i < n; ++i) copy(n, sorted.column(i), 1, z.column(i), 1);
   return failed;
 }

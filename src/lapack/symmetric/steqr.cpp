@@ -68,8 +68,8 @@ class gathered_sweeps {
   double* cosines() const { return rotations.column(2 * count); }
   double* sines() const { return rotations.column(2 * count + 1); }
 
-  // Takes it, with the columns of Z that it turns.
-  void take(index from, index to) {
+  // Adds it, with the columns of Z that it turns.
+  void add(index from, index to) {
     const auto apply_at_once = [&](auto columns, index rows) {
       lasr(side::right, forward, rows, to - from + 1, cosines() + from, sines() + from, columns);
     };
@@ -91,7 +91,7 @@ class gathered_sweeps {
 
 template <class T>
 void sort_pairs(index n, double* d, matrix<T> z) {
-  lasrt(order::ascending, n, d, [=](index i, index j) { swap(n, z.column(i), 1, z.column(j), 1); });
+  lasrt(sequence::ascending, n, d, [=](index i, index j) { swap(n, z.column(i), 1, z.column(j), 1); });
 }
 RUV_INSTANTIATE(sort_pairs)
 
@@ -108,7 +108,7 @@ int steqr(index n, double* d, double* e, matrix<T> z, double* work) {
     // Products in a sweep underflow where the norm is large: such elements would never become smaller.
     const double tiny = safe_minimum * std::max(1.0, norm);
     while (!b.done()) {
-      const index m = b.end([=](double x, double above, double below) {
+      const index m = b.split([=](double x, double above, double below) {
         return x * x <= rounding * rounding * std::fabs(above) * std::fabs(below) + tiny;
       });
       const index top = b.to > 0 ? b.first : m;
@@ -124,14 +124,14 @@ int steqr(index n, double* d, double* e, matrix<T> z, double* work) {
         if (sweeps == most) break;
         ++sweeps;
         sweep(b, m, z ? turns.cosines() : nullptr, turns.sines());
-        if (z) turns.take(top, top + (m - b.first) * b.to);
+        if (z) turns.add(top, top + (m - b.first) * b.to);
       }
     }
     turns.apply();
   };
   const int left = tridiagonal::each_block(n, d, e, splits, solve);
   if (left == 0 && z) sort_pairs(n, d, z);
-  if (left == 0 && !z) lasrt(order::ascending, n, d);
+  if (left == 0 && !z) lasrt(sequence::ascending, n, d);
   return left;
 }
 RUV_INSTANTIATE(steqr)

@@ -37,7 +37,7 @@ int sterf(index n, double* d, double* e) {
         const index low = b.to > 0 ? b.first : b.last, high = b.to > 0 ? b.last : b.first;
         for (index i = low; i < high; ++i) b.e[i] *= b.e[i];
         while (!b.done()) {
-          const index m = b.end([](double square, double x, double y) {
+          const index m = b.split([](double square, double x, double y) {
             return std::fabs(square) <= rounding * rounding * std::fabs(x * y);
           });
           if (m == b.first) {
@@ -53,7 +53,7 @@ int sterf(index n, double* d, double* e) {
           }
         }
       });
-  if (left == 0) lasrt(order::ascending, n, d);
+  if (left == 0) lasrt(sequence::ascending, n, d);
   return left;
 }
 
