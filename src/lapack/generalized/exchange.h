@@ -5,7 +5,6 @@
 #include <initializer_list>
 
 #include "lapack/auxiliary/norms.h"
-#include "lapack/auxiliary/rotations.h"
 #include "lapack/auxiliary/scalar.h"
 #include "lapack/generalized/generalized.h"
 
@@ -18,7 +17,9 @@ bool tgex2(index n, index j, index n1, index n2, matrix<double> a, matrix<double
 // Turns a pair of order 2 with a triangular B, from both sides: A becomes triangular if its eigenvalues alpha / beta
 // are real, else B diagonal.
 struct standard_pair {
-  angle<double> left, right;
+  struct turn {
+    double c, s;
+  } left, right;
   cplx alpha[2];
   double beta[2];
 };

@@ -22,7 +22,10 @@ const matrix<T>* started(factor_wanted wanted, index n, const matrix<T>& factor)
 template <class T>
 class factor_updates {
  public:
-  using turn = angle<T>;
+  struct turn {
+    double c;
+    T s;
+  };
   // Of rows p and p + 1, and of columns p + 1 and p, of the reduced matrices.
   struct turns {
     turn rows, columns;

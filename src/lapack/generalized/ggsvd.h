@@ -2,7 +2,6 @@
 // in common is R, and D1^2 + D2^2 = 1.
 #pragma once
 
-#include "lapack/auxiliary/rotations.h"
 #include "lapack/generalized/generalized.h"
 
 namespace ruv {
@@ -51,10 +50,15 @@ struct small_triangle {
   T beside;
   double last;
 };
+template <class T>
+struct turn {
+  double c;
+  T s;
+};
 // Rotations that take `beside` away from U^H A Q and V^H B Q at once.
 template <class T>
 struct pair_turns {
-  angle<T> u, v, q;
+  turn<T> u, v, q;
 };
 template <class T>
 pair_turns<T> lags2(bool upper, small_triangle<T> a, small_triangle<T> b);
