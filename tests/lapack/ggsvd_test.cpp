@@ -242,7 +242,7 @@ TYPED_TEST(generalized_svd, of_triangles) {
 TYPED_TEST(generalized_svd, of_small_triangles) {
   using T = TypeParam;
   const double sizes[] = {0, 0x1p-1074, 0x1p-1000, 0x1p-30, 1, 0x1p1000};
-  const auto unitary = [](const angle<T>& t) {
+  const auto unitary = [](const rotation<T>& t) {
     return dense(2, 2, [&](index i, index j) { return i == j ? T(t.c) : i < j ? t.s : -conj(t.s); });
   };
   for (const bool upper : {true, false})
@@ -255,7 +255,7 @@ TYPED_TEST(generalized_svd, of_small_triangles) {
               const pair_turns<T> t = lags2(upper, a, b);
               SCOPED_TRACE(testing::Message()
                            << upper << ", " << a1 << ' ' << a2 << ' ' << a3 << ", " << b1 << ' ' << b2);
-              for (const angle<T>& one : {t.u, t.v, t.q}) ASSERT_TRUE(orthonormal(unitary(one)));
+              for (const rotation<T>& one : {t.u, t.v, t.q}) ASSERT_TRUE(orthonormal(unitary(one)));
             }
 }
 

@@ -15,8 +15,7 @@ struct solved {
   double best;
 };
 
-// The other triangle and the imaginary parts of the diagonal are NaN. The work arrays have their best lengths, or the
-// least.
+// The other triangle and the imaginary parts of the diagonal are NaN. `least`: so long are the work arrays.
 template <class T>
 solved<T> solve(bool vectors, CBLAS_UPLO half, const dense<T>& a, bool least) {
   const int n = static_cast<int>(a.rows);

@@ -8,11 +8,11 @@
 
 namespace ruv {
 
-// (c s; -conj(s) c) (f; g) = (r; 0)
+// (c s; -conj(s) c) (f; g) = (r; 0); r counts only where the rotation has been made for f and g.
 template <class T>
 struct rotation {
   double c;
-  T s, r;
+  T s, r{};
 };
 rotation<cplx> lartg(cplx f, cplx g);
 inline rotation<double> rotation_in_range(double f, double g) {
@@ -26,18 +26,11 @@ inline rotation<double> lartg(double f, double g) {
   return f != 0 && g != 0 && size > 0x1p-484 && size < 0x1p484 ? rotation_in_range(f, g) : scaled_rotation(f, g);
 }
 
-// The same without r.
-template <class T>
-struct angle {
-  double c;
-  T s;
-};
-
 // (left.c left.s; -left.s left.c) (f g; 0 h) (right.c -right.s; right.s right.c) = (largest 0; 0 smallest), in size;
 // both have signs.
 struct triangle_svd {
   double smallest, largest;
-  angle<double> left, right;
+  rotation<double> left, right;
 };
 triangle_svd lasv2(double f, double g, double h);
 

@@ -18,7 +18,7 @@ bool tgex2(index n, index j, index n1, index n2, matrix<double> a, matrix<double
 // Turns a pair of order 2 with a triangular B, from both sides: A becomes triangular if its eigenvalues alpha / beta
 // are real, else B diagonal.
 struct standard_pair {
-  angle<double> left, right;
+  rotation<double> left, right;
   cplx alpha[2];
   double beta[2];
 };

@@ -15,7 +15,10 @@ namespace ruv {
 template <class T>
 class factor_updates {
  public:
-  using turn = angle<T>;
+  struct turn {
+    double c;
+    T s;
+  };
   // Of rows p and p + 1, and of columns p + 1 and p, of the reduced matrices.
   struct turns {
     turn rows, columns;

@@ -50,7 +50,7 @@ struct small_triangle {
 // Rotations that take `beside` away from U^H A Q and V^H B Q at once.
 template <class T>
 struct pair_turns {
-  angle<T> u, v, q;
+  rotation<T> u, v, q;
 };
 template <class T>
 pair_turns<T> lags2(bool upper, small_triangle<T> a, small_triangle<T> b);

@@ -151,13 +151,12 @@ bool real_qz::finish_complex_pair() {
     d.right = {-d.right.c, -d.right.s};
     d.largest = -d.largest, d.smallest = -d.smallest;
   }
-  const rotation<double> rows{d.left.c, d.left.s, 0};
   const auto turn_both = [&](matrix<double> x, index from, index end, double c, double s) {
     if (from < end) rot(end - from, &x(from, k), 1, &x(from, last), 1, c, s);
   };
-  turn_rows(h, k, k, rows);
+  turn_rows(h, k, k, d.left);
   turn_both(h, first_row, last + 1, d.right.c, d.right.s);
-  turn_rows(t, k, last + 1, rows);
+  turn_rows(t, k, last + 1, d.left);
   turn_both(t, first_row, k, d.right.c, d.right.s);
   if (q) turn_both(q, 0, n, d.left.c, d.left.s);
   if (z) turn_both(z, 0, n, d.right.c, d.right.s);

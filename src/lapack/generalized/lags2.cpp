@@ -48,7 +48,7 @@ pair_turns<T> lags2(bool upper, small_triangle<T> a, small_triangle<T> b) {
   // What a rotation leaves of a row: the element on the diagonal, that beside it, and how far rounding may have moved
   // them for their size.
   struct row {
-    angle<T> by;
+    rotation<T> by;
     double on;
     T beside;
     double size, error;

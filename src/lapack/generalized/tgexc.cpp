@@ -1,17 +1,18 @@
 // Moves a block along the diagonal of a generalized Schur form, one exchange of neighbours after another. An exchange
 // that would cost accuracy is refused, and leaves everything as it is.
 #include "core/blas.h"
+#include "lapack/auxiliary/rotations.h"
 #include "lapack/generalized/exchange.h"
 
 namespace ruv {
 namespace {
 
 // A rotation of two columns that brings (f, g) to (r, 0) or (0, r).
-angle<double> turn_columns(double f, double g) {
+rotation<double> turn_columns(double f, double g) {
   const rotation<double> r = lartg(f, g);
   return {r.s, -r.c};
 }
-angle<cplx> turn_columns(cplx f, cplx g) {
+rotation<cplx> turn_columns(cplx f, cplx g) {
   const rotation<cplx> r = lartg(g, f);
   return {r.c, -conj(r.s)};
 }
@@ -26,7 +27,7 @@ bool exchange(index n, index j, matrix<T> a, matrix<T> b, matrix<T> q, matrix<T>
 
   const T f = mul(s(1, 1), t(0, 0)) - mul(t(1, 1), s(0, 0)), g = mul(s(1, 1), t(0, 1)) - mul(t(1, 1), s(0, 1));
   const bool by_s = modulus(s(1, 1)) >= modulus(t(1, 1));
-  const angle<T> columns = turn_columns(f, g);
+  const rotation<T> columns = turn_columns(f, g);
   for (const auto& x : {s, t}) rot(2, x.column(0), 1, x.column(1), 1, columns.c, columns.s);
   const rotation<T> rows = by_s ? lartg(s(0, 0), s(1, 0)) : lartg(t(0, 0), t(1, 0));
   for (const auto& x : {s, t}) rot(2, &x(0, 0), 2, &x(1, 0), 2, rows.c, rows.s);

@@ -59,9 +59,8 @@ class symmetric_product {
         for (int k = 0; k < 4; ++k) s[k] = x[i] * columns[k][i];
         y[i] = Upper && !fused ? joined(y[i], p(0), p(1), p(2), p(3)) : chain_or_quad(y[i], p(0), p(1), p(2), p(3));
       }
-    using order_of_columns = std::conditional_t<W == 1, column_order<3, 2, 1, 0>, column_order<0, 1, 2, 3>>;
-    if (rows.count > 0)
-      s = both_ways<grouped<W, 0>>(order_of_columns{}, s, rows, columns, t, x, y, 0, (Upper ? -4 : 4) * a.ld);
+    using by_four = std::conditional_t<W == 1, column_order<3, 2, 1, 0>, column_order<0, 1, 2, 3>>;
+    if (rows.count > 0) s = both_ways<grouped<W, 0>>(by_four{}, s, rows, columns, t, x, y, 0, (Upper ? -4 : 4) * a.ld);
 
     unrolled<4>([&](auto r) {
       const auto add_sum = [&](T y) { return add_sums ? chain(y, term{s[r], alpha}) : y; };

@@ -54,8 +54,7 @@ class bulge_chase {
   void sweep();
 };
 
-// Starts bulge k at this row, or moves it there from the row above, where H gets its zeros. Returns the reflector that
-// does it, for the rest of H.
+// Starts bulge k at this row, or moves it there and leaves zeros in H. Returns the reflector that does it.
 template <class T>
 reflector<T> bulge_chase<T>::drive(index k, index row, index size) const {
   const auto fresh = [&] {

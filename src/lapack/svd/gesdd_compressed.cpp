@@ -54,8 +54,7 @@ void decomposition<T>::compressed_with_all() {
   lacpy(part::full, m, n, a, q);
 }
 
-// The room that is left decides how many lines are multiplied at a time, and that on the last bits: so each kind of
-// matrix keeps its own division of the work array.
+// How the work array is divided decides how many lines are multiplied at a time, and that on the last bits.
 template <class T>
 void decomposition<T>::compressed_in_place() {
   constexpr bool is_real = !is_complex<T>;
