@@ -28,7 +28,7 @@ void add_all() {
                o.integers(sizes.integers));
     });
     measure(z + "geev" + variant, vectors ? 12 : 5, [=](auto& o) {
-      geev<T>(o.n, o.copy(o.general), room_for_eigenvalues(o), nullptr, vectors ? &o.d : nullptr, o.reals(2 * o.n),
+      geev<T>(o.n, o.copy(o.general), room_for_eigenvalues(o), {}, vectors ? o.d : matrix<T>{}, o.reals(2 * o.n),
               o.space(2 * o.n + schur_work<T>(vectors, o.n)));
     });
   }

@@ -17,7 +17,7 @@ template <class T>
 void add_all() {
   for (const bool vectors : {true, false})
     add<T>(either<T>("dggev", "zggev") + (vectors ? "" : "/values"), multiplies(vectors ? 25 : 15), 300, [=](auto& o) {
-      ggev<T>(o.n, o.copy(o.general), o.second_of_pair(), room_for_eigenvalues(o), nullptr, vectors ? &o.d : nullptr,
+      ggev<T>(o.n, o.copy(o.general), o.second_of_pair(), room_for_eigenvalues(o), {}, vectors ? o.d : matrix<T>{},
               o.space(ggev_work<T>(false, o.n).best), o.reals(8 * o.n));
     });
 }
@@ -28,8 +28,8 @@ const bool schur_added = (add<double>("dgges", multiplies(30), 300,
                                         int selected;
                                         work<double> space = o.space(gges_work(true, o.n).best + o.n * o.n);
                                         const matrix<double> left = space.take(o.n, o.n);
-                                        gges(o.n, o.copy(o.general), o.second_of_pair(), room_for_eigenvalues(o), &left,
-                                             &o.d, nullptr, nullptr, selected, space);
+                                        gges(o.n, o.copy(o.general), o.second_of_pair(), room_for_eigenvalues(o), left,
+                                             o.d, nullptr, nullptr, selected, space);
                                       }),
                           true);
 

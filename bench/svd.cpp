@@ -20,10 +20,9 @@ void add_all() {
     });
   }
   measure(z + "ggsvd", 12, [](auto& o) {  // a pair with all three factors
-    constexpr factor_wanted wanted = factor_wanted::onto_given;
     double* const alpha = o.reals(6 * o.n);
     work<T> space = o.space(o.n * (o.n + 4));
-    const pair_factors<T> factors{{wanted, o.c}, {wanted, o.d}, {wanted, space.take(o.n, o.n)}};
+    const pair_factors<T> factors{o.c, o.d, space.take(o.n, o.n)};
     pair_ranks ranks;
     ggsvd<T>(o.n, o.n, o.n, ranks, o.copy(o.general), o.second_of_pair(), alpha, alpha + o.n, factors, space.data,
              alpha + 2 * o.n, o.integers(o.n));

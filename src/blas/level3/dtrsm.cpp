@@ -145,13 +145,14 @@ void solve_on_left(const triangular_problem<double>& p) {
 // Column by column. Rows do not depend on each other: as many are taken at a time as the first cache holds.
 void solve_on_right(const triangular_problem<double>& p) {
   const bool forward = p.depends_on_earlier();
-  const well_spaced a(part_of(p.half), p.order, p.order, p.a, p.width >= 16);
+  const well_spaced near_a(part_of(p.half), p.order, p.order, p.a, p.width >= 16);
+  const matrix<const double> a = near_a.block;
   for (const range rows : blocks(p.width, 64)) {
     const well_spaced b(part::full, rows.count, p.order, p.b.block(rows.first, 0), rows.count >= 16);
-    const triangular_problem<double> some{p.at, p.half, p.trans, p.unit, rows.count, p.order, a.block, b.block};
+    const triangular_problem<double> some{p.at, p.half, p.trans, p.unit, rows.count, p.order, a, b.block};
     for (index solved = 0; solved < p.order; ++solved) {
       const index j = forward ? solved : p.order - 1 - solved;
-      const double reciprocal = p.unit == diag::unit ? 1 : 1 / a.block(j, j);
+      const double reciprocal = p.unit == diag::unit ? 1 : 1 / a(j, j);
       add_columns_to(j, {forward ? 0 : j + 1, solved}, forward, some, {0, rows.count}, -1,
                      [=]<class V>(V x) { return x * V(reciprocal); });
     }
