@@ -6,6 +6,7 @@
 #include <initializer_list>
 #include <numeric>
 
+#include "core/well_spaced.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/norms.h"
 #include "lapack/auxiliary/sorting.h"
@@ -85,6 +86,8 @@ pair_ranks ggsvp(index m, index n, index p, matrix<T> a, matrix<T> b, double lea
 template <class T>
 int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b, double* alpha, double* beta,
           const pair_factors<T>& factors, T* work, double* real_work, int* places) {
+  const well_spaced near_a(part::full, m, n, a), near_b(part::full, p, n, b);
+  a = near_a.block, b = near_b.block;
   // The length of a column must not leave the range. The same power of 2 for both matrices is one for R.
   const double largest = std::max(lange<T>(norm::largest, m, n, a), lange<T>(norm::largest, p, n, b));
   const scaling smaller(largest > 0x1p1000 ? 0x1p64 : 1, 0, 1);
