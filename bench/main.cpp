@@ -91,6 +91,7 @@ result in_process(const std::string& program, const char* setting, const std::st
 }
 
 void compare_levels(const std::string& program, const std::vector<routine>& shown) {
+  if (RUV_MISSING_LEVELS != 0) std::printf("This build lacks levels: the next one below stands in their columns.\n");
   std::printf(
       "Percent of what the core can do with the vectors of each level; ! takes over 1.5 times as long as one that can "
       "do no more\n%-18s",
