@@ -1,5 +1,6 @@
 // What the settings and the processor decide together. This program brings its own processor: the functions below
 // answer in place of those that ask the real one.
+#include <algorithm>
 #include <atomic>
 #include <thread>
 
@@ -103,8 +104,8 @@ TEST(settings, decide_level_mode_and_variant) {
           {"compat", compat::dscal}, {"sse2", sse2::dscal}, {"sse3", sse3::dscal}, {"ssse3", ssse3::dscal},
           {"sse42", sse42::dscal},   {"avx", avx::dscal},   {"avx2", avx2::dscal}};
       std::printf("%d %d %d", svc_cpu_type(), svc_repro_mode(), svc_sse41_allowed());
-      for (const auto& [name, function] : variants)
-        if (function == dscal_slot) std::printf(" %s", name);
+      const auto chosen = [](const auto& v) { return v.second == dscal_slot; };  // also stands in for missing ones
+      std::printf(" %s", std::find_if(std::begin(variants), std::end(variants), chosen)->first);
       const cache_info caches = svc_cache_size();
       for (int i = 0; i < caches.levels; ++i) std::printf(" %d", caches.size[i] / 1024);
     });
