@@ -208,8 +208,8 @@ RUV_API void RUV_CALL cblas_ztrsm(CBLAS_LAYOUT layout, CBLAS_SIDE side, CBLAS_UP
  * below.
  *
  * Work arrays belong to the caller. lwork is the length of work; -1 asks for the best one, which comes in work[0], and
- * nothing else is done. Where a least length is given below, that much will do, or 1 if it is 0. The length bears on
- * speed and on the last digits. */
+ * nothing else is done. Other calls leave a length there, too, but not always one that would do. Where a least length
+ * is given below, that much will do, or 1 if it is 0. The length bears on speed and on the last digits. */
 
 /* General matrices. getrf: A = P L U; L, without its diagonal of ones, and U take the place of A, and row i has changed
  * places with row ipiv(i), for i = 1, 2, .. min(m, n) in this order. gesv factors, too, and replaces the nrhs columns

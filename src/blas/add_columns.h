@@ -34,7 +34,7 @@ RUV_INLINE Y add_terms(Y y, Terms... terms) {
 }
 
 // How the rows of a block take its terms: those ahead of a boundary, then whole steps of rows, then the rows left. With
-// fewer than `tested_from` rows the steps start at row 0, wherever it lies.
+// fewer than `tested_from` rows, a frozen number, the steps start at row 0, wherever it lies.
 struct column_block {
   int columns;
   row_order head, body, tail;

@@ -19,6 +19,7 @@ int gelqf(const char* name, int m, int n, T* a, int lda, T* tau, T* work, int lw
   return 0;
 }
 
+// Tells the best length even where it then refuses the one given.
 template <class T>
 int geqp3(const char* name, int m, int n, T* a, int lda, int* column, T* tau, T* work, int lwork, double* real_work) {
   if (const int info = arguments().size(1, m).size(2, n).leading(4, lda, m, n).info(name)) return info;
@@ -41,7 +42,7 @@ int orgqr(const char* name, int m, int n, int k, T* a, int lda, const T* tau, T*
   work[0] = best;
   return 0;
 }
-// Unlike orgqr, this one tells the best length even where it then refuses an argument.
+// Tells it even where it then refuses any argument.
 template <class T>
 int orglq(const char* name, int m, int n, int k, T* a, int lda, const T* tau, T* work, int lwork) {
   const T best = work[0] = length<T>(orglq_work<T>(m, n, k));

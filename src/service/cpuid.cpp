@@ -26,7 +26,7 @@ static bool read_sse41() {
 }
 bool svc_has_sse41() { return once<read_sse41>(); }
 
-// Does the system save the registers of AVX? To be asked only where the processor says that the system tells.
+// Does the system save the registers of AVX? Without bit 27 of leaf 1 there is no such instruction.
 static bool system_saves_avx() {
   unsigned low, high;
   __asm__ volatile("xgetbv" : "=a"(low), "=d"(high) : "c"(0));

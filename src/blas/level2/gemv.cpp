@@ -32,7 +32,7 @@ struct column_sums {
 
   RUV_INLINE const T* below(index j) const { return a.column(j) + 1; }
 
-  // Where the level fuses it looks at addresses only from so many rows on.
+  // Where the level fuses it looks at addresses only from so many rows on: the frozen numbers below.
   RUV_INLINE index ahead_of(const T* row_1, index from) const {
     return !tested || (fused && rows < from) ? 0 : terms_before_boundary<boundary<T>>(row_1);
   }
@@ -106,17 +106,19 @@ struct column_sums {
     if (j < columns) sum_columns<1, factors::a_first, grouped<1, 0, 1, 2, 1>>(j, 0);
   }
 
+  // Two complex numbers in a vector: columns in fours, in twos, and the last of an odd number.
   RUV_INLINE void complex_in_lanes() const {
-    constexpr factors first = Conjugated || contiguous ? factors::x_first_after_row_0 : factors::a_first;
+    constexpr factors order = Conjugated || contiguous ? factors::x_first_after_row_0 : factors::a_first;
     index j = 0;
     if constexpr (contiguous && !Conjugated) {
       j = sum_groups<4, factors::a_first, grouped<2, 0>>(0, columns, 243);
-      if (columns - j >= 2) sum_columns<2, first, grouped<2, 0, 0>>(j, ahead_of(&x[0], 239)), j += 2;
+      if (columns - j >= 2) sum_columns<2, order, grouped<2, 0, 0>>(j, ahead_of(&x[0], 239)), j += 2;
     } else {
-      j = sum_groups<2, first, grouped<2, 0, 0>>(0, columns, Conjugated ? 295 : 263);
+      j = sum_groups<2, order, grouped<2, 0, 0>>(0, columns, Conjugated ? 295 : 263);
     }
-    if (j < columns) last_complex<Conjugated && contiguous ? factors::x_first : first>(j);
+    if (j < columns) last_complex<Conjugated && contiguous ? factors::x_first : order>(j);
   }
+  // A reproducibility mode, in which no address is tested, groups the terms in other ways.
   template <factors F>
   RUV_INLINE void last_complex(index j) const {
     using eights = grouped<2, 0, 0, 0, 0>;
@@ -159,6 +161,7 @@ template <class T>
 template <bool Conjugated, class T>
 void add_column_sums(index m, index n, T alpha, matrix<const T> a, strided<const T> x, strided<T> y) {
   const bool tested = boundary<T> != 0 && !reproducible(), contiguous = x.inc == 1;
+  // Only time is won by a copy of x: sums keep the order that they have for elements that lie apart.
   const workspace<T> together(n > 4 && collide(m, x.inc * static_cast<index>(sizeof(T))) ? m : 0);
   if (together) {
     for (index i = 0; i < m; ++i) together[i] = x[i];

@@ -12,6 +12,9 @@ namespace {
 template <class T>
 constexpr bool in_pairs = !is_complex<T> || level_up_to(tier::sse2);
 
+// Fewer shared rows are grouped from the first one on, wherever it lies. A frozen number.
+constexpr index tested_from = 182;
+
 // These levels form the last real diagonal element as in a reproducible run in any case.
 constexpr bool always_reproducible = level_up_to(tier::ssse3);
 
@@ -49,15 +52,17 @@ class rank_two {
   bool active(index j) const { return !(x[j] == T(0) && y[j] == T(0)); }
 
   // The rows of column j, with increments of 1, that it shares with its neighbour in a pair if both are updated. For
-  // real columns one of the two diagonal elements is among them.
+  // real columns one of the two diagonal elements is among them. Five columns pair up as 0 1, 2 3, 4, but in a complex
+  // upper triangle as 0, 1 2, 3 4.
   range shared(range rows, index j) const {
     constexpr index with_diagonal = is_complex<T> ? 0 : 1;
-    const index skew = is_complex<T> && upper, first = (j + skew) / 2 * 2 - skew;
+    const bool second = (is_complex<T> && upper ? j + 1 : j) % 2 != 0;
+    const index first = second ? j - 1 : j;
     if (first < 0 || first + 1 == n || !active(first) || !active(first + 1)) return {rows.first, 0};
     const index top = first + 2 - with_diagonal;
     const range both = upper ? range{0, first + with_diagonal} : range{top, n - top};
     if constexpr (fused && !is_complex<T>)
-      return whole_groups<4>(both, upper ? a.column(first) : &a(top, top), !reproducible && both.count >= 182);
+      return whole_groups<4>(both, upper ? a.column(first) : &a(top, top), !reproducible && both.count >= tested_from);
     return both;
   }
   // The rows of column j that take their terms together.
@@ -81,7 +86,8 @@ class rank_two {
     update_column({both.end(), rows.end() - both.end()}, column, next, in_turn);
   }
 
-  // A column without a neighbour at one end of the triangle has its own form of the diagonal.
+  // The column that has nothing but its diagonal element, if no pair takes it. Its d + 2 alpha x y is rounded in other
+  // places; of the complex one only the real part counts, so a term may stand for its conjugate.
   bool alone(index j) const {
     if (!contiguous || !in_pairs<T>) return false;
     return upper ? is_complex<T> && j == 0 : j == n - 1 && n % 2 == 1;

@@ -198,10 +198,10 @@ struct dot_products : gemm_arguments<double> {
     const strided<const double> x(&b(j, 0), 1, b.ld);
     for (index i = 0; i < m; ++i) {
       const place p = i == m / 2 * 2 ? place::alone : i % 2 == 0 ? place::first : place::second;
-      const index guide = p == place::first ? i + 1 : i;
+      const index decides = p == place::first ? i + 1 : i;  // a pair goes by the address of its second column
       finish(i, j,
              beta == 0 ? lane_sum(0.0, k, add_products(a.column(i), x))
-                       : edge_sum(p, k, a.column(i), x, terms_before_boundary<real_boundary>(a.column(guide))));
+                       : edge_sum(p, k, a.column(i), x, terms_before_boundary<real_boundary>(a.column(decides))));
     }
   }
   void rows() const {

@@ -131,7 +131,8 @@ void multiply_last_rows(const Packed& packed, range rows, range columns, range s
   }
 }
 
-// Packing pays for what is read often, and where the steps of a small matrix share a few lines of the first cache.
+// What is really packed changes no sum. It pays for what is read often, and where the steps of a small matrix share a
+// few lines of the first cache.
 inline void choose_packing(packed_blocks<1>& blocks, index m, index n, index k) {
   const bool small = at_least(m, n) <= 128 && k <= 128;
   const auto lies_well = [=](index step) { return small && (step % 128 != 0 || k <= 16); };

@@ -36,8 +36,8 @@ auto solve_in_range(index n, matrix<const T> s, matrix<const T> p, Solve solve) 
 
 template <class V>
 struct pencil_value {
-  double a;
-  V b;
+  double a;                      // beta, scaled
+  V b;                           // alpha, scaled
   double a_size, b_size, least;  // least: smaller pivots are replaced by it
 };
 

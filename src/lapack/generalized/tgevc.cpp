@@ -24,7 +24,7 @@ class triangular_pair : pencil<cplx> {
   void right(index j, cplx* x) const;
 };
 
-// Forward from row j; the rows above are 0.
+// Forward from row j; the rows above are 0. The sums must stay in range before a and b are multiplied in.
 void triangular_pair::left(index j, cplx* x) const {
   double size = 1;
   std::fill_n(x, n, cplx(0));
@@ -48,7 +48,7 @@ void triangular_pair::left(index j, cplx* x) const {
   }
 }
 
-// Backward from row j; the rows below are 0.
+// Backward from row j; the rows below are 0. Here a x and b x come first, and must stay in range.
 void triangular_pair::right(index j, cplx* x) const {
   std::fill_n(x, n, cplx(0));
   for (index i = 0; i < j; ++i) x[i] = mul(w.a, s(i, j)) - cmul(w.b, p(i, j));
@@ -96,7 +96,7 @@ void find_vectors(which_vectors which, const int* selected, index m, index n, ma
       cplx* const to = v.column(column);
       if (!pair.choose(j)) {
         std::fill_n(to, n, cplx(0));
-        to[column] = cplx(1);
+        to[column] = cplx(1);  // no vector: it marks its column, and is not multiplied
         continue;
       }
       left ? pair.left(j, x) : pair.right(j, x);

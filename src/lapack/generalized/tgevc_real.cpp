@@ -189,7 +189,7 @@ int find_vectors(which_vectors which, const int* selected, index m, index n, mat
         compute(single, {k, 1}, to);
       } else {
         std::fill_n(to, n, 0.0);
-        to[column] = 1;
+        to[column] = 1;  // no vector: it marks its column, and is not multiplied
       }
       if (left) column += order;
     }

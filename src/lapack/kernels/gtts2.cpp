@@ -23,14 +23,14 @@ void solve_lower(op trans, const factors& f, matrix<double> b) {
     const index i = forward ? done : last - 1 - done;
     const bool stays = f.pivots[i] == i + 1;
     for (int k = 0; k < K; ++k) {
-      if (forward) {
+      if (forward) {  // the interchange, then the step
         const double below = b(i + 1, k), pivot = stays ? x[k] : below;
         x[k] = msub(f.dl[i], pivot, stays ? below : x[k]);
         b(i, k) = pivot;
-      } else {
-        const double changed = msub(f.dl[i], x[k], b(i, k));
-        b(i + 1, k) = stays ? x[k] : changed;
-        x[k] = stays ? changed : x[k];
+      } else {  // the step, then the interchange
+        const double above = msub(f.dl[i], x[k], b(i, k));
+        b(i + 1, k) = stays ? x[k] : above;
+        x[k] = stays ? above : x[k];
       }
     }
   }

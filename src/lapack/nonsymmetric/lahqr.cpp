@@ -6,7 +6,8 @@
 namespace ruv {
 namespace {
 
-constexpr index most_sweeps = 30, unusual[] = {10, 20};  // for one eigenvalue; those with other shifts than usual
+constexpr index most_sweeps = 30;      // for one eigenvalue
+constexpr index unusual[] = {10, 20};  // the sweeps with other shifts
 
 // The first row of the block that ends with row k: the element before it is next to nothing.
 template <class T>
@@ -189,7 +190,8 @@ void sweep(const hessenberg<cplx>& a, index top, index last, index number) {
     if (a.z)
       for (index i = a.rows.first; i < a.rows.end(); ++i) reflect(t1, conj(v2), a.z(i, k), a.z(i, k + 1));
     if (k > start || start == top) continue;
-    // What the reflector does to the element before it is a phase only, and the rest takes that over.
+    // The reflector would turn the phase of H(k, k - 1), and no more. That stays real, as row and column k are
+    // turned back, and with them all that follow but the next.
     const cplx x = phase(cplx(1.0) - t1);
     h(k + 1, k) = mul(h(k + 1, k), conj(x));
     if (k + 2 <= last) h(k + 2, k + 1) = mul(h(k + 2, k + 1), x);

@@ -16,7 +16,8 @@ constexpr index worthwhile = 14;       // per cent of the window: with as many e
 
 constexpr index even(index n) { return n / 2 * 2; }
 
-// The window and the shifts to begin with, for so many active rows of a matrix of order n.
+// The window and the shifts to begin with, for so many active rows of a matrix of order n. (n - 1) / 3 and (n + 6) / 9
+// keep the work space of laqr3 and laqr5 below the subdiagonal of H.
 index usual_window(index n, index active) {
   return std::min({active, (n - 1) / 3, at_least(2, deflation_window(active))});
 }

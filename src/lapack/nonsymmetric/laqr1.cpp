@@ -28,7 +28,8 @@ double laqr1(index order, matrix<const T> h, cplx s1, cplx s2, T* v) {
     v[0] = add_product(mul(below, h(0, 1)), h(0, 0), s1, s2, size);
   } else {
     const T far = quotient(h(2, 0), size);
-    v[0] = add_product(-T(0), h(0, 0), s1, s2, size) + mul(h(0, 1), below) + mul(h(0, 2), far);
+    v[0] = add_product(-T(0), h(0, 0), s1, s2, size) +  // -0 adds nothing, not even a sign
+           mul(h(0, 1), below) + mul(h(0, 2), far);
     v[1] = v[1] + mul(h(1, 2), far);
     v[2] = mul(far, sum(2)) + mul(below, h(2, 1));
   }

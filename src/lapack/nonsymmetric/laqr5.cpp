@@ -23,9 +23,9 @@ class bulge_chase {
   const matrix<T> h;
   const index top, end, count;  // the block, and the bulges
   const eigenvalues<T> shift;
-  const index order;  // of U
-  const matrix<T> u, wide, tall;
-  const index room;  // for so many columns of wide and rows of tall
+  const index order;              // of U
+  const matrix<T> u, wide, tall;  // below the subdiagonal of H: U and `wide` in the last rows, `tall` above U
+  const index room;               // for so many columns of `wide` and rows of `tall`
   const double negligible;
 
   reflector<T> drive(index k, index row, index size) const;
@@ -86,8 +86,9 @@ reflector<T> bulge_chase<T>::drive(index k, index row, index size) const {
   return r;
 }
 
-// The rows of U in which columns from this one on are not all zero when bulge k gets there. Each bulge that has passed
-// has spread a row by two columns to the left. Whole groups of four keep their place in the vectors of refl3.
+// The rows of U in which columns from this one on are not all zero when bulge k gets there: none above row 3 k, where
+// it has begun and those ahead of it further down; and each of those has spread a row by two columns to the left. Whole
+// groups of four keep their place in the vectors of refl3.
 template <class T>
 range bulge_chase<T>::touched(index k, index column, index window) const {
   const index first = at_least(0, top - window), rows = order - first;

@@ -54,7 +54,8 @@ void decomposition<T>::compressed_with_all() {
   lacpy(part::full, m, n, a, q);
 }
 
-// How the work array is divided decides how many lines are multiplied at a time, and that on the last bits.
+// How the work array is divided decides how many lines are multiplied at a time, and that on the last bits. So tall
+// real matrices keep to the caller's leading dimension, though there are fewer lines.
 template <class T>
 void decomposition<T>::compressed_in_place() {
   constexpr bool is_real = !is_complex<T>;

@@ -1,5 +1,5 @@
 // The work arrays of the singular value decomposition: what it must have, and what lets every step run at its full
-// width.
+// width; only real vectors that overwrite a much longer matrix are still multiplied in pieces.
 #include <algorithm>
 #include <initializer_list>
 
