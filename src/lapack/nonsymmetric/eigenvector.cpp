@@ -57,7 +57,7 @@ class real_eigenvector {
       if (s.norm > 1 && size_above(rows) > large / s.norm) {
         // Two complex unknowns are multiplied by the reciprocal, fewer numbers are divided.
         const bool four = is_complex<W> && rows.count == 2;
-        const auto less = [four, size = s.norm](double x) { return four ? 1 / size * x : x / size; };
+        const auto less = [&, size = s.norm](double x) { return four ? 1 / size * x : x / size; };
         for (W& e : s.x)
           if constexpr (is_complex<W>)
             e = {less(e.re), less(e.im)};
