@@ -308,6 +308,11 @@ TEST(orthogonal_real, work_sizes) {
   EXPECT_EQ(work[0], 2 * n + (n + 1) * 32);
   dorgqr(&m, &none, &none, a, &m, tau, work, &lwork, &info);
   EXPECT_EQ(work[0], 1);
+  const int few = 20;  // needs no blocks, as a call tells
+  dgelqf(&few, &n, a, &few, tau, work, &lwork, &info);
+  EXPECT_EQ(work[0], few);
+  dgeqp3(&few, &n, a, &few, jpvt, tau, work, &lwork, &info);
+  EXPECT_EQ(work[0], 3 * n + 1);
 }
 
 }  // namespace ruv::test

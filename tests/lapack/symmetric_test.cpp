@@ -12,7 +12,6 @@ struct solved {
   int info;
   std::vector<double> values;
   dense<T> vectors;
-  double best;
 };
 
 // The other triangle and the imaginary parts of the diagonal are NaN. `least`: so long are the work arrays. `missing`:
@@ -34,7 +33,10 @@ solved<T> solve(bool vectors, CBLAS_UPLO half, const dense<T>& a, bool least, in
            &info);
   else
     dsyevd(&job, &letter, &n, given, &given.ld, w, work, &length, integers, &integer_length, &info);
-  return {info, {w.begin(), w.end()}, given.now(), real(work[0])};
+  EXPECT_EQ(real(work[0]), sizes.best_after);
+  EXPECT_EQ(integers[0], sizes.integers);
+  EXPECT_TRUE(!is_complex<T> || real_work[0] == sizes.real);
+  return {info, {w.begin(), w.end()}, given.now()};
 }
 
 template <class T>
