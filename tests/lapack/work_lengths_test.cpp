@@ -72,6 +72,7 @@ void expect_lengths(surroundings& x, int parts, int least, int place, Call call,
     const guarded<double> work(length * parts);
     std::fill(work.begin(), work.end(), nan_value);
     x.restore();
+    info = 99;
     call({{place, work.data()}, {place + 1, length}}).call(&info);
     if (length < least) {
       EXPECT_LT(info, 0);
