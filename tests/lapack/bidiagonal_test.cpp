@@ -90,6 +90,14 @@ TEST(bidiagonal, vectors_in_factored_form) {
     }
 }
 
+TEST(bidiagonal, equal_values_stay_in_their_places) {
+  const auto one = identity<double>(3);
+  dense<double> u = one, vt = one;
+  numbers d{2, 2, 2}, e{0, 0}, work(12);
+  ASSERT_EQ(bdsqr(uplo::upper, 3, d.data(), e.data(), {3, vt}, {3, u}, {}, work.data()), 0);
+  EXPECT_TRUE(near(u, one, 1, 0) && near(vt, one, 1, 0));
+}
+
 // B = U S V^T by iteration, where B may have one more column or row. U comes as it is, and transposed.
 TEST(bidiagonal, one_more_column_or_row) {
   random_numbers random;

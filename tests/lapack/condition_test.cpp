@@ -29,7 +29,7 @@ TEST(condition, is_found_for_known_matrices) {
       const double found = condition(one_norm, dense(5, 5, [&](index i, index j) {
                                        return i != j ? 0 : i == 2 ? small : 1;
                                      }));
-      EXPECT_TRUE(std::fabs(found / small - 1) < 1e-14 || found == 0) << small << ' ' << found;
+      EXPECT_TRUE(std::fabs(found / small - 1) < 1e-14) << small << ' ' << found;
     }
     // Ones on and above the diagonal, and the inverse, have norms 8 and 2. An estimate may miss some of the latter.
     const double found = condition(one_norm, dense(8, 8, [](index i, index j) { return double(i <= j); }));
@@ -76,12 +76,14 @@ TYPED_TEST_SUITE(careful, scalar_types);
 TYPED_TEST(careful, solve_keeps_numbers_finite) {
   using T = TypeParam;
   const int n = 7;
-  for (const double diagonal_size : {1.0, 1e-200, 1e-310})
+  for (const auto& [size_of_a, diagonal_size] :
+       {std::pair{1.0, 1.0}, {1.0, 1e-200}, {1.0, 1e-310}, {1e300, 1e300}, {1e300, 1.0}})
     for (const double size_of_b : {1.0, 1e300})
       for (const auto half : halves)
         for (const auto trans : transpositions) {
-          SCOPED_TRACE(testing::Message() << diagonal_size << ' ' << size_of_b << ' ' << half << ' ' << trans);
-          auto a = triangular(half, CblasNonUnit, this->random(n, n));
+          SCOPED_TRACE(testing::Message()
+                       << size_of_a << ' ' << diagonal_size << ' ' << size_of_b << ' ' << half << ' ' << trans);
+          auto a = scaled(T(size_of_a), triangular(half, CblasNonUnit, this->random(n, n)));
           a(3, 3) = T(diagonal_size);
           const auto b = scaled(T(size_of_b), this->random(n, 1));
           const argument<T> as(only(half, diagonal::any, a), CblasColMajor), x(b, CblasColMajor);
@@ -94,8 +96,8 @@ TYPED_TEST(careful, solve_keeps_numbers_finite) {
           const auto solution = x.now();
           double largest = 0;
           for (index i = 0; i < n; ++i) largest = std::max(largest, size(solution(i, 0)));
-          EXPECT_TRUE(std::isfinite(largest) && largest > 0 && scale >= 0 && scale <= 1);
-          EXPECT_TRUE(scale == 1 || diagonal_size != 1 || size_of_b != 1);
+          EXPECT_TRUE(std::isfinite(largest) && largest > 0 && scale >= 0 && (scale <= 1 || size_of_a > 1));
+          EXPECT_TRUE(scale == 1 || size_of_a != 1 || diagonal_size != 1 || size_of_b != 1);
 
           const auto op_a = applied(trans, a);
           for (index i = 0; i < n; ++i) {

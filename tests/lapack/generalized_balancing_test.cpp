@@ -44,6 +44,16 @@ TYPED_TEST(generalized, balancing) {
       }
     }
 
+  // Rows come first, and a factor that the columns would make up for takes no element out of the range.
+  {
+    const argument<T> as(dense(2, 2, [](index i, index j) { return T(i < j ? 1e-300 : 1e300); }), CblasColMajor),
+        bs(as.now(), CblasColMajor);
+    const guarded<double> rows(2), columns(2), work(12);
+    ggbal<T>(balancing::scale, 2, as, bs, rows, columns, work);
+    EXPECT_EQ(rows[0], 1e6);
+    EXPECT_LT(largest(as.now()), 1e100L);
+  }
+
   // What has no logarithm, or no end, is left alone.
   const argument<T> as(dense(3, 3, [](index i, index j) { return i == j ? nan_of<T> : T(1); }), CblasColMajor),
       bs(dense(3, 3, [](index, index j) { return T(j ? 1 : infinity); }), CblasColMajor);

@@ -348,6 +348,13 @@ TEST(linear_real, tridiagonal_systems) {
         for (index j = 0; j < nrhs; ++j)
           EXPECT_TRUE(near(times(op_a, column(x, j)), column(b, j), largest_row(op_a) * largest(column(x, j)) + 1, 8));
       }
+
+  // Of two elements alike the upper one is the pivot; here it leaves a 0.
+  double dl = 1, d[] = {1, 1}, du = 1;
+  int pivots[2], info;
+  const int two = 2;
+  dgttrf(&two, &dl, d, &du, nullptr, pivots, &info);
+  EXPECT_TRUE(info == 2 && pivots[0] == 1 && pivots[1] == 2);
 }
 
 TEST(linear_real, length_of_two) {

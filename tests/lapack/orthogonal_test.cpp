@@ -62,7 +62,8 @@ wide rest_of(const dense<T>& r, index i, index j) {
 TYPED_TEST(orthogonal, hard_matrices_with_pivoting) {
   using T = TypeParam;
   for (const auto& [m, n] : {std::pair{1, 1}, {9, 6}, {30, 45}, {150, 90}, {200, 260}})
-    for (const std::string kind : {"random", "rank 3", "equal", "nearly", "graded", "zero", "huge", "tiny"})
+    for (const std::string kind :
+         {"random", "rank 3", "equal", "nearly", "graded", "falling rows", "zero", "huge", "tiny"})
       for (const int fixed : {0, 2}) {
         SCOPED_TRACE(testing::Message() << kind << ' ' << m << " by " << n << ", fixed " << fixed);
         if (fixed > n) continue;
@@ -72,6 +73,7 @@ TYPED_TEST(orthogonal, hard_matrices_with_pivoting) {
           if (kind == "rank 3") return T(real(few(0, j)) + real(few(1, j)) * (i % 7) + real(few(2, j)) * (i % 5));
           if (kind == "equal") return some(i, j % 3);
           if (kind == "nearly") return some(i, 0) + mul(1e-9, some(i, j));
+          if (kind == "falling rows") return mul(std::pow(0.45, i), some(i, j));
           return mul(kind == "graded" ? std::pow(0.5, j) : scale, some(i, j));
         });
         const index k = std::min(m, n);
@@ -306,6 +308,11 @@ TEST(orthogonal_real, work_sizes) {
   EXPECT_EQ(work[0], 2 * n + (n + 1) * 32);
   dorgqr(&m, &none, &none, a, &m, tau, work, &lwork, &info);
   EXPECT_EQ(work[0], 1);
+  const int few = 20;  // needs no blocks, as a call tells
+  dgelqf(&few, &n, a, &few, tau, work, &lwork, &info);
+  EXPECT_EQ(work[0], few);
+  dgeqp3(&few, &n, a, &few, jpvt, tau, work, &lwork, &info);
+  EXPECT_EQ(work[0], 3 * n + 1);
 }
 
 }  // namespace ruv::test

@@ -40,12 +40,25 @@ void decompose_all(named_prints<T>& keep, random_numbers numbers) {
   }
 }
 
+// A work array that is longer than needed is divided by the first dimension of A.
+template <class T>
+void decompose_with_room(named_prints<T>& keep, random_numbers numbers) {
+  const index m = 30, n = 12, lda = 39, size = gesdd_work<T>(svd_job::overwrite, m, n).best + 600;
+  std::vector<T> a(lda * n), vt(n * n), work(size);
+  numbers.fill(a);
+  std::vector<double> s(n), reals(5 * m * (m + 1));
+  std::vector<int> integers(8 * n);
+  gesdd<T>(svd_job::overwrite, m, n, {a.data(), lda}, s.data(), {}, {vt.data(), n}, {work.data(), size}, reals.data(),
+           integers.data());
+  keep("gesdd O, room", a), keep("gesdd O, room", vt);
+}
+
 TEST(prints, of_singular_values) {
-  expect_prints([](auto& keep, auto numbers) { decompose_all(keep, numbers); },
-                "dgelsd b9fe\ndgesdd A 6db7\ndgesdd N 950b\ndgesdd O 4407\ndgesdd S 9529\n"
-                "zgesdd A 4157\nzgesdd N 89c4\nzgesdd O fb43\nzgesdd S 208a\n",
-                "dgelsd 8043\ndgesdd A 5e36\ndgesdd N 9378\ndgesdd O 579f\ndgesdd S 30a6\n"
-                "zgesdd A 33af\nzgesdd N 89c4\nzgesdd O a15c\nzgesdd S d992\n");
+  expect_prints([](auto& keep, auto numbers) { decompose_all(keep, numbers), decompose_with_room(keep, numbers); },
+                "dgelsd b9fe\ndgesdd A 6db7\ndgesdd N 950b\ndgesdd O 4407\ndgesdd O, room 2ac3\ndgesdd S 9529\n"
+                "zgesdd A 4157\nzgesdd N 89c4\nzgesdd O fb43\nzgesdd O, room 19ac\nzgesdd S 208a\n",
+                "dgelsd 8043\ndgesdd A 5e36\ndgesdd N 9378\ndgesdd O 579f\ndgesdd O, room 8d37\ndgesdd S 30a6\n"
+                "zgesdd A 33af\nzgesdd N 89c4\nzgesdd O a15c\nzgesdd O, room 19ac\nzgesdd S d992\n");
 }
 
 }  // namespace ruv::test

@@ -12,17 +12,17 @@ struct solved {
   int info;
   std::vector<double> values;
   dense<T> vectors;
-  double best;
 };
 
-// The other triangle and the imaginary parts of the diagonal are NaN. `least`: so long are the work arrays.
+// The other triangle and the imaginary parts of the diagonal are NaN. `least`: so long are the work arrays. `missing`:
+// so much shorter than best is the first of them.
 template <class T>
-solved<T> solve(bool vectors, CBLAS_UPLO half, const dense<T>& a, bool least) {
+solved<T> solve(bool vectors, CBLAS_UPLO half, const dense<T>& a, bool least, int missing = 0) {
   const int n = static_cast<int>(a.rows);
   const argument<T> given(only(half, diagonal::real, a), CblasColMajor);
   const heevd_work sizes = heevd_sizes<T>(vectors, half == CblasUpper ? uplo::upper : uplo::lower, n);
   const guarded<double> w(n), real_work(is_complex<T> ? sizes.real : 0);
-  const guarded<T> work(least ? sizes.least : sizes.best);
+  const guarded<T> work(least ? sizes.least : sizes.best - missing);
   const guarded<int> integers(sizes.integers);
   const char job = vectors ? 'V' : 'n', letter = half == CblasUpper ? 'u' : 'L';
   const int length = static_cast<int>(work.size()), real_length = static_cast<int>(sizes.real),
@@ -33,7 +33,10 @@ solved<T> solve(bool vectors, CBLAS_UPLO half, const dense<T>& a, bool least) {
            &info);
   else
     dsyevd(&job, &letter, &n, given, &given.ld, w, work, &length, integers, &integer_length, &info);
-  return {info, {w.begin(), w.end()}, given.now(), real(work[0])};
+  EXPECT_EQ(real(work[0]), sizes.best_after);
+  EXPECT_EQ(integers[0], sizes.integers);
+  EXPECT_TRUE(!is_complex<T> || real_work[0] == sizes.real);
+  return {info, {w.begin(), w.end()}, given.now()};
 }
 
 template <class T>
@@ -128,6 +131,9 @@ TYPED_TEST(symmetric, values_through_a_band) {
         EXPECT_EQ(got.info, 0);
         EXPECT_TRUE(ascending(got.values, n));
         EXPECT_TRUE(near(got.values, values, std::max(largest(values), 1e-300L), 10 + 4 * n));
+        if (n == first && !least) {
+          EXPECT_NE(solve(false, half, a, false, 1).values, got.values) << "both ways are the same";
+        }
       }
       ++n;
     }

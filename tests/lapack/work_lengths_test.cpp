@@ -58,15 +58,6 @@ class surroundings {
 // `call` is made of good arguments, of which WORK and LWORK are still to come, in these places.
 template <class Call>
 void expect_lengths(surroundings& x, int parts, int least, int place, Call call, unsigned expected) {
-  const auto info_for = [&](int length) {
-    SCOPED_TRACE(testing::Message() << "LWORK = " << length);
-    const guarded<double> work(length * parts);
-    std::fill(work.begin(), work.end(), nan_value);
-    x.restore();
-    int info = 99;
-    call({{place, work.data()}, {place + 1, length}}).call(&info);
-    return info;
-  };
   double wanted[2];
   const wrong_call query = call({{place, wanted}, {place + 1, -1}});
   SCOPED_TRACE(query.name);
@@ -74,15 +65,31 @@ void expect_lengths(surroundings& x, int parts, int least, int place, Call call,
   query.call(&info);
   ASSERT_EQ(info, 0);
   const int best = static_cast<int>(wanted[0]);
-  ASSERT_EQ(info_for(best), 0);
-  const std::vector<double> usual = x.magnitudes();
 
-  if (least > 1) printed([&] { EXPECT_LT(info_for(least - 1), 0); });
+  std::vector<double> usual;
+  const auto expect = [&](int length) {
+    SCOPED_TRACE(testing::Message() << "LWORK = " << length);
+    const guarded<double> work(length * parts);
+    std::fill(work.begin(), work.end(), nan_value);
+    x.restore();
+    info = 99;
+    call({{place, work.data()}, {place + 1, length}}).call(&info);
+    if (length < least) {
+      EXPECT_LT(info, 0);
+      return;
+    }
+    ASSERT_EQ(info, 0);
+    ASSERT_EQ(work[0], best) << "told after the call";
+    const std::vector<double> now = x.magnitudes();
+    if (usual.empty()) usual = now;
+    for (std::size_t i = 0; i < now.size(); ++i) ASSERT_NEAR(now[i], usual[i], 1e-9);
+  };
+  expect(best);
+  if (least > 1) printed([&] { expect(least - 1); });
   print all;
   for (int length = least; length <= best + 200; length += length < least + 1000 ? 1 : 1 + (best - least) / 50) {
-    ASSERT_EQ(info_for(length), 0) << length;
-    const std::vector<double> now = x.magnitudes();
-    for (std::size_t i = 0; i < now.size(); ++i) ASSERT_NEAR(now[i], usual[i], 1e-9) << "LWORK = " << length;
+    expect(length);
+    if (testing::Test::HasFatalFailure()) return;
     x.add_to(all);
   }
   EXPECT_EQ(all.value(), expected) << "some results have changed: their print is 0x" << std::hex << all.value();
@@ -93,34 +100,35 @@ TEST(work_lengths, of_gesdd) {
     const char* job;
     int m, n, least[2];  // for real and for complex data
     unsigned prints[2];
+    int below = 0;  // rows of A's array that are not A's
   } cases[] = {{"O", 50, 30, {3810, 1010}, {0x5e00, 0x0b37}}, {"O", 30, 50, {3810, 1010}, {0x7926, 0x8b1d}},
                {"O", 14, 12, {660, 182}, {0x8d4f, 0xc96d}},   {"O", 12, 14, {660, 182}, {0x8bbf, 0xe034}},
                {"O", 30, 12, {804, 324}, {0x46d7, 0x61b1}},   {"O", 12, 30, {804, 324}, {0x86aa, 0x7f49}},
                {"S", 30, 12, {660, 180}, {0x1b70, 0x9684}},   {"A", 12, 30, {678, 198}, {0x852c, 0x633b}},
                {"A", 20, 18, {1098, 56}, {0x72a4, 0xbbb5}},   {"N", 20, 18, {180, 56}, {0xab76, 0x9bdc}},
-               {"N", 30, 12, {96, 36}, {0x6774, 0x1ec4}}};
-  for (const auto& [job, m, n, least, prints] : cases) {
-    SCOPED_TRACE(testing::Message() << job << ' ' << m << " by " << n);
-    const int order = std::min(m, n), longer = std::max(m, n), left = *job == 'A' ? m : order,
+               {"N", 30, 12, {96, 36}, {0x6774, 0x1ec4}},     {"O", 30, 12, {804, 324}, {0x13d9, 0x03e2}, 9}};
+  for (const auto& [job, m, n, least, prints, below] : cases) {
+    SCOPED_TRACE(testing::Message() << job << ' ' << m << " by " << n << ", " << below << " below");
+    const int lda = m + below, order = std::min(m, n), longer = std::max(m, n), left = *job == 'A' ? m : order,
               right = *job == 'A' ? n : order;
     const bool in_a = *job == 'O', none = *job == 'N', has_u = !none && !(in_a && m >= n),
                has_vt = !none && !(in_a && m < n);
     for (const int parts : {1, 2}) {
       surroundings x;
-      double *const a = in_a ? x.result(m * n, parts) : x.other(m * n * parts), *const s = x.result(order, 1),
+      double *const a = in_a ? x.result(lda * n, parts) : x.other(lda * n * parts), *const s = x.result(order, 1),
                     *const u = x.result(has_u ? m * left : 0, parts),
                     *const vt = x.result(has_vt ? right * n : 0, parts);
       int* const integers = x.zeros(8 * order);
       if (parts == 1)
         expect_lengths(x, 1, least[0], 11,
-                       good_arguments("DGESDD", dgesdd, {job, m, n, a, m, s, u, m, vt, right, nullptr, 0, integers}),
+                       good_arguments("DGESDD", dgesdd, {job, m, n, a, lda, s, u, m, vt, right, nullptr, 0, integers}),
                        prints[0]);
       else
         expect_lengths(
             x, 2, least[1], 11,
             good_arguments(
                 "ZGESDD", zgesdd,
-                {job, m, n, a, m, s, u, m, vt, right, nullptr, 0,
+                {job, m, n, a, lda, s, u, m, vt, right, nullptr, 0,
                  x.other(none ? 5 * order : order * std::max(5 * order + 5, 2 * longer + 2 * order + 1)), integers}),
             prints[1]);
     }
