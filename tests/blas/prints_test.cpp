@@ -2,7 +2,6 @@
 // what they gave. The prints were taken when every kernel agreed with a plain transcript of its steps, and hold for all
 // compilers and targets. Another print means that some result has changed.
 #include <algorithm>
-#include <memory>
 #include <sstream>
 #include <string>
 #include <tuple>
@@ -11,17 +10,20 @@
 #include "core/blas.h"
 #include "service/service.h"
 #include "support/judge.h"
+#include "support/memory.h"
 #include "support/print.h"
 
 namespace ruv::test {
 
-constexpr index largest = 290, room = 2 * largest * (largest + 4);  // of a complex matrix, in doubles
+using dimensions = std::vector<index>;  // of a call, in the order of the parameters
 
 // Makes the arguments of a call from the types of its parameters.
 class arguments {
   random_numbers numbers;
-  alignas(32) double input[2 * room], output[room + 4];
+  const index largest, room = 2 * largest * (largest + 4);  // of a complex matrix, in doubles
+  const guarded<double> input{2 * room}, output{room + 4};
   const char* const transpositions;  // those that the kernel has
+  const index* given = nullptr;      // the next dimension; null if this call may have any
   index size = 0;                    // no dimension of this call is larger
   std::vector<std::string> kinds;    // the options of this call, each with its place, and its size
   double* result = nullptr;
@@ -48,7 +50,7 @@ class arguments {
       return array<std::remove_pointer_t<P>>();
     } else if constexpr (std::is_same_v<P, index>) {
       if (std::exchange(after_vector, false)) return choose<index>({1, 1, 1, -1, 2, -2});
-      const index n = choose<index>({1, 2, 3, 4, 5, 7, 8, 9, 15, 16, 18, 33, 70, 153, largest});
+      const index n = given ? *given++ : choose<index>({1, 2, 3, 4, 5, 7, 8, 9, 15, 16, 18, 33, 70, 153, largest});
       size = std::max(size, n);
       return n;
     } else if constexpr (std::is_same_v<P, op>) {
@@ -71,25 +73,36 @@ class arguments {
   }
 
  public:
-  explicit arguments(const char* transpositions) : transpositions(transpositions) { numbers.fill(input); }
+  arguments(const char* transpositions, index largest) : largest(largest), transpositions(transpositions) {
+    numbers.fill(input);
+  }
 
   // Calls the kernel and takes its results into the print.
   template <class... P>
-  void call(void (*kernel)(P...), print_by_kind& to) {
-    size = 0, after_vector = false, kinds.clear();
+  void call(void (*kernel)(P...), print_by_kind& to, const dimensions& sizes = {}) {
+    size = 0, given = sizes.empty() ? nullptr : sizes.data(), after_vector = false, kinds.clear();
     std::apply(kernel, std::tuple<P...>{make<P>()...});
-    kinds.push_back(size <= 9 ? "sizes to 9" : size <= 33 ? "sizes to 33" : "sizes to 290");
+    std::string shape;
+    for (const index n : sizes) shape += (shape.empty() ? "" : " x ") + std::to_string(n);
+    if (sizes.empty()) shape = size <= 9 ? "sizes to 9" : size <= 33 ? "sizes to 33" : "sizes to 290";
+    kinds.push_back(shape);
     print results;
     results.add(result, extent());
     to.add(kinds, results);
   }
 };
 
+// Many calls of all shapes, or a few of each shape that is given.
 template <auto& kernel>
-print_by_kind print_of(const char* transpositions) {
-  const auto a = std::make_unique<arguments>(transpositions);
+print_by_kind print_of(const char* transpositions, const std::vector<dimensions>& shapes) {
+  index largest = 290;
+  for (const dimensions& shape : shapes) largest = std::max(largest, *std::max_element(shape.begin(), shape.end()));
+  arguments a(transpositions, largest);
   print_by_kind of_all;
-  for (int i = 0; i < 400; ++i) a->call(kernel, of_all);
+  if (shapes.empty())
+    for (int i = 0; i < 400; ++i) a.call(kernel, of_all);
+  for (const dimensions& shape : shapes)
+    for (int i = 0; i < 20; ++i) a.call(kernel, of_all, shape);
   return of_all;
 }
 
@@ -101,10 +114,28 @@ struct whole<kernel, void (*)(uplo, index, index, P...)> {
   static void call(uplo half, index n, P... rest) { kernel(half, n, n, rest...); }
 };
 
+// Shapes on both sides of the limits from which on a kernel forms its sums in another order, where those are larger
+// than the dimensions above or between them.
+const std::vector<dimensions> dgemv_limits = {{29, 3}, {30, 3}, {148, 8}, {149, 8}, {589, 7}, {590, 7}},
+                              zgemv_limits = {{38, 4},  {39, 4},  {239, 6}, {240, 6}, {243, 4},
+                                              {244, 4}, {263, 2}, {264, 2}, {295, 2}, {296, 2}},
+                              ztbsv_limits = {{63, 5}, {64, 5}, {399, 5}, {400, 5}, {700, 5}, {701, 5}},
+                              dgemm_limits = {{600, 9, 11},   {601, 9, 11},   {111, 101, 11}, {112, 101, 11},
+                                              {111, 599, 11}, {111, 601, 11}, {11, 601, 112}, {12, 601, 112},
+                                              {299, 81, 299}, {300, 81, 300}, {260, 79, 260}, {260, 81, 259},
+                                              {249, 9, 107},  {250, 9, 107}},
+                              dsymm_limits = {{3, 512}, {3, 513}, {5, 1001}},
+                              zsymm_limits = {{3, 512}, {3, 513}, {5, 1001}},
+                              dtrmm_limits = {{512, 3}, {513, 3}, {131, 1027}, {1027, 131}},
+                              ztrmm_limits = {{131, 513}, {513, 131}, {35, 1027}, {1027, 35}},
+                              dtrsm_limits = {{512, 3}, {513, 3}, {1027, 131}},
+                              dsyrk_limits = {{511, 20}, {512, 20}, {513, 20}};
+
 struct {
   const char *name, *transpositions;
-  print_by_kind (*print_all)(const char* transpositions);
+  print_by_kind (*print_all)(const char* transpositions, const std::vector<dimensions>& shapes);
   const char* prints;  // of compat, sse2, .. avx2, and of sse42, avx and avx2 under a reproducibility mode
+  std::vector<dimensions> shapes = {};
 } const table[] = {
     {"dgemv", "NT", print_of<dgemv_slot>,
      "e5ff3iqfB 2dc4WTzfF 2dc4WTzfF 2dc4WTzfF 3dc9WEcNF f596HWc5Y 7a6cIsE5W "
@@ -234,6 +265,52 @@ struct {
     {"zher2_lapack", "N", print_of<whole<zher2_lapack_slot>::call>,
      "f832-+Xi0 a53bN87nM a53bN87nM a53bN87nM a53bN87nM 5c79uA8RT c01241Tc+ "
      "f832-+Xi0 f832-+Xi0 0327oNX9u"},
+
+    {"dgemv", "NT", print_of<dgemv_slot>,
+     "3962P+hqU+Rf 245emShXw+Gv 245emShXw+Gv 245emShXw+Gv 886emShrtVuC 83a9tzhDVyuT e5eca7h5hOy9 "
+     "fb97P+hmUVDf 25caqehDzAmP 76e5X4VrhW8L",
+     dgemv_limits},
+    {"zgemv", "NTC", print_of<zgemv_slot>,
+     "226cCC7JfGPGgDp9q 226cCC7JfGPGgDp9q 226cCC7JfGPGgDp9q 226cCC7JfGPGgDp9q 12acC47JfGnGgDpNp 6b06XWTLox6XQaRpy "
+     "5c89AJRY10xa33irj "
+     "12acC47JfGnGgDpNp 55d6rw9ha93vKEIa- a000HJuYX0eaDsfrj",
+     zgemv_limits},
+    {"ztbsv", "NTC", print_of<ztbsv_slot>,
+     "ce7eJe+ag+A6pdG0b ce7eJe+ag+A6pdG0b ce7eJe+ag+A6pdG0b cadf81wiSvKKddoHb faedmA2kMOeWdeDH0 fb80tsaa26g+wtYF5 "
+     "7facIb6H8GlT3isGO "
+     "faedmA2kMOeWdeDH0 fb80tsaa26g+wtYF5 7facIb6H8GlT3isGO",
+     ztbsv_limits},
+    {"dgemm", "NT", print_of<dgemm_slot>,
+     "d597-W-Q806Fo6d8w5LiDI 6df1jf9YjTkQ06N1wlte+b fd2aF59UCHoCSZuJqGnQ5L 4d40buut6pwwiAx2vrycxz "
+     "5460L5N96pAZNAx2NvycxW a175NxLk6pAwwGx2VOQcxV 6234PxLk6pViwYx2TtzcxV "
+     "5460L5N96pAZNAx2NvycxW a175NxLk6pAwwGx2VOQcxV 6234PxLk6pViwYx2TtzcxV",
+     dgemm_limits},
+    {"dsymm", "NT", print_of<dsymm_slot>,
+     "c6b9yLEpSxN 18a3yEYAGbz 0f50y51vGbR 9ca5BamPLwt e20ak8-RUbl 954a6DUGN1U 5816wEp6htn "
+     "e20ak8-RUbl 954a6DUGN1U 5816wEp6htn",
+     dsymm_limits},
+    {"zsymm", "NT", print_of<zsymm_slot>,
+     "3b34furqOs5 3b34furqOs5 3b34furqOs5 711d+copttA 711d+copttA a1c8LPkomrg 45cbWkQ0EO2 "
+     "711d+copttA a1c8LPkomrg 45cbWkQ0EO2",
+     zsymm_limits},
+    {"dtrmm", "NT", print_of<dtrmm_slot>,
+     "70f1PM06K0wrP5Xp df51p+t9HGIyR0ml 861dZN2kl0Hju1ml e17a6FKbOLeEXzwV 6735c5SBAQ09WsXp 2c164qgNeLQ5YCRd "
+     "b98dwV5-t+nHpB1H "
+     "6735c5SBAQ09WsXp 2c164qgNeLQ5YCRd b98dwV5-t+nHpB1H",
+     dtrmm_limits},
+    {"ztrmm", "NTC", print_of<ztrmm_slot>,
+     "4f00Xyg5U840ILmbY 4f00Xyg5U840ILmbY 4f00Xyg5U840ILmbY 297cWj-qFLhyP+9PM 297cWj-qFLhyP+9PM fd25sl+UjDj9gYJ8b "
+     "57d13YVXD99cT1Kvr "
+     "297cWj-qFLhyP+9PM fd25sl+UjDj9gYJ8b 57d13YVXD99cT1Kvr",
+     ztrmm_limits},
+    {"dtrsm", "NT", print_of<dtrsm_slot>,
+     "e87cH4ebSCscWBn 4cc8uxYKljF+0P- dce86k-dRviEfP- f09a7qeGTI6XO9y e87555xuTgAkXBe db01oe6asHMBjxp c579+Hs90VqI0AX "
+     "e87555xuTgAkXBe db01oe6asHMBjxp c579+Hs90VqI0AX",
+     dtrsm_limits},
+    {"dsyrk", "NT", print_of<dsyrk_slot>,
+     "2802fGhpomk b462ftiI8mv b3b0g8XKkAc a035FI2-FYf 7b6dPGdlHWk 55baXG8zEHA 1158l5jhi2Z "
+     "7b6dPGdlHWk 55baXG8zEHA 1158l5jhi2Z",
+     dsyrk_limits},
 };
 
 TEST(prints, of_all_kernels) {
@@ -243,7 +320,7 @@ TEST(prints, of_all_kernels) {
     std::string expected;
     std::istringstream prints(row.prints);
     for (int c = 0; c <= column; ++c) prints >> expected;
-    const print_by_kind print = row.print_all(row.transpositions);
+    const print_by_kind print = row.print_all(row.transpositions, row.shapes);
     EXPECT_EQ(print.text(), expected) << row.name << " has changed: " << print.changed_since(expected);
   }
 }
