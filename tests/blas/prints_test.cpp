@@ -92,17 +92,18 @@ class arguments {
   }
 };
 
-// Many calls of all shapes, or a few of each shape that is given.
+// Many calls of all shapes; or, if some are given, of each of these, the fewer the larger it is.
 template <auto& kernel>
 print_by_kind print_of(const char* transpositions, const std::vector<dimensions>& shapes) {
+  const auto size = [](const dimensions& shape) { return *std::max_element(shape.begin(), shape.end()); };
   index largest = 290;
-  for (const dimensions& shape : shapes) largest = std::max(largest, *std::max_element(shape.begin(), shape.end()));
+  for (const dimensions& shape : shapes) largest = std::max(largest, size(shape));
   arguments a(transpositions, largest);
   print_by_kind of_all;
   if (shapes.empty())
     for (int i = 0; i < 400; ++i) a.call(kernel, of_all);
   for (const dimensions& shape : shapes)
-    for (int i = 0; i < 20; ++i) a.call(kernel, of_all, shape);
+    for (index i = 0; i < 12000 / size(shape); ++i) a.call(kernel, of_all, shape);
   return of_all;
 }
 
@@ -267,49 +268,49 @@ struct {
      "f832-+Xi0 f832-+Xi0 0327oNX9u"},
 
     {"dgemv", "NT", print_of<dgemv_slot>,
-     "3962P+hqU+Rf 245emShXw+Gv 245emShXw+Gv 245emShXw+Gv 886emShrtVuC 83a9tzhDVyuT e5eca7h5hOy9 "
-     "fb97P+hmUVDf 25caqehDzAmP 76e5X4VrhW8L",
+     "a2caJTFguu8l 75d8MtPh3dpE 75d8MtPh3dpE 75d8MtPh3dpE 72b3MtP65QC0 1048E4nTqOze 87d2Cq7qYezt "
+     "b969JTF1VK8S 4df1tEFWYkFj 6be4oiHTYzwU",
      dgemv_limits},
     {"zgemv", "NTC", print_of<zgemv_slot>,
-     "226cCC7JfGPGgDp9q 226cCC7JfGPGgDp9q 226cCC7JfGPGgDp9q 226cCC7JfGPGgDp9q 12acC47JfGnGgDpNp 6b06XWTLox6XQaRpy "
-     "5c89AJRY10xa33irj "
-     "12acC47JfGnGgDpNp 55d6rw9ha93vKEIa- a000HJuYX0eaDsfrj",
+     "a530PugaY3JI5Yxr7 a530PugaY3JI5Yxr7 a530PugaY3JI5Yxr7 a530PugaY3JI5Yxr7 aa15PzgsYrcI5Yxmh 9c40MIYjO7cKbQOZ8 "
+     "9947ogLkhHaEJhbi5 "
+     "aa15PzgsYrcI5Yxmh 763co+Hu2-9yTSnRX 1c9eHdSkpHSFcr5iW",
      zgemv_limits},
     {"ztbsv", "NTC", print_of<ztbsv_slot>,
-     "ce7eJe+ag+A6pdG0b ce7eJe+ag+A6pdG0b ce7eJe+ag+A6pdG0b cadf81wiSvKKddoHb faedmA2kMOeWdeDH0 fb80tsaa26g+wtYF5 "
-     "7facIb6H8GlT3isGO "
-     "faedmA2kMOeWdeDH0 fb80tsaa26g+wtYF5 7facIb6H8GlT3isGO",
+     "cd3dFKV-WApLo719+ cd3dFKV-WApLo719+ cd3dFKV-WApLo719+ 44dbQlAtmIOKC7Hn+ 3adenep3cJyyCz1nj c098AmV-+H-8+hovc "
+     "6e167R2z1WsSxQV0I "
+     "3adenep3cJyyCz1nj c098AmV-+H-8+hovc 6e167R2z1WsSxQV0I",
      ztbsv_limits},
     {"dgemm", "NT", print_of<dgemm_slot>,
-     "d597-W-Q806Fo6d8w5LiDI 6df1jf9YjTkQ06N1wlte+b fd2aF59UCHoCSZuJqGnQ5L 4d40buut6pwwiAx2vrycxz "
-     "5460L5N96pAZNAx2NvycxW a175NxLk6pAwwGx2VOQcxV 6234PxLk6pViwYx2TtzcxV "
-     "5460L5N96pAZNAx2NvycxW a175NxLk6pAwwGx2VOQcxV 6234PxLk6pViwYx2TtzcxV",
+     "066dta0oIi3yxHZ7gLB0DT 8a4aDpq23R5XyevnUnLc+a 1173-r+0OQ6H2C9bubya5P dddfj5PdHsRdNuK6CcUrxL "
+     "0965fc5iHscDXuK6jEUrxB 387frC9EHsY7zwK6SgOrx- 97c6sC9EHsJlzkK6792rx- "
+     "0965fc5iHscDXuK6jEUrxB 387frC9EHsY7zwK6SgOrx- 97c6sC9EHsJlzkK6792rx-",
      dgemm_limits},
     {"dsymm", "NT", print_of<dsymm_slot>,
-     "c6b9yLEpSxN 18a3yEYAGbz 0f50y51vGbR 9ca5BamPLwt e20ak8-RUbl 954a6DUGN1U 5816wEp6htn "
-     "e20ak8-RUbl 954a6DUGN1U 5816wEp6htn",
+     "8dfetmX2J8Z bfcetWpa1xB 3799txnh1xM a528fZBSE0T 5478fKFpSxt 64012Di3Cwy 46f8YR4Ds-y "
+     "5478fKFpSxt 64012Di3Cwy 46f8YR4Ds-y",
      dsymm_limits},
     {"zsymm", "NT", print_of<zsymm_slot>,
-     "3b34furqOs5 3b34furqOs5 3b34furqOs5 711d+copttA 711d+copttA a1c8LPkomrg 45cbWkQ0EO2 "
-     "711d+copttA a1c8LPkomrg 45cbWkQ0EO2",
+     "f71877iHXQp f71877iHXQp f71877iHXQp c1b1Th6XvRu c1b1Th6XvRu df9bZBdsMmJ 36falydAvJL "
+     "c1b1Th6XvRu df9bZBdsMmJ 36falydAvJL",
      zsymm_limits},
     {"dtrmm", "NT", print_of<dtrmm_slot>,
-     "70f1PM06K0wrP5Xp df51p+t9HGIyR0ml 861dZN2kl0Hju1ml e17a6FKbOLeEXzwV 6735c5SBAQ09WsXp 2c164qgNeLQ5YCRd "
-     "b98dwV5-t+nHpB1H "
-     "6735c5SBAQ09WsXp 2c164qgNeLQ5YCRd b98dwV5-t+nHpB1H",
+     "4c7fxmGxu+pKeUTS 45fbNYSj+bW5uols 8db71sN36OnS5Zls addaS7ueuApM86ce 02f3CvbySceXbYTS 702f5ZM3LiR9DIy1 "
+     "3585gBvpsDg420tt "
+     "02f3CvbySceXbYTS 702f5ZM3LiR9DIy1 3585gBvpsDg420tt",
      dtrmm_limits},
     {"ztrmm", "NTC", print_of<ztrmm_slot>,
-     "4f00Xyg5U840ILmbY 4f00Xyg5U840ILmbY 4f00Xyg5U840ILmbY 297cWj-qFLhyP+9PM 297cWj-qFLhyP+9PM fd25sl+UjDj9gYJ8b "
-     "57d13YVXD99cT1Kvr "
-     "297cWj-qFLhyP+9PM fd25sl+UjDj9gYJ8b 57d13YVXD99cT1Kvr",
+     "7272pxOfYuJ940j1Q 7272pxOfYuJ940j1Q 7272pxOfYuJ940j1Q 86bcFgNUZEXFAe-0y 86bcFgNUZEXFAe-0y 888b1ww4m7+c8l4hj "
+     "2805XyX4h41XXLSLZ "
+     "86bcFgNUZEXFAe-0y 888b1ww4m7+c8l4hj 2805XyX4h41XXLSLZ",
      ztrmm_limits},
     {"dtrsm", "NT", print_of<dtrsm_slot>,
-     "e87cH4ebSCscWBn 4cc8uxYKljF+0P- dce86k-dRviEfP- f09a7qeGTI6XO9y e87555xuTgAkXBe db01oe6asHMBjxp c579+Hs90VqI0AX "
-     "e87555xuTgAkXBe db01oe6asHMBjxp c579+Hs90VqI0AX",
+     "54d4yeZNwrUzcDw fde4uUd9OQJ3-z6 da9e-1q6pfOnOz6 c521jAAovMuyZjy 9c26Ur-bga6rND9 9b9eu-obpY2dIfx aa28TLLkdIT0DDy "
+     "9c26Ur-bga6rND9 9b9eu-obpY2dIfx aa28TLLkdIT0DDy",
      dtrsm_limits},
     {"dsyrk", "NT", print_of<dsyrk_slot>,
-     "2802fGhpomk b462ftiI8mv b3b0g8XKkAc a035FI2-FYf 7b6dPGdlHWk 55baXG8zEHA 1158l5jhi2Z "
-     "7b6dPGdlHWk 55baXG8zEHA 1158l5jhi2Z",
+     "d376I0USqzL a287NcAgCzM 1647YQfJWy5 257fWdxvXvV cc62p2cSDFI ff063AM5DQc 67d9HEOkanv "
+     "cc62p2cSDFI ff063AM5DQc 67d9HEOkanv",
      dsyrk_limits},
 };
 
