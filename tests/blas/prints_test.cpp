@@ -120,6 +120,7 @@ struct whole<kernel, void (*)(uplo, index, index, P...)> {
 const std::vector<dimensions> dgemv_limits = {{29, 3}, {30, 3}, {148, 8}, {149, 8}, {589, 7}, {590, 7}},
                               zgemv_limits = {{38, 4},  {39, 4},  {239, 6}, {240, 6}, {243, 4},
                                               {244, 4}, {263, 2}, {264, 2}, {295, 2}, {296, 2}},
+                              dsyr2_limits = {{182}, {183}},
                               ztbsv_limits = {{63, 5}, {64, 5}, {399, 5}, {400, 5}, {700, 5}, {701, 5}},
                               dgemm_limits = {{600, 9, 11},   {601, 9, 11},   {111, 101, 11}, {112, 101, 11},
                                               {111, 599, 11}, {111, 601, 11}, {11, 601, 112}, {12, 601, 112},
@@ -276,6 +277,10 @@ struct {
      "9947ogLkhHaEJhbi5 "
      "aa15PzgsYrcI5Yxmh 763co+Hu2-9yTSnRX 1c9eHdSkpHSFcr5iW",
      zgemv_limits},
+    {"dsyr2", "NT", print_of<dsyr2_slot>,
+     "3c30K6ud 3c30K6ud 3c30K6ud 3c30K6ud 5235KONd 5235KONd fbf7jH0- "
+     "3c30K6ud 3c30K6ud 68deOLB1",
+     dsyr2_limits},
     {"ztbsv", "NTC", print_of<ztbsv_slot>,
      "cd3dFKV-WApLo719+ cd3dFKV-WApLo719+ cd3dFKV-WApLo719+ 44dbQlAtmIOKC7Hn+ 3adenep3cJyyCz1nj c098AmV-+H-8+hovc "
      "6e167R2z1WsSxQV0I "
