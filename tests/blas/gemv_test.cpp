@@ -20,7 +20,7 @@ TYPED_TEST(gemv_test, multiplies_at_every_size_stride_and_address) {
   const struct {
     index m, n;
   } sizes[] = {{1, 1}, {3, 4}, {5, 15}, {9, 3}, {17, 7}, {20, 13}, {40, 6}, {152, 15}, {270, 5}, {297, 2}, {600, 7}};
-  const struct { index x, y; } strides[] = {{1, 1}, {-1, 1}, {1, -1}, {2, 1}, {1, 3}, {-2, -3}};
+  const struct { index x, y; } strides[] = {{1, 1}, {-1, 1}, {1, -1}, {2, 1}, {1, 3}, {-2, -3}, {64, 1}};
   const T alpha = number<T>(0.7, -0.4), betas[] = {T(0), T(1), number<T>(-0.6, 0.9)};
   random_numbers numbers;
   for (const auto [m, n] : sizes)

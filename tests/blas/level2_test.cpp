@@ -172,4 +172,12 @@ TYPED_TEST(level2, triangular_multiply_and_solve) {
           }
 }
 
+TYPED_TEST(level2, band_solve_skips_no_zero) {
+  using T = TypeParam;
+  const T a[] = {T(0), T(1), T(infinity), T(1)};
+  T x[] = {T(1), T(0)};
+  tbsv(uplo::upper, op::none, diag::non_unit, 2, 1, {a, 2}, x, 1);
+  EXPECT_TRUE(std::isnan(real(x[0])));
+}
+
 }  // namespace ruv::test

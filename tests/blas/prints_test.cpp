@@ -2,7 +2,6 @@
 // what they gave. The prints were taken when every kernel agreed with a plain transcript of its steps, and hold for all
 // compilers and targets. Another print means that some result has changed.
 #include <algorithm>
-#include <memory>
 #include <sstream>
 #include <string>
 #include <tuple>
@@ -11,17 +10,20 @@
 #include "core/blas.h"
 #include "service/service.h"
 #include "support/judge.h"
+#include "support/memory.h"
 #include "support/print.h"
 
 namespace ruv::test {
 
-constexpr index largest = 290, room = 2 * largest * (largest + 4);  // of a complex matrix, in doubles
+using dimensions = std::vector<index>;  // of a call, in the order of the parameters
 
 // Makes the arguments of a call from the types of its parameters.
 class arguments {
   random_numbers numbers;
-  alignas(32) double input[2 * room], output[room + 4];
+  const index largest, room = 2 * largest * (largest + 4);  // of a complex matrix, in doubles
+  const guarded<double> input{2 * room}, output{room + 4};
   const char* const transpositions;  // those that the kernel has
+  const index* given = nullptr;      // the next dimension; null if this call may have any
   index size = 0;                    // no dimension of this call is larger
   std::vector<std::string> kinds;    // the options of this call, each with its place, and its size
   double* result = nullptr;
@@ -48,7 +50,7 @@ class arguments {
       return array<std::remove_pointer_t<P>>();
     } else if constexpr (std::is_same_v<P, index>) {
       if (std::exchange(after_vector, false)) return choose<index>({1, 1, 1, -1, 2, -2});
-      const index n = choose<index>({1, 2, 3, 4, 5, 7, 8, 9, 15, 16, 18, 33, 70, 153, largest});
+      const index n = given ? *given++ : choose<index>({1, 2, 3, 4, 5, 7, 8, 9, 15, 16, 18, 33, 70, 153, largest});
       size = std::max(size, n);
       return n;
     } else if constexpr (std::is_same_v<P, op>) {
@@ -71,25 +73,37 @@ class arguments {
   }
 
  public:
-  explicit arguments(const char* transpositions) : transpositions(transpositions) { numbers.fill(input); }
+  arguments(const char* transpositions, index largest) : largest(largest), transpositions(transpositions) {
+    numbers.fill(input);
+  }
 
   // Calls the kernel and takes its results into the print.
   template <class... P>
-  void call(void (*kernel)(P...), print_by_kind& to) {
-    size = 0, after_vector = false, kinds.clear();
+  void call(void (*kernel)(P...), print_by_kind& to, const dimensions& sizes = {}) {
+    size = 0, given = sizes.empty() ? nullptr : sizes.data(), after_vector = false, kinds.clear();
     std::apply(kernel, std::tuple<P...>{make<P>()...});
-    kinds.push_back(size <= 9 ? "sizes to 9" : size <= 33 ? "sizes to 33" : "sizes to 290");
+    std::string shape;
+    for (const index n : sizes) shape += (shape.empty() ? "" : " x ") + std::to_string(n);
+    if (sizes.empty()) shape = size <= 9 ? "sizes to 9" : size <= 33 ? "sizes to 33" : "sizes to 290";
+    kinds.push_back(shape);
     print results;
     results.add(result, extent());
     to.add(kinds, results);
   }
 };
 
+// Many calls of all shapes; or, if some are given, of each of these, the fewer the larger it is.
 template <auto& kernel>
-print_by_kind print_of(const char* transpositions) {
-  const auto a = std::make_unique<arguments>(transpositions);
+print_by_kind print_of(const char* transpositions, const std::vector<dimensions>& shapes) {
+  const auto size = [](const dimensions& shape) { return *std::max_element(shape.begin(), shape.end()); };
+  index largest = 290;
+  for (const dimensions& shape : shapes) largest = std::max(largest, size(shape));
+  arguments a(transpositions, largest);
   print_by_kind of_all;
-  for (int i = 0; i < 400; ++i) a->call(kernel, of_all);
+  if (shapes.empty())
+    for (int i = 0; i < 400; ++i) a.call(kernel, of_all);
+  for (const dimensions& shape : shapes)
+    for (index i = 0; i < 12000 / size(shape); ++i) a.call(kernel, of_all, shape);
   return of_all;
 }
 
@@ -101,10 +115,29 @@ struct whole<kernel, void (*)(uplo, index, index, P...)> {
   static void call(uplo half, index n, P... rest) { kernel(half, n, n, rest...); }
 };
 
+// Shapes on both sides of the limits from which on a kernel forms its sums in another order, where those are larger
+// than the dimensions above or between them.
+const std::vector<dimensions> dgemv_limits = {{29, 3}, {30, 3}, {148, 8}, {149, 8}, {589, 7}, {590, 7}},
+                              zgemv_limits = {{38, 4},  {39, 4},  {239, 6}, {240, 6}, {243, 4},
+                                              {244, 4}, {263, 2}, {264, 2}, {295, 2}, {296, 2}},
+                              dsyr2_limits = {{182}, {183}},
+                              ztbsv_limits = {{63, 5}, {64, 5}, {399, 5}, {400, 5}, {700, 5}, {701, 5}},
+                              dgemm_limits = {{600, 9, 11},   {601, 9, 11},   {111, 101, 11}, {112, 101, 11},
+                                              {111, 599, 11}, {111, 601, 11}, {11, 601, 112}, {12, 601, 112},
+                                              {299, 81, 299}, {300, 81, 300}, {260, 79, 260}, {260, 81, 259},
+                                              {249, 9, 107},  {250, 9, 107}},
+                              dsymm_limits = {{3, 512}, {3, 513}, {5, 1001}},
+                              zsymm_limits = {{3, 512}, {3, 513}, {5, 1001}},
+                              dtrmm_limits = {{512, 3}, {513, 3}, {131, 1027}, {1027, 131}},
+                              ztrmm_limits = {{131, 513}, {513, 131}, {35, 1027}, {1027, 35}},
+                              dtrsm_limits = {{512, 3}, {513, 3}, {1027, 131}},
+                              dsyrk_limits = {{511, 20}, {512, 20}, {513, 20}};
+
 struct {
   const char *name, *transpositions;
-  print_by_kind (*print_all)(const char* transpositions);
+  print_by_kind (*print_all)(const char* transpositions, const std::vector<dimensions>& shapes);
   const char* prints;  // of compat, sse2, .. avx2, and of sse42, avx and avx2 under a reproducibility mode
+  std::vector<dimensions> shapes = {};
 } const table[] = {
     {"dgemv", "NT", print_of<dgemv_slot>,
      "e5ff3iqfB 2dc4WTzfF 2dc4WTzfF 2dc4WTzfF 3dc9WEcNF f596HWc5Y 7a6cIsE5W "
@@ -234,6 +267,56 @@ struct {
     {"zher2_lapack", "N", print_of<whole<zher2_lapack_slot>::call>,
      "f832-+Xi0 a53bN87nM a53bN87nM a53bN87nM a53bN87nM 5c79uA8RT c01241Tc+ "
      "f832-+Xi0 f832-+Xi0 0327oNX9u"},
+
+    {"dgemv", "NT", print_of<dgemv_slot>,
+     "a2caJTFguu8l 75d8MtPh3dpE 75d8MtPh3dpE 75d8MtPh3dpE 72b3MtP65QC0 1048E4nTqOze 87d2Cq7qYezt "
+     "b969JTF1VK8S 4df1tEFWYkFj 6be4oiHTYzwU",
+     dgemv_limits},
+    {"zgemv", "NTC", print_of<zgemv_slot>,
+     "a530PugaY3JI5Yxr7 a530PugaY3JI5Yxr7 a530PugaY3JI5Yxr7 a530PugaY3JI5Yxr7 aa15PzgsYrcI5Yxmh 9c40MIYjO7cKbQOZ8 "
+     "9947ogLkhHaEJhbi5 "
+     "aa15PzgsYrcI5Yxmh 763co+Hu2-9yTSnRX 1c9eHdSkpHSFcr5iW",
+     zgemv_limits},
+    {"dsyr2", "NT", print_of<dsyr2_slot>,
+     "3c30K6ud 3c30K6ud 3c30K6ud 3c30K6ud 5235KONd 5235KONd fbf7jH0- "
+     "3c30K6ud 3c30K6ud 68deOLB1",
+     dsyr2_limits},
+    {"ztbsv", "NTC", print_of<ztbsv_slot>,
+     "cd3dFKV-WApLo719+ cd3dFKV-WApLo719+ cd3dFKV-WApLo719+ 44dbQlAtmIOKC7Hn+ 3adenep3cJyyCz1nj c098AmV-+H-8+hovc "
+     "6e167R2z1WsSxQV0I "
+     "3adenep3cJyyCz1nj c098AmV-+H-8+hovc 6e167R2z1WsSxQV0I",
+     ztbsv_limits},
+    {"dgemm", "NT", print_of<dgemm_slot>,
+     "066dta0oIi3yxHZ7gLB0DT 8a4aDpq23R5XyevnUnLc+a 1173-r+0OQ6H2C9bubya5P dddfj5PdHsRdNuK6CcUrxL "
+     "0965fc5iHscDXuK6jEUrxB 387frC9EHsY7zwK6SgOrx- 97c6sC9EHsJlzkK6792rx- "
+     "0965fc5iHscDXuK6jEUrxB 387frC9EHsY7zwK6SgOrx- 97c6sC9EHsJlzkK6792rx-",
+     dgemm_limits},
+    {"dsymm", "NT", print_of<dsymm_slot>,
+     "8dfetmX2J8Z bfcetWpa1xB 3799txnh1xM a528fZBSE0T 5478fKFpSxt 64012Di3Cwy 46f8YR4Ds-y "
+     "5478fKFpSxt 64012Di3Cwy 46f8YR4Ds-y",
+     dsymm_limits},
+    {"zsymm", "NT", print_of<zsymm_slot>,
+     "f71877iHXQp f71877iHXQp f71877iHXQp c1b1Th6XvRu c1b1Th6XvRu df9bZBdsMmJ 36falydAvJL "
+     "c1b1Th6XvRu df9bZBdsMmJ 36falydAvJL",
+     zsymm_limits},
+    {"dtrmm", "NT", print_of<dtrmm_slot>,
+     "4c7fxmGxu+pKeUTS 45fbNYSj+bW5uols 8db71sN36OnS5Zls addaS7ueuApM86ce 02f3CvbySceXbYTS 702f5ZM3LiR9DIy1 "
+     "3585gBvpsDg420tt "
+     "02f3CvbySceXbYTS 702f5ZM3LiR9DIy1 3585gBvpsDg420tt",
+     dtrmm_limits},
+    {"ztrmm", "NTC", print_of<ztrmm_slot>,
+     "7272pxOfYuJ940j1Q 7272pxOfYuJ940j1Q 7272pxOfYuJ940j1Q 86bcFgNUZEXFAe-0y 86bcFgNUZEXFAe-0y 888b1ww4m7+c8l4hj "
+     "2805XyX4h41XXLSLZ "
+     "86bcFgNUZEXFAe-0y 888b1ww4m7+c8l4hj 2805XyX4h41XXLSLZ",
+     ztrmm_limits},
+    {"dtrsm", "NT", print_of<dtrsm_slot>,
+     "54d4yeZNwrUzcDw fde4uUd9OQJ3-z6 da9e-1q6pfOnOz6 c521jAAovMuyZjy 9c26Ur-bga6rND9 9b9eu-obpY2dIfx aa28TLLkdIT0DDy "
+     "9c26Ur-bga6rND9 9b9eu-obpY2dIfx aa28TLLkdIT0DDy",
+     dtrsm_limits},
+    {"dsyrk", "NT", print_of<dsyrk_slot>,
+     "d376I0USqzL a287NcAgCzM 1647YQfJWy5 257fWdxvXvV cc62p2cSDFI ff063AM5DQc 67d9HEOkanv "
+     "cc62p2cSDFI ff063AM5DQc 67d9HEOkanv",
+     dsyrk_limits},
 };
 
 TEST(prints, of_all_kernels) {
@@ -243,7 +326,7 @@ TEST(prints, of_all_kernels) {
     std::string expected;
     std::istringstream prints(row.prints);
     for (int c = 0; c <= column; ++c) prints >> expected;
-    const print_by_kind print = row.print_all(row.transpositions);
+    const print_by_kind print = row.print_all(row.transpositions, row.shapes);
     EXPECT_EQ(print.text(), expected) << row.name << " has changed: " << print.changed_since(expected);
   }
 }

@@ -150,6 +150,23 @@ TEST(gemm, addresses_that_change_sums) {
     }
 }
 
+// The last of an odd number of terms joins the lanes only where a slice of B is so large that it counts as packed.
+TEST(gemm, large_slices_count_as_packed) {
+  constexpr index m = 3, k = 253;
+  std::vector<double> a(m * k);
+  a[2] = 1, a[2 + m] = -1, a[2 + m * (k - 1)] = 0x1p-53;
+  for (const auto& [number, largest] : {std::pair{ssse3, 4 << 20}, {sse42, 6 << 20}}) {
+    const auto k_of_level = level(number);
+    if (!k_of_level) continue;
+    const index n = largest / (8 * k);
+    std::vector<double> b(k * (n + 1), 1.0), c(m * (n + 1));
+    for (const bool beyond : {false, true}) {
+      k_of_level->dgemm(op::none, op::none, m, n + beyond, k, 1, {a.data(), m}, {b.data(), k}, 0, {c.data(), m});
+      EXPECT_EQ(c[2], beyond ? 0 : 0x1p-53) << k_of_level->level;
+    }
+  }
+}
+
 // A mode that rules out SSE4.1 stands in for a processor without it. It is read once, so this takes a process of its
 // own.
 TEST(gemm, without_sse41_ssse3_takes_steps_in_pairs) {

@@ -107,7 +107,9 @@ std::string fused_columns(Rotate rotate, partner with, bool forward, index n) {
 }
 
 TEST(rotations, sequences_fuse_by_column) {
-  const std::string whole(21, 'f'), blocks = std::string(16, 'f') + ".....", complex = "ffffffff....ff. ";
+  constexpr index n = 27;  // more than three blocks of eight columns, of which only pairs are fused
+  const std::string whole(n, 'f'), blocks = std::string(16, 'f') + std::string(n - 16, '.'),
+                                   complex = "ffffffff....ff. ";
   struct {
     partner with;
     bool forward;
@@ -119,9 +121,8 @@ TEST(rotations, sequences_fuse_by_column) {
   for (const kernels& k : levels())
     for (const auto& t : cases) {
       const bool fuses = k.level == std::string("avx2");
-      const std::string none = std::string(21, '.') + ' ' + std::string(21, '.') + ' ';
-      EXPECT_EQ(fused_columns<double>(k.dlasr_left, t.with, t.forward, 21),
-                fuses ? t.above + ' ' + t.below + ' ' : none)
+      const std::string none = std::string(n, '.') + ' ' + std::string(n, '.') + ' ';
+      EXPECT_EQ(fused_columns<double>(k.dlasr_left, t.with, t.forward, n), fuses ? t.above + ' ' + t.below + ' ' : none)
           << k.level;
       EXPECT_EQ(fused_columns<cplx>(k.zlasr_left, t.with, t.forward, 15),
                 fuses ? complex + complex : std::string(15, '.') + ' ' + std::string(15, '.') + ' ')

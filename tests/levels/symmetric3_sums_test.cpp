@@ -28,14 +28,16 @@ void without_work_space(Call call) {
   });
 }
 
-// Up to order 8 no gemm is involved. Rows 0, 5 and 6 of op(A) are the terms, the others ones.
+// Up to order 8 no gemm is involved. Rows 0, 5 and 6 of op(A) are the terms, the others ones. The columns of the table
+// are orders of core/sums.h and core/partial_sums.h. For a transposed A off the boundary ssse3 takes a term ahead.
 TEST(symmetric3, dsyrk_sums) {
   constexpr index n = 7, k = count;
   struct {
     int level;
     bool transposed;
-    index shift;  // of A, away from a boundary of 16 bytes
-    double in_columns_of_four, first_of_pair, second_of_pair, single;
+    index shift;                                      // of A, away from a boundary of 16 bytes
+    double one_accumulator;                           // grouped<lanes, 0>: columns of four
+    double dot_two_sums, dot_one_sum, dot_four_sums;  // a pair of rows and a single one of another column
   } const cases[] = {{ssse3, false, 1, 1, 13, 5, 19}, {ssse3, true, 0, 1, 13, 5, 19},  {ssse3, true, 1, 0, 12, 4, 16},
                      {sse42, false, 0, 1, 13, 5, 19}, {sse42, true, 1, 1, 13, 5, 19},  {avx, false, 0, 9, 25, 13, 15},
                      {avx, true, 1, 9, 25, 13, 15},   {avx2, false, 0, 9, 21, 17, 15}, {avx2, true, 1, 9, 21, 17, 15}};
@@ -81,10 +83,13 @@ TEST(symmetric3, zherk_sums) {
   for (index l = 0; l < k; ++l) plain[2 * l] = x[l], plain[2 * l + 1] = x[k + l];
   for (const kernels& level : levels()) {
     cplx c[4];
+    // Two partial sums, first in groups of eight terms; below avx all terms in turn.
     level.zherk(uplo::lower, op::none, 2, k, 1, {plain, 2}, 0, {c, 2});
     EXPECT_EQ(c[1].re, by_level(level, 17, 17, 8)) << level.level;
+    // Four partial sums; below avx all terms in turn.
     level.zherk(uplo::lower, op::conj_trans, 2, k, 1, {x, k}, 0, {c, 2});
     EXPECT_EQ(c[1].re, by_level(level, 23, 23, 8)) << level.level;
+    // Eight partial sums, at avx2 then four; below avx two.
     level.zherk(uplo::upper, op::conj_trans, 2, k, 1, {x, k}, 0, {c, 2});
     EXPECT_EQ(c[2].re, by_level(level, 25, 24, 13)) << level.level;
   }
@@ -101,6 +106,7 @@ TEST(symmetric3, zsyrk_sums_without_work_space) {
       without_work_space([&] {
         level.zsyrk(uplo::lower, op::trans, n, k, cplx(1), {a, k}, cplx(from_zero ? 0 : 1), {c, n});
       });
+      // All terms in turn: 6; grouped<2, 0, 1>: 5, <2, 0, 0>: 1, <2, 0, 0, 0, 0>: 3 and <1, 0, 1, 2, 1>: 4.
       EXPECT_EQ(c[1].re, from_zero ? by_level(level, 5, 5, 6) : by_level(level, 1, 1, 6)) << level.level;
       EXPECT_EQ(c[2].re, from_zero ? by_level(level, 5, 5, 6) : by_level(level, 5, 3, 4)) << level.level;
     }
@@ -124,11 +130,12 @@ double last_row(void (*multiply)(side, uplo, index, index, T, matrix<const T>, m
     return c[shift + count];
 }
 TEST(symmetric3, multiply_sums_without_work_space) {
-  const double real_sums[] = {13, 13, 13, 13, 13, 25, 21}, complex_sums[] = {17, 17, 17, 17, 17, 1, 1};
+  const double real_sums[] = {13, 13, 13, 13, 13, 25, 21};   // dot_two_sums
+  const double complex_sums[] = {17, 17, 17, 17, 17, 1, 1};  // all terms in turn; from avx on grouped<2, 0, 0>
   for (const kernels& k : levels()) {
     const int l = k.number;
     EXPECT_EQ(last_row(k.dsymm, 0), real_sums[l]) << k.level;
-    EXPECT_EQ(last_row(k.dsymm, 1), l >= sse2 && l <= ssse3 ? 12 : real_sums[l]) << k.level;
+    EXPECT_EQ(last_row(k.dsymm, 1), l >= sse2 && l <= ssse3 ? 12 : real_sums[l]) << k.level;  // 12: a term ahead
     EXPECT_EQ(last_row(k.zhemm, 0), complex_sums[l]) << k.level;
     EXPECT_EQ(last_row(k.zsymm, 0), complex_sums[l]) << k.level;
   }

@@ -119,7 +119,16 @@ TEST(zgemm, orders_of_summation) {
 // own.
 TEST(zgemm, orders_of_summation_without_sse41) {
   if (!level(ssse3)) GTEST_SKIP() << no_level;
-  expect_with_setting("RUV_CBWR", "COMPATIBLE", [] { check_orders(*level(ssse3), without_sse41); });
+  expect_with_setting("RUV_CBWR", "COMPATIBLE", [] {
+    check_orders(*level(ssse3), without_sse41);
+    // The last of an odd number of terms joins the others only where a slice of B is large.
+    constexpr index k = 79, n = 262144 / k;
+    for (const bool beyond : {false, true}) {
+      const auto a = [](index, index l) { return cplx(l == 0 ? 1 : l == 1 ? -1 : l == k - 1 ? 0x1p-53 : 0); };
+      const auto one = [](index, index) { return cplx(1); };
+      EXPECT_EQ(product(*level(ssse3), N, N, 3, n + beyond, k, a, one)[2].re, beyond ? 0 : 0x1p-53);
+    }
+  });
 }
 
 // The lowest levels form real parts in two ways, which show where a NaN comes in with an imaginary part.

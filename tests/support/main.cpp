@@ -2,6 +2,7 @@
 #include <gtest/gtest-spi.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
@@ -11,24 +12,34 @@
 
 std::size_t ruv::test::refuse_from = SIZE_MAX;
 
-// The heap that the library gets. A block ends at an inaccessible page, and before it stands where its pages begin.
+// The heap that the library gets. To align a work buffer behind its header the library asks for more than it needs: by
+// 64 bytes if the header ends half-way between two boundaries of 128. Here it always does, and those bytes are missing:
+// behind the buffer stands an inaccessible page or, for the sake of alignment, a few bytes that must stay as they are.
+// What nobody has written yet are NaNs.
 struct heap_block {
-  char* pages;
-  std::ptrdiff_t bytes;
+  char *pages, *used_end, *end;  // the inaccessible page begins at the end
 };
+constexpr char unwritten = '\xff';
+
 void* ruv::platform::allocate(std::size_t size) {
   if (size >= test::refuse_from || size > PTRDIFF_MAX - 4 * test::page) return nullptr;
-  const index used = (static_cast<index>(size) + 15) / 16 * 16, bytes = (used / test::page + 4) * test::page;
+  const index used = std::max<index>(size, 64) - 64, bytes = (used / test::page + 4) * test::page;
   char* const pages = test::fenced_pages(bytes);
   if (!pages) return nullptr;
-  char* const block = pages + bytes - test::page - used;
-  reinterpret_cast<heap_block*>(block)[-1] = {pages, bytes};
+  char *const end = pages + bytes - test::page, *block = end - used;
+  block -= (reinterpret_cast<std::uintptr_t>(block) + 2 * sizeof(void*) + 64) % 128;
+  std::fill(block, end, unwritten);
+  reinterpret_cast<heap_block*>(block)[-1] = {pages, block + used, end};
   return block;
 }
 void ruv::platform::release(void* block) {
   if (!block) return;
   const heap_block own = static_cast<heap_block*>(block)[-1];
-  test::release_pages(own.pages, own.bytes);
+  if (std::count(own.used_end, own.end, unwritten) != own.end - own.used_end) {
+    std::fputs("something was written behind a work buffer\n", stderr);
+    std::abort();
+  }
+  test::release_pages(own.pages, own.end + test::page - own.pages);
 }
 
 void ruv::test::work_and_exit(const settings& settings, const std::function<void()>& work) {

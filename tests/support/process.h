@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <cstdlib>
 
 #include "support/system.h"
@@ -16,7 +17,11 @@ void expect_with_setting(const std::string& name, const std::string& value, Chec
   const auto run = [&] {
     set_environment(name + '=' + value);
     check();
-    std::exit(testing::Test::HasFailure());
+    const testing::TestResult& result = *testing::UnitTest::GetInstance()->current_test_info()->result();
+    for (int i = 0; i < result.total_part_count(); ++i)
+      std::fprintf(stderr, "line %d: %s\n", result.GetTestPartResult(i).line_number(),
+                   result.GetTestPartResult(i).message());
+    std::exit(result.Failed());
   };
   EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }
