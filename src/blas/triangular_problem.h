@@ -81,7 +81,7 @@ constexpr index largest_order(const block_size (&sizes)[Cases][Depths], int dept
 
 // Cuts the triangle into blocks along its diagonal, as often as there are sizes, and calls diagonal(block) for the last
 // ones. What joins a block to the other rows takes one gemm, whose shape decides how sums are formed: none may be
-// merged, split or left out.
+// merged, split or left out. A solve has scaled B before, and passes -1 for alpha.
 template <task What, class T, class Diagonal>
 void by_blocks(const triangular_problem<T>& whole, const block_size* sizes, int depth, T alpha, Diagonal diagonal) {
   if (depth == 0) return diagonal(whole);

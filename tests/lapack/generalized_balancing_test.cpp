@@ -15,7 +15,8 @@ TYPED_TEST(generalized, balancing) {
       SCOPED_TRACE(testing::Message() << static_cast<int>(job) << graded);
       const dense<T> some = this->random(n, n), other = this->random(n, n), vectors = this->random(n, 4);
       const auto element = [&](const dense<T>& x) {
-        return dense(n, n, [&](index i, index j) {
+        return dense(n, n, [&](index row, index column) {
+          const index i = (4 * row + 5) % n, j = (5 * column + 3) % n;  // none of it stands where balancing wants it
           if ((i > 6 && j < i) || (j < 2 && i > j)) return T(0);  // three eigenvalues at the end and two at the front
           return graded ? mul(std::pow(10, 12 * (i % 5) - 9.0 * (j % 4)), T(2) + x(i, j)) : T(1);
         });

@@ -368,23 +368,41 @@ TEST(linear_real, length_of_two) {
 TEST(linear_real, wrong_arguments) {
   double a[16] = {1}, b[4] = {1};
   int pivots[4];
-  const int two = 2, minus = -1, one = 1, zero = 0, three = 3, huge = 1 << 30;
-  expect_reports({
-      {"DGESV ", 1, [&](int* info) { dgesv(&minus, &minus, a, &zero, pivots, b, &zero, info); }},
-      {"DGESV ", 7, [&](int* info) { dgesv(&two, &one, a, &two, pivots, b, &one, info); }},
-      {"ZGESV ", 4, [&](int* info) { zgesv(&two, &one, a, &one, pivots, b, &one, info); }},
-      {"DGETRF", 4, [&](int* info) { dgetrf(&two, &one, a, &one, pivots, info); }},
-      {"DGETRI", 6, [&](int* info) { dgetri(&two, a, &two, pivots, b, &one, info); }},
-      {"DPOSV ", 1, [&](int* info) { dposv("X", &two, &one, a, &two, b, &two, info); }},
-      {"ZPOTRF", 2, [&](int* info) { zpotrf("u", &minus, a, &two, info); }},
-      {"DPPTRS", 6, [&](int* info) { dpptrs("L", &two, &one, a, b, &one, info); }},
-      {"DTPTRS", 3, [&](int* info) { dtptrs("L", "C", "T", &two, &one, a, b, &two, info); }},
-      {"ZTRTRI", 5, [&](int* info) { ztrtri("L", "U", &two, a, &one, info); }},
-      {"DGBSV ", 6, [&](int* info) { dgbsv(&two, &one, &one, &one, a, &three, pivots, b, &two, info); }},
-      {"ZGBSV ", 6, [&](int* info) { zgbsv(&two, &huge, &huge, &one, a, &three, pivots, b, &two, info); }},
-      {"DGTTRF", 1, [&](int* info) { dgttrf(&minus, a, a, a, a, pivots, info); }},
-      {"DGTTRS", 10, [&](int* info) { dgttrs("N", &two, &one, a, a, a, a, pivots, b, &one, info); }},
-  });
+  const int two = 2, one = 1, three = 3, huge = 1 << 30;
+  // A good call, and wrong values, each of which it gets by itself.
+  const auto each_wrong = [](const auto& call, std::initializer_list<std::pair<int, given>> others) {
+    for (const auto& other : others) expect_reports({call({other})});
+  };
+  const auto check = [&](const char* name, const char* complex_name, auto real, auto complex, const auto& good,
+                         std::initializer_list<std::pair<int, given>> others) {
+    each_wrong(good_arguments(name, real, good), others);
+    each_wrong(good_arguments(complex_name, complex, good), others);
+  };
+  check("DGESV ", "ZGESV ", dgesv, zgesv, std::array<given, 7>{2, 1, a, 2, pivots, b, 2},
+        {{1, -1}, {2, -1}, {4, 1}, {7, 1}});
+  check("DGETRF", "ZGETRF", dgetrf, zgetrf, std::array<given, 5>{2, 2, a, 2, pivots}, {{1, -1}, {2, -1}, {4, 1}});
+  check("DGETRI", "ZGETRI", dgetri, zgetri, std::array<given, 6>{2, a, 2, pivots, b, 2}, {{1, -1}, {3, 1}, {6, 1}});
+  check("DPOSV ", "ZPOSV ", dposv, zposv, std::array<given, 7>{"L", 2, 1, a, 2, b, 2},
+        {{1, "X"}, {2, -1}, {3, -1}, {5, 1}, {7, 1}});
+  check("DPOTRF", "ZPOTRF", dpotrf, zpotrf, std::array<given, 4>{"u", 2, a, 2}, {{1, "X"}, {2, -1}, {4, 1}});
+  check("DPOTRI", "ZPOTRI", dpotri, zpotri, std::array<given, 4>{"L", 2, a, 2}, {{1, "X"}, {2, -1}, {4, 1}});
+  check("DPPTRF", "ZPPTRF", dpptrf, zpptrf, std::array<given, 3>{"U", 2, a}, {{1, "X"}, {2, -1}});
+  check("DPPTRI", "ZPPTRI", dpptri, zpptri, std::array<given, 3>{"U", 2, a}, {{1, "X"}, {2, -1}});
+  check("DPPTRS", "ZPPTRS", dpptrs, zpptrs, std::array<given, 6>{"L", 2, 1, a, b, 2},
+        {{1, "X"}, {2, -1}, {3, -1}, {6, 1}});
+  check("DTRTRI", "ZTRTRI", dtrtri, ztrtri, std::array<given, 5>{"L", "U", 2, a, 2},
+        {{1, "X"}, {2, "X"}, {3, -1}, {5, 1}});
+  check("DTPTRI", "ZTPTRI", dtptri, ztptri, std::array<given, 4>{"L", "n", 2, a}, {{1, "X"}, {2, "X"}, {3, -1}});
+  check("DTPTRS", "ZTPTRS", dtptrs, ztptrs, std::array<given, 8>{"L", "C", "N", 2, 1, a, b, 2},
+        {{1, "X"}, {2, "X"}, {3, "T"}, {4, -1}, {5, -1}, {8, 1}});
+  check("DGBSV ", "ZGBSV ", dgbsv, zgbsv, std::array<given, 9>{2, 1, 1, 1, a, 4, pivots, b, 2},
+        {{1, -1}, {2, -1}, {3, -1}, {4, -1}, {6, 3}, {9, 1}});
+  each_wrong(good_arguments("DGTTRF", dgttrf, {2, a, a, a, a, pivots}), {{1, -1}});
+  each_wrong(good_arguments("DGTTRS", dgttrs, {"N", 2, 1, a, a, a, a, pivots, b, 2}),
+             {{1, "X"}, {2, -1}, {3, -1}, {10, 1}});
+  expect_reports({{"ZGBSV ", 6, [&](int* info) {  // the sum of the widths fits no int
+                     zgbsv(&two, &huge, &huge, &one, a, &three, pivots, b, &two, info);
+                   }}});
   EXPECT_TRUE(a[0] == 1 && a[1] == 0 && b[1] == 0);
 }
 

@@ -34,6 +34,7 @@ template <terms T, int V>
   do {
     unrolled<2 * elements>([&](auto e) {
       constexpr int v = e % V, f = e / V % factors;
+      static_assert(T != terms::mixed || tile_vectors<T> == 2, "columns take turns with the part that comes first");
       constexpr bool imaginary = (e >= elements) != (T == terms::mixed && v == 1);
       complex_vector row = load<complex_vector>(x, v * per_vector<cplx>);
       if constexpr (imaginary && T != terms::apart) row = times_i(row);

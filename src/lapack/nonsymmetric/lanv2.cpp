@@ -47,13 +47,14 @@ standard_form lanv2(double& a, double& b, double& c, double& d) {
       equalise(a, b, c, d, cs, sn);
       if (c != 0 && b == 0) {
         b = -c, c = 0;
-        const double before = cs;
+        const double before = cs;  // a quarter turn follows
         cs = -sn, sn = before;
       } else if (c != 0 && same_sign(b, c)) {  // real after all
         const double root_b = std::sqrt(std::fabs(b)), root_c = std::sqrt(std::fabs(c)),
                      apart = with_sign(root_b * root_c, c), tau = 1 / std::sqrt(std::fabs(b + c)), mean = a;
         a = mean + apart, d = mean - apart;
         b -= c, c = 0;
+        // A second rotation follows.
         const double c1 = root_b * tau, s1 = root_c * tau, before = cs;
         cs = before * c1 - sn * s1, sn = before * s1 + sn * c1;
       }

@@ -27,6 +27,7 @@ pair_of_values lae2(double a, double b, double c) {
 pair_of_vectors laev2(double a, double b, double c) {
   const double apart = a - c, twice = b + b, between = distance(std::fabs(apart), std::fabs(twice));
   const bool same_sign = (a + c < 0) == !(apart >= 0);
+  // The vector lies along (to, twice) with the same sign, else at right angles to it.
   const double to = apart >= 0 ? apart + between : apart - between;
   double c1 = 1, s1 = 0;
   if (std::fabs(to) > std::fabs(twice)) {
