@@ -10,7 +10,8 @@ namespace {
 // The largest diagonal blocks, which are unfolded to full squares.
 constexpr index symmetric_block = 256, hermitian_block = 128;
 
-// From column to column of such a square: no large power of two, for the columns would share a few lines of the cache.
+// From column to column of such a square: no large power of two, for the columns would share a few lines of the cache;
+// and as far from a boundary as side by side, for sums depend on that.
 constexpr index column_step(index order) { return order | 8; }
 
 // Products with parts of A. Ranges are those of A's order: rows of B and C on the left side, columns on the right one.
