@@ -1,6 +1,5 @@
 // sqrt(sum |x_i|^2): scaled by the largest magnitude at avx2, elsewhere unscaled in extended precision, whose exponents
 // hold the square of any double.
-#include "blas/magnitudes.h"
 #include "core/kernels.h"
 #include "core/sums.h"
 #include "core/view.h"
@@ -69,7 +68,7 @@ double extended_norm(index n, Part number) {
 double dnrm2(index n, const double* x, index incx) {
   const index step = incx < 0 ? -incx : incx;
   if constexpr (scaled)  // in the order of storage, whatever the sign of the increment
-    return step == 1 ? scaled_norm(n, x) : scaled_norm(n, magnitudes{strided(x, n, step)});
+    return step == 1 ? scaled_norm(n, x) : scaled_norm(n, strided(x, n, step));
   if (step == 1) return extended_norm<grouped<1, 0, 1, 0, 2>>(n, [=](index i) { return x[i]; });
   const strided from(x, n, incx);
   return extended_norm<grouped<1, 0, 1>>(n, [=](index i) { return from[i]; });
@@ -77,8 +76,7 @@ double dnrm2(index n, const double* x, index incx) {
 
 double dznrm2(index n, const cplx* x, index incx) {
   const index step = incx < 0 ? -incx : incx;
-  if constexpr (scaled)
-    return step == 1 ? scaled_norm(2 * n, &x->re) : scaled_norm(2 * n, magnitudes{parts{{x, n, step}}});
+  if constexpr (scaled) return step == 1 ? scaled_norm(2 * n, &x->re) : scaled_norm(2 * n, parts{{x, n, step}});
   const parts from{{x, n, step == 1 ? 1 : incx}};
   return extended_norm<grouped_from_left<1, 0, 2, 3, 1>>(2 * n, [=](index i) { return from[i]; });
 }
