@@ -148,6 +148,8 @@ void potrs(uplo half, index n, index nrhs, matrix<const T> factor, matrix<T> b) 
 
 template <class T>
 int potri(uplo half, index n, matrix<T> a) {
+  const well_spaced whole(part_of(half), n, n, a);
+  a = whole.block;
   if (const int info = trtri(half, diag::non_unit, n, a)) return info;
   lauum(half, n, a);
   return 0;

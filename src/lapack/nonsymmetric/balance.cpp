@@ -119,7 +119,8 @@ template <class T>
 void gebak(balancing job, side vectors, index n, index first, index end, const double* scale, index m, matrix<T> v) {
   if (job == balancing::none || n == 0 || m == 0) return;
   if (job != balancing::permute && end - first != 1)
-    for (index i = first; i < end; ++i) scal(m, vectors == side::right ? scale[i] : 1 / scale[i], &v(i, 0), v.ld);
+    for (index j = 0; j < m; ++j)
+      for (index i = first; i < end; ++i) v(i, j) = mul(vectors == side::right ? scale[i] : 1 / scale[i], v(i, j));
   if (job == balancing::scale) return;
   for (index step = 0; step < n; ++step) {
     if (step >= first && step < end) continue;

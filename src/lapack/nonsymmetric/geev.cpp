@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/blas.h"
+#include "core/well_spaced.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/rotations.h"
 #include "lapack/auxiliary/scalar.h"
@@ -16,6 +17,8 @@ namespace ruv {
 template <class T>
 schur_found schur_form(balancing job, bool schur, index n, matrix<T> a, eigenvalues<T> w, matrix<T> q, double* scale,
                        work<T> space) {
+  const well_spaced whole_a(part::full, n, n, a), whole_q(part::full, n, n, q, bool(q));
+  a = whole_a.block, q = whole_q.block;
   const balanced active = gebal(job, compared::lengths, n, a, scale);
   const auto [first, end, nan] = active;
   if (nan) {  // no iteration would end

@@ -1,7 +1,6 @@
 // Hessenberg matrices: which iteration, and what is left to do around it.
 #include <algorithm>
 
-#include "core/well_spaced.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/nonsymmetric/hessenberg_qr.h"
@@ -34,8 +33,6 @@ index hseqr(bool schur, index n, index first, index end, matrix<T> h, eigenvalue
   const bool triangular = end - first <= 1;
   diagonal_values<T>(0, triangular ? end : first, h, w), diagonal_values<T>(end, n, h, w);
   if (triangular) return 0;
-  const well_spaced whole_h(part::full, n, n, h), whole_z(part::full, n, n, z, bool(z));
-  h = whole_h.block, z = whole_z.block;
   const hessenberg<T> a{schur, n, h, w, z, {first, end - first}};
   index missing;
   if (n > multishift_from) {
