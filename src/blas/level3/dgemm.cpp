@@ -6,11 +6,7 @@
 
 namespace ruv::RUV_LEVEL {
 
-void dgemm(op transa, op transb, index m, index n, index k, double alpha, matrix<const double> a,
-           matrix<const double> b, double beta, matrix<double> c) {
-  if (m <= 0 || n <= 0) return;
-  if (alpha == 0) return scale(part::full, m, n, c, beta);
-  gemm_arguments<double> g{transa, transb, m, n, k, alpha, a, b, beta, c};
+void multiply(gemm_arguments<double>& g) {
   if constexpr (!upper_levels) {
     multiply_by_tiles<level_tiling>(g);
   } else {
@@ -18,6 +14,14 @@ void dgemm(op transa, op transb, index m, index n, index k, double alpha, matrix
       if (!svc_sse41_allowed()) return multiply_by_lanes<without_sse41>(g);
     multiply_by_lanes<level_packing>(g);
   }
+}
+
+void dgemm(op transa, op transb, index m, index n, index k, double alpha, matrix<const double> a,
+           matrix<const double> b, double beta, matrix<double> c) {
+  if (m <= 0 || n <= 0) return;
+  if (alpha == 0) return scale(part::full, m, n, c, beta);
+  gemm_arguments<double> g{transa, transb, m, n, k, alpha, a, b, beta, c};
+  multiply(g);
 }
 
 }  // namespace ruv::RUV_LEVEL

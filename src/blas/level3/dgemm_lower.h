@@ -26,6 +26,7 @@ void multiply_by_tiles(gemm_arguments<double>& g) {
   const slicing slices{g.k, T.depth, true};
   const index m = g.m - g.m % T.rows, n = g.n - g.n % T.columns;
   packed_blocks<> blocks_of_all{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
+  blocks_of_all.lower_half = g.lower_half;
   const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {
     const bool crossed = !first || ((slice.count + 1) % 4 <= 1 && (in_place || g.beta == 1));
     packed.multiply(rows, columns, slice, first ? g.beta : 1, crossed);

@@ -86,6 +86,7 @@ struct packed_blocks {
   matrix<double> c;
   // An operand that is not worth packing is read where it lies; if it is A, alpha is 1 or -1.
   bool packs_a = true, packs_b = true;
+  bool lower_half = false;
   double *packed_a = nullptr, *packed_b = nullptr;
 
   static constexpr int vectors = Sums == 1 ? tile_vectors : 1, height = vectors * lanes;
@@ -108,7 +109,7 @@ struct packed_blocks {
         tile<V, Crossed, Sums>(slice.count, x, y, !packs_a && alpha < 0, beta, to.block(i, 0),
                                at_most(V * lanes, rows.count - i), at_most(tile_columns, columns.count - j));
       };
-      index i = 0;
+      index i = lower_half ? rows_above(columns.first + j, rows.first, height) : 0;
       for (; i + height <= rows.count; i += height)
         if (has_crossed_rows && crossed && i % 4 == 0 && i + 4 <= rows.count)
           tile_at(std::integer_sequence<int, vectors, has_crossed_rows>(), i);

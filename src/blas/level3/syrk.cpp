@@ -1,4 +1,5 @@
 // C := alpha op(A) op(A)^T + beta C on one triangle, real and complex.
+#include "blas/level3/gemm_blocks.h"
 #include "blas/level3/syrk_block.h"
 #include "blas/rank_update.h"
 #include "blas/scale.h"
@@ -8,13 +9,17 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// A diagonal block is multiplied as a full square; either triangle of C takes the lower half of it. Everything else is
-// left to gemm in place.
+// A diagonal block is multiplied like a full square; either triangle of C takes the lower half of it. Everything else
+// is left to gemm in place.
 template <class T>
 void syrk_by_squares(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<T> c,
                      matrix<T> square) {
   const auto diagonal = [&](range b, matrix<T> to) {
-    update.cross(a, b, a, b, alpha, T(0), square);
+    const op own = update.plain ? op::none : op::trans, mirrored = other(own);
+    const matrix<const T> x = update.rows(a, b);
+    gemm_arguments<T> g{own, mirrored, b.count, b.count, update.k, alpha, x, x, T(0), square};
+    g.lower_half = true;
+    multiply(g);
     for (index j = 0; j < b.count; ++j) {
       const range rows = stored(update.half, j, b.count);
       for (index i = rows.first; i < rows.end(); ++i)

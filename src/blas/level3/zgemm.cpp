@@ -70,7 +70,7 @@ void multiply_by_pairs(gemm_arguments<cplx>& g) {
   const bool padded =
       P.summed == terms::apart || (P.summed == terms::mixed && at_most(g.k, slice) * at_most(g.n, 5000) > 262144);
   if (g.m >= (padded ? 3 : P.m) && g.n >= P.n && g.k >= P.k) {
-    complex_blocks<P.summed> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
+    complex_blocks<P.summed> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c, g.lower_half};
     const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool) {
       const index odd = rows.count % 2, count = slice.count;
       const cplx beta = slice.first == 0 ? g.beta : cplx(1);
@@ -92,7 +92,7 @@ void multiply_whole_pairs(gemm_arguments<cplx>& g) {
   if (g.m < P.m || g.n < P.n || g.k < P.k) return multiply_unpacked(g);
   const slicing slices{g.k, P.slice, true};
   const index m = g.m / 2 * 2, n = g.n / 2 * 2;
-  complex_blocks<P.summed> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
+  complex_blocks<P.summed> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c, g.lower_half};
   const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {
     packed.multiply(rows, columns, slice, first ? g.beta : cplx(1));
   };
@@ -109,15 +109,19 @@ void multiply_whole_pairs(gemm_arguments<cplx>& g) {
 
 }  // namespace
 
+void multiply(gemm_arguments<cplx>& g) {
+  if constexpr (level_packing.summed == terms::b_first) return multiply_whole_pairs<level_packing>(g);
+  if constexpr (asks_for_sse41)
+    if (!svc_sse41_allowed()) return multiply_by_pairs<without_sse41>(g);
+  multiply_by_pairs<level_packing>(g);
+}
+
 void zgemm(op transa, op transb, index m, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b,
            cplx beta, matrix<cplx> c) {
   if (m <= 0 || n <= 0) return;
   if (alpha == cplx(0)) return scale(part::full, m, n, c, beta);
   gemm_arguments<cplx> g{transa, transb, m, n, k, alpha, a, b, beta, c};
-  if constexpr (level_packing.summed == terms::b_first) return multiply_whole_pairs<level_packing>(g);
-  if constexpr (asks_for_sse41)
-    if (!svc_sse41_allowed()) return multiply_by_pairs<without_sse41>(g);
-  multiply_by_pairs<level_packing>(g);
+  multiply(g);
 }
 
 }  // namespace ruv::RUV_LEVEL

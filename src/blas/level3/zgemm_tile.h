@@ -55,6 +55,7 @@ struct complex_blocks {
   cplx alpha;
   op_matrix<const cplx> a, b;
   matrix<cplx> c;
+  bool lower_half = false;
   static constexpr bool packs_a = true, packs_b = true;
   cplx *packed_a = nullptr, *packed_b = nullptr;
 
@@ -85,7 +86,8 @@ struct complex_blocks {
     const index stride = panel_depth(slice.count);
     for (index j = 0, across; j < columns.count; j += across) {
       across = of_b.at(j, columns.count);
-      for (index i = 0, down; i < rows.count; i += down) {
+      index i = lower_half ? rows_above(columns.first + j, rows.first, of_a.wide) : 0;
+      for (index down; i < rows.count; i += down) {
         down = of_a.at(i, rows.count);
         const cplx *const x = packed_a + i * stride, *const y = packed_b + j * stride;
         const matrix<cplx> to = c.block(rows.first + i, columns.first + j);
