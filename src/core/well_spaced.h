@@ -24,10 +24,9 @@ class well_spaced {
   const index m, n, distance;  // from column to column: an odd number of lines, in bytes
   const matrix<T> given;
   const workspace<char> room;
-  range here{0, 0};  // the columns that have not gone back yet
 
-  void move(matrix<const value> from, matrix<value> to) const {
-    for (index j = here.first; j < here.end(); ++j) {
+  void move(range columns, matrix<const value> from, matrix<value> to) const {
+    for (index j = columns.first; j < columns.end(); ++j) {
       const range rows = stored(which, j, m, n);
       __builtin_memcpy(to.column(j) + rows.first, from.column(j) + rows.first, rows.count * sizeof(T));
     }
@@ -41,8 +40,8 @@ class well_spaced {
  public:
   const matrix<T> block;  // the copy; or the original, where that will do or memory is refused
 
-  // The first so many columns are there at once.
-  well_spaced(part which, index m, index n, matrix<T> a, bool worthwhile = true, index first = all)
+  // Unless it is filled at once, bring() takes the columns in as they are finished.
+  well_spaced(part which, index m, index n, matrix<T> a, bool worthwhile = true, bool filled = true)
       : which(which),
         m(m),
         n(n),
@@ -50,16 +49,15 @@ class well_spaced {
         given(a),
         room(worthwhile && collide(n, a.ld * sizeof(T)) ? (n + 1) * distance : 0),
         block(room ? matrix<T>(copy()) : a) {
-    next(at_most(n, first));
+    if (filled) bring({0, n});
   }
-  // Some columns more; those before them go back, and can still be read.
-  void next(index count) {
-    if (!room) return;
-    if constexpr (!std::is_const_v<T>) move(copy(), given);
-    here = {here.end(), count};
-    move(given, copy());
+  void bring(range columns) const {
+    if (room) move(columns, given, copy());
   }
-  ~well_spaced() { next(0); }
+  ~well_spaced() {
+    if constexpr (!std::is_const_v<T>)
+      if (room) move({0, n}, copy(), given);
+  }
 };
 
 }  // namespace ruv::RUV_LEVEL

@@ -114,7 +114,7 @@ void multiply_on_right(const triangular_problem<double>& p, double alpha) {
     const double own = p.unit == diag::unit ? alpha : alpha * p.a(j, j);
     double* const column = p.b.column(j);
     each_row<double>(column, {0, p.width}, [=]<class V>(V x, index) { return V(own) * x; });
-    add_columns_to(j, open, forward, p, {0, p.width}, alpha, [](auto x) { return x; });
+    add_columns_to(j, open, forward, p, p.b, {0, p.width}, alpha, [](auto x) { return x; });
   }
 }
 

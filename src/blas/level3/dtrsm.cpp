@@ -148,13 +148,15 @@ void solve_on_right(const triangular_problem<double>& p) {
   const well_spaced near_a(part_of(p.half), p.order, p.order, p.a, p.width >= 16);
   const matrix<const double> a = near_a.block;
   for (const range rows : blocks(p.width, 64)) {
-    const well_spaced b(part::full, rows.count, p.order, p.b.block(rows.first, 0), rows.count >= 16);
-    const triangular_problem<double> some{p.at, p.half, p.trans, p.unit, rows.count, p.order, a, b.block};
+    const matrix<double> b = p.b.block(rows.first, 0);
+    const triangular_problem<double> some{p.at, p.half, p.trans, p.unit, rows.count, p.order, a, b};
+    const well_spaced<const double> found(part::full, rows.count, p.order, b, rows.count >= 16, false);
     for (index solved = 0; solved < p.order; ++solved) {
       const index j = forward ? solved : p.order - 1 - solved;
       const double reciprocal = p.unit == diag::unit ? 1 : 1 / a(j, j);
-      add_columns_to(j, {forward ? 0 : j + 1, solved}, forward, some, {0, rows.count}, -1,
+      add_columns_to(j, {forward ? 0 : j + 1, solved}, forward, some, found.block, {0, rows.count}, -1,
                      [=]<class V>(V x) { return x * V(reciprocal); });
+      found.bring({j, 1});
     }
   }
 }

@@ -14,19 +14,19 @@ namespace {
 // Factors a diagonal block after subtracting what stands before it, then solves for the rest of its rows or columns.
 // False once a block fails or the factorization is to stop.
 template <class T>
-bool factor(uplo half, index n, matrix<T> given, index offset, progress& course) {
+bool factor(uplo half, index n, matrix<T> a, index offset, progress& course) {
   const index width = block_potrf(n);
   if (width <= 1 || width >= n) {
-    if (const int failed = potf2(half, n, given)) course.failed_at(offset + failed - 1);
+    if (const int failed = potf2(half, n, a)) course.failed_at(offset + failed - 1);
     return course.advance(offset + n) && course.info == 0;
   }
   const T one(1);
-  well_spaced whole(part::lower, n, n, given, half == uplo::lower, 0);
-  const matrix<T> a = whole.block;
+  const well_spaced<const T> finished(part::lower, n, n, a, half == uplo::lower, false);
+  const matrix<const T> done = finished.block;
   for (index j = 0; j < n; j += width) {
     const index w = at_most(width, n - j), next = j + w, rest = n - next;
-    whole.next(w);
-    const matrix<T> block = a.block(j, j), before = half == uplo::upper ? a.block(0, j) : a.block(j, 0);
+    const matrix<T> block = a.block(j, j);
+    const matrix<const T> before = half == uplo::upper ? done.block(0, j) : done.block(j, 0);
     herk(half, half == uplo::upper ? adjoint<T> : op::none, w, j, -1.0, before, 1.0, block);
     if (!factor(half, w, block, offset + j, course)) return false;
     if (rest == 0) break;
@@ -36,9 +36,10 @@ bool factor(uplo half, index n, matrix<T> given, index offset, progress& course)
       trsm(side::left, half, adjoint<T>, diag::non_unit, w, rest, one, block, right);
     } else {
       const matrix<T> below = a.block(next, j);
-      gemm(op::none, adjoint<T>, rest, w, j, -one, a.block(next, 0), before, one, below);
+      gemm(op::none, adjoint<T>, rest, w, j, -one, done.block(next, 0), before, one, below);
       trsm(side::right, half, adjoint<T>, diag::non_unit, rest, w, one, block, below);
     }
+    finished.bring({j, w});
   }
   return true;
 }
