@@ -27,6 +27,8 @@ void multiply_by_tiles(gemm_arguments<double>& g) {
   const index m = g.m - g.m % T.rows, n = g.n - g.n % T.columns;
   packed_blocks<> blocks_of_all{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
   blocks_of_all.lower_half = g.lower_half;
+  // Where A and B lie, nothing may be read behind the last row or step.
+  if (m % lanes == 0 && (!has_crossed_rows || g.k % 4 != 3)) choose_packing(blocks_of_all, m, n, g.k);
   const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {
     const bool crossed = !first || ((slice.count + 1) % 4 <= 1 && (in_place || g.beta == 1));
     packed.multiply(rows, columns, slice, first ? g.beta : 1, crossed);
