@@ -19,7 +19,7 @@ enum class summation {
 // unevenly, and the last two to five terms stay out of them.
 template <class Step>
 double paired_sum(index n, Step step, index ahead, bool in_phase) {
-  double sum = ahead == 1 ? step(-0.0, 0) : 0.0;
+  double sum = ahead == 1 ? step(-0.0, 0) : 0.0;  // -0 + x is x, also where x is -0
   index i = ahead;
   if (n - i >= (in_phase ? 1 : 6)) {
     partial_sums<double, 2, 4> s(0.0);
