@@ -70,12 +70,10 @@ struct stored_columns {
         for (int k = 0; k < 4; ++k) s[k] = add_upwards(s[k], group, a[k], x);
       }
       return both_ways(ascending, s, rows, a, t, x, y, 0, next);
-    } else if constexpr (is_complex<T>) {
-      constexpr std::conditional_t<lanes == 4, column_order<0, 1, 2, 3>, column_order<3, 2, 1, 0>> order;
-      return both_ways<by_vectors>(order, s, rows, a, t, x, y, 0, next);
     } else {
-      if (upper) return both_ways<by_vectors>(column_order<2, 3, 0, 1>{}, s, rows, a, t, x, y, ahead, next);
-      return both_ways<by_vectors>(ascending, s, rows, a, t, x, y, ahead, next);
+      if (upper && !is_complex<T>)
+        return both_ways<by_vectors>(column_order<2, 3, 0, 1>{}, s, rows, a, t, x, y, ahead, next);
+      return both_ways<by_vectors>(order_by_vectors<T>(), s, rows, a, t, x, y, is_complex<T> ? 0 : ahead, next);
     }
   }
 
