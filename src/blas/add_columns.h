@@ -37,7 +37,7 @@ RUV_INLINE Y add_terms(Y y, Terms... terms) {
 // fewer than `tested_from` rows, a frozen number, the steps start at row 0, wherever it lies.
 struct column_block {
   int columns;
-  row_order head, body, tail;
+  row_order head, body = head, tail = head;
   int step = 1;
   index tested_from = 0;
   constexpr bool uniform() const { return head == body && body == tail; }
@@ -56,8 +56,8 @@ inline constexpr column_block full_block<cplx>{4,
 template <class T>
 inline constexpr column_block four_columns =
     fused && !is_complex<T> ? column_block{4, row_order::quad, row_order::in_turn, row_order::quad, 16}
-                            : column_block{4, row_order::in_turn, row_order::in_turn, row_order::in_turn};
-inline constexpr column_block one_column{1, row_order::in_turn, row_order::in_turn, row_order::in_turn};
+                            : column_block{4, row_order::in_turn};
+inline constexpr column_block one_column{1, row_order::in_turn};
 
 // load() for the factor of a product: a complex one is used twice.
 template <class V, class X>

@@ -10,8 +10,6 @@ struct magnitudes {
   X x;
   RUV_INLINE double operator[](index i) const { return magnitude(x[i]); }
 };
-template <class X>
-magnitudes(X) -> magnitudes<X>;
 
 // Real elements next to each other take one load.
 template <class V>

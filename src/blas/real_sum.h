@@ -15,11 +15,12 @@ enum class summation {
   paired        // pairs in groups of 32, apart from a first term ahead of them
 };
 
-// `in_phase` says that all operands lie on a 16-byte boundary after the leading term; otherwise the pairs are spread
-// unevenly, and the last two to five terms stay out of them.
+// A leading term if one is `ahead`, then pairs: those of a group go to four accumulators, those that fill no group to
+// the first. `in_phase` says that all operands lie on a 16-byte boundary after the leading term; otherwise the pairs
+// are spread unevenly, and the last two to five terms stay out of them.
 template <class Step>
 double paired_sum(index n, Step step, index ahead, bool in_phase) {
-  double sum = ahead == 1 ? step(-0.0, 0) : 0.0;
+  double sum = ahead == 1 ? step(-0.0, 0) : 0.0;  // -0 + x is x, also where x is -0
   index i = ahead;
   if (n - i >= (in_phase ? 1 : 6)) {
     partial_sums<double, 2, 4> s(0.0);

@@ -18,23 +18,23 @@ RUV_INLINE V product(cplx s, V x) {
   return cmul(x, V(s));
 }
 
-// c x + p, fused where the level fuses, but not for a complex number on its own. `Single`: nor for several of them.
-template <bool Single, class V>
+// c x + p, fused where the level fuses: vectors of complex numbers only if asked to, one on its own never.
+template <bool FuseComplex = true, class V>
 RUV_INLINE V add(double c, V x, V p) {
   if constexpr (!is_complex<element_of<V>>)
     return madd(V(c), x, p);
-  else if constexpr (Single || lanes_of<V> == 1)
+  else if constexpr (!FuseComplex || lanes_of<V> == 1)
     return p + product(c, x);
   else
     return madd_parts(V(cplx(c, c)), x, p);
 }
 
-template <bool Single = false, class S>
+template <bool FuseComplex = true, class S>
 RUV_INLINE auto rotation(double c, S s) {
   return [=](auto& u, auto& v) {
     const auto w = u;
-    u = add<Single>(c, w, product(s, v));
-    v = add<Single>(c, v, -product(conj(s), w));
+    u = add<FuseComplex>(c, w, product(s, v));
+    v = add<FuseComplex>(c, v, -product(conj(s), w));
   };
 }
 

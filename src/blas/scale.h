@@ -23,6 +23,7 @@ template <class T>
 void scale(part which, index m, index n, matrix<T> c, T beta) {
   if (!(beta == T(1))) scale_always(which, m, n, c, beta);
 }
+// A vector is a column of a matrix, or a row if its elements lie apart.
 template <class T>
 void scale_vector(strided<T> y, index n, T beta) {
   if (y.inc == 1)

@@ -17,9 +17,12 @@ RUV_INLINE Y chain_or_quad(Y y, Terms... terms) {
     return chain(y, terms...);
 }
 
-// The order in which a row takes the terms of the columns.
+// The order in which a row takes the terms of the columns. By vectors it is from the first to the last, but the other
+// way round where one complex number fills a vector.
 template <int... Columns>
 struct column_order {};
+template <class T>
+using order_by_vectors = std::conditional_t<per_vector<T> == 1, column_order<3, 2, 1, 0>, column_order<0, 1, 2, 3>>;
 
 // Fetches the rows from i on of four columns, each cache line once: a step of W rows asks for its share of the lines.
 template <int W, class T>

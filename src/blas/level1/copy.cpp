@@ -58,10 +58,9 @@ void zcopy(index n, const cplx* x, index incx, cplx* y, index incy) {
 }
 
 static void swap_adjacent(index n, double* x, double* y) {
-  using V = vec<double, lanes>;
   index i = 0;
   for (; n - i >= lanes; i += lanes) {
-    const V from_x = load<V>(x, i), from_y = load<V>(y, i);
+    const auto from_x = load<real_vector>(x, i), from_y = load<real_vector>(y, i);
     store(x, i, from_y), store(y, i, from_x);
   }
   swap_each<false, double>(n - i, {x + i, 0, 1}, {y + i, 0, 1});
@@ -74,7 +73,7 @@ void zswap(index n, cplx* x, index incx, cplx* y, index incy) {
   if (incx != 1 || incy != 1) return swap_each<quiet_swap, cplx>(n, {x, n, incx}, {y, n, incy});
   if (n <= 0) return;
   double *const from = &x->re, *const to = &y->re;
-  const index ahead = quiet_swap ? terms_before_boundary<32>(to) : 0, first = ahead < 2 * n ? ahead : 2 * n;
+  const index first = quiet_swap ? at_most(2 * n, terms_before_boundary<32>(to)) : 0;
   swap_each<quiet_swap, double>(first, {from, 0, 1}, {to, 0, 1});
   swap_adjacent(2 * n - first, from + first, to + first);
 }

@@ -11,20 +11,15 @@ static constexpr summation apart = per_level(in_turn, in_turn, in_turn, by_8, by
 // Where two increments of -1 are as good as two of 1: the same pairs, from the other end.
 static constexpr bool turned = level_up_to(tier::sse3);
 
-template <summation O, class X, class Y>
-static double sum(index n, X x, Y y, index ahead = 0, bool in_phase = true) {
-  return real_sum<O>(n, add_products(x, y), ahead, in_phase);
-}
-
 double ddot(index n, const double* x, index incx, const double* y, index incy) {
   if (n < 1) return 0;
   if (incx == incy && (incx == 1 || (turned && incx == -1))) {
     const index of_x = terms_before_boundary<real_boundary>(x), of_y = terms_before_boundary<real_boundary>(y);
     if (of_x != all && of_y != all && (of_x == of_y || adjacent == paired))
-      return sum<adjacent>(n, x, y, of_y, of_x == of_y);
+      return real_sum<adjacent>(n, add_products(x, y), of_y, of_x == of_y);
   }
-  const strided xs(x, n, incx), ys(y, n, incy);
-  return incx == 0 || incy == 0 ? sum<in_turn>(n, xs, ys) : sum<apart>(n, xs, ys);
+  const auto step = add_products(strided(x, n, incx), strided(y, n, incy));
+  return incx == 0 || incy == 0 ? real_sum<in_turn>(n, step) : real_sum<apart>(n, step);
 }
 
 }  // namespace ruv::RUV_LEVEL

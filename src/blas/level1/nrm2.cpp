@@ -36,7 +36,6 @@ struct scaled_sum {
       for (int l = 0; l < W; ++l) ssq = squares[l] + ssq;
     }
   }
-  RUV_INLINE double norm() const { return scale * __builtin_sqrt(ssq); }
 };
 
 template <class X>
@@ -45,7 +44,7 @@ double scaled_norm(index n, X numbers) {
   index i = 0;
   for (; n - i >= 4; i += 4) sum.add(load<vec<double, 4>>(numbers, i));
   for (; i < n; ++i) sum.add(numbers[i]);
-  return sum.norm();
+  return sum.scale * __builtin_sqrt(sum.ssq);
 }
 
 // The real and imaginary parts of a vector as one vector of reals.
@@ -54,10 +53,10 @@ struct parts {
   RUV_INLINE double operator[](index i) const { return i % 2 ? x[i / 2].im : x[i / 2].re; }
 };
 
-template <class Groups, class Part>
-double extended_norm(index n, Part number) {
+template <class Groups, class X>
+double extended_norm(index n, X numbers) {
   const auto add_square = [&](long double s, index i) {
-    const long double x = number(i);
+    const long double x = numbers[i];
     return s + x * x;
   };
   return static_cast<double>(__builtin_sqrtl(lane_sum<Groups>(0.0L, n, add_square)));
@@ -69,16 +68,14 @@ double dnrm2(index n, const double* x, index incx) {
   const index step = incx < 0 ? -incx : incx;
   if constexpr (scaled)  // in the order of storage, whatever the sign of the increment
     return step == 1 ? scaled_norm(n, x) : scaled_norm(n, strided(x, n, step));
-  if (step == 1) return extended_norm<grouped<1, 0, 1, 0, 2>>(n, [=](index i) { return x[i]; });
-  const strided from(x, n, incx);
-  return extended_norm<grouped<1, 0, 1>>(n, [=](index i) { return from[i]; });
+  if (step == 1) return extended_norm<grouped<1, 0, 1, 0, 2>>(n, x);
+  return extended_norm<grouped<1, 0, 1>>(n, strided(x, n, incx));
 }
 
 double dznrm2(index n, const cplx* x, index incx) {
   const index step = incx < 0 ? -incx : incx;
   if constexpr (scaled) return step == 1 ? scaled_norm(2 * n, &x->re) : scaled_norm(2 * n, parts{{x, n, step}});
-  const parts from{{x, n, step == 1 ? 1 : incx}};
-  return extended_norm<grouped_from_left<1, 0, 2, 3, 1>>(2 * n, [=](index i) { return from[i]; });
+  return extended_norm<grouped_from_left<1, 0, 2, 3, 1>>(2 * n, parts{{x, n, step == 1 ? 1 : incx}});
 }
 
 }  // namespace ruv::RUV_LEVEL

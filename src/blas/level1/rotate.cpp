@@ -71,20 +71,20 @@ void drotm(index n, double* x, index incx, double* y, index incy, const double* 
   if (flag > 0)
     apply([=](auto& u, auto& v) {
       const auto w = u;
-      u = add<false>(h11, w, v);
-      v = add<false>(h22, v, -w);
+      u = add(h11, w, v);
+      v = add(h22, v, -w);
     });
   else if (flag < 0)
     apply([=](auto& u, auto& v) {
       const auto w = u;
-      u = add<false>(h11, w, product(h12, v));
-      v = add<false>(h21, w, product(h22, v));
+      u = add(h11, w, product(h12, v));
+      v = add(h21, w, product(h22, v));
     });
   else
     apply([=](auto& u, auto& v) {
       const auto w = u;
-      u = add<false>(h12, v, w);
-      v = add<false>(h21, w, v);
+      u = add(h12, v, w);
+      v = add(h21, w, v);
     });
 }
 

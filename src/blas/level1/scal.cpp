@@ -6,11 +6,11 @@
 namespace ruv::RUV_LEVEL {
 
 // With increment 0 the one element is multiplied n times.
-template <class T, class A>
-static void scale(index n, A alpha, T* x, index incx) {
+template <class T>
+static void scale(index n, T alpha, T* x, index incx) {
   if (incx == 1) return sweep<T>({0, n}, [&]<class V>(V, index i) { store(x, i, mul(load<V>(x, i), V(alpha))); });
   const strided to(x, n, incx);
-  for (index i = 0; i < n; ++i) to[i] = mul(to[i], T(alpha));
+  for (index i = 0; i < n; ++i) to[i] = mul(to[i], alpha);
 }
 
 void dscal(index n, double alpha, double* x, index incx) { scale(n, alpha, x, incx); }

@@ -67,40 +67,28 @@ static cplx extended(index n, X x, X y) {
   return {static_cast<double>(sum[0]), static_cast<double>(sum[1])};
 }
 
-enum class form {
-  // Conjugated: the four sums, and in extended precision where elements lie apart. Plain: whole products by fours.
-  oldest,
-  aligned,   // the four sums, by halves where x and y lie on 16-byte boundaries
-  whole,     // whole products where elements lie apart
-  halves,    // the four sums by halves, always
-  quarters,  // by quarters, and by halves where elements lie apart
-};
-
 template <bool conjugated>
 static cplx dot(index n, const cplx* x, index incx, const cplx* y, index incy) {
-  constexpr form f =
-      per_level(form::oldest, form::oldest, form::aligned, form::whole, form::whole, form::halves, form::quarters);
   if (n < 1) return cplx(0);
-  // Two negative increments meet the same pairs from the other end.
-  const bool turned = f >= form::halves ? incx < 0 && incy < 0 : f == form::aligned && incx == -1 && incy == -1;
   const bool even = terms_before_boundary<16>(x) == 0 && terms_before_boundary<16>(y) == 0;
-  if (turned && (f != form::aligned || even)) incx = -incx, incy = -incy;
+  // Two negative increments meet the same pairs from the other end.
+  if (level_from(tier::avx) ? incx < 0 && incy < 0 : level_is(tier::sse3) && even && incx == -1 && incy == -1)
+    incx = -incx, incy = -incy;
   const bool contiguous = incx == 1 && incy == 1;
   const strided xs(x, n, incx), ys(y, n, incy);
 
-  if constexpr (f == form::quarters) {
+  if constexpr (level_is(tier::avx2)) {
     if (contiguous) return join<conjugated>(by_quarters(n, x, y));
     return join<conjugated>(lane_sum<grouped<2, 0>>(four_sums{}, n, four_products(xs, ys)));
-  } else if constexpr (f == form::halves) {
+  } else if constexpr (level_is(tier::avx)) {
     return join<conjugated>(contiguous ? by_halves(n, x, y) : by_halves(n, xs, ys));
-  } else if constexpr (f == form::whole) {
+  } else if constexpr (level_from(tier::ssse3)) {
     if (contiguous && (!keeps_ssse3_form() || (terms_before_boundary<8>(x) == 0 && terms_before_boundary<8>(y) == 0)))
       return join<conjugated>(by_halves(n, x, y));
     if (incx == 0 || incy == 0) return whole_products<conjugated>(n, xs, ys);
     return whole_products<conjugated, grouped<1, 0, 1>>(n, xs, ys);
-  } else if constexpr (f == form::aligned) {
-    if (contiguous && even) return join<conjugated>(by_halves(n, x, y));
-    return join<conjugated>(in_turn(n, xs, ys));
+  } else if constexpr (level_is(tier::sse3)) {
+    return join<conjugated>(contiguous && even ? by_halves(n, x, y) : in_turn(n, xs, ys));
   } else if constexpr (conjugated) {
     return contiguous ? join<conjugated>(in_turn(n, x, y)) : extended(n, xs, ys);
   } else {

@@ -17,16 +17,17 @@ constexpr int boundary = is_complex<T> ? per_level(0, 0, 0, 0, 0, 32, 32) : per_
 // Which factor of a product comes first. It shows in complex products where the level fuses.
 enum class factors { a_first, x_first, x_first_after_row_0 };
 
-// y(j) := y(j) + alpha s(j) for all columns j of A, where s(j) is the sum of the products of column j and x.
+// y(j) := y(j) + alpha s(j) for all columns j of A, where s(j) is the sum of the products of column j and x. It starts
+// as the product of row 0, not as that product added to 0, so `rows` and x begin with row 1.
 template <bool Conjugated, class T, class X>
 struct column_sums {
-  index columns, rows;  // rows behind row 0
+  index columns, rows;
   matrix<const T> a;
   T x0;
-  X x;  // from row 1 on: a pointer if x is contiguous, for complex numbers if x and y are
+  X x;  // a pointer if x is contiguous, for complex numbers if x and y are
   T alpha;
   strided<T> y;
-  bool tested;
+  bool tested = boundary<T> != 0 && !reproducible();  // may addresses have a say?
 
   static constexpr bool contiguous = neighbours<X>;
 
@@ -39,7 +40,7 @@ struct column_sums {
 
   RUV_INLINE void add(index j, T s) const { y[j] = madd(alpha, s, y[j]); }
 
-  // K sums side by side. A sum starts as its first product, not as that product added to 0.
+  // K sums side by side.
   template <int K, factors F, class... Groups>
   void sum_columns(index j, index ahead) const {
     const auto product = []<class V>(V a, V x, bool x_first) {
@@ -79,22 +80,21 @@ struct column_sums {
 
   RUV_INLINE void real() const {
     // The upper levels go by each increment alone, the others by both.
-    constexpr bool apart = level_from(tier::sse42);
-    constexpr bool three_sums = level_is(tier::sse42);
-    const bool x_decides = contiguous && (apart || y.inc == 1), in_pairs = y.inc == 1 && (apart || contiguous);
-    index j = sum_groups<4, factors::a_first, grouped<per_vector<T>, 0>>(0, columns, 589);
+    const bool by_each = level_from(tier::sse42), both = contiguous && y.inc == 1;
+    const bool x_decides = by_each ? contiguous : both, in_pairs = by_each ? y.inc == 1 : both;
+    index j = sum_groups<4, factors::a_first, grouped<lanes, 0>>(0, columns, 589);
     if (in_pairs && columns - j >= 2) {
       const index ahead = ahead_of(x_decides ? &x[0] : below(j + 1), 29);
-      add(j, dot_two_sums<per_vector<T>>(a(0, j) * x0, rows, x, below(j), ahead));
-      add(j + 1, dot_one_sum<per_vector<T>>(a(0, j + 1) * x0, rows, x, below(j + 1), ahead));
+      add(j, dot_two_sums<lanes>(a(0, j) * x0, rows, x, below(j), ahead));
+      add(j + 1, dot_one_sum<lanes>(a(0, j + 1) * x0, rows, x, below(j + 1), ahead));
       j += 2;
     }
     for (; j < columns; ++j) {
       const index ahead = ahead_of(x_decides ? &x[0] : below(j), 29);
-      if (three_sums && contiguous && tested)
-        sum_columns<1, factors::a_first, grouped<per_vector<T>, 0, 1, 2, 0>>(j, ahead);
+      if (level_is(tier::sse42) && contiguous && tested)
+        sum_columns<1, factors::a_first, grouped<lanes, 0, 1, 2, 0>>(j, ahead);
       else
-        sum_columns<1, factors::a_first, grouped<per_vector<T>, 0, 1, 2, 3>>(j, ahead);
+        sum_columns<1, factors::a_first, grouped<lanes, 0, 1, 2, 3>>(j, ahead);
     }
   }
 
@@ -160,18 +160,18 @@ template <class T>
 
 template <bool Conjugated, class T>
 void add_column_sums(index m, index n, T alpha, matrix<const T> a, strided<const T> x, strided<T> y) {
-  const bool tested = boundary<T> != 0 && !reproducible(), contiguous = x.inc == 1;
+  const bool together = x.inc == 1 && (!is_complex<T> || y.inc == 1);
   // Only time is won by a copy of x: sums keep the order that they have for elements that lie apart.
-  const workspace<T> together(n > 4 && collide(m, x.inc * static_cast<index>(sizeof(T))) ? m : 0);
-  if (together) {
-    for (index i = 0; i < m; ++i) together[i] = x[i];
-    x = strided<const T>(together, m, 1);
+  const workspace<T> copy(n > 4 && collide(m, x.inc * static_cast<index>(sizeof(T))) ? m : 0);
+  if (copy) {
+    for (index i = 0; i < m; ++i) copy[i] = x[i];
+    x = strided<const T>(copy, m, 1);
   }
   const strided<const T> rest(x.lowest({1, m - 1}), m - 1, x.inc);
-  if (contiguous && (!is_complex<T> || y.inc == 1))
-    column_sums<Conjugated, T, const T*>{n, m - 1, a, x[0], rest.first, alpha, y, tested}.add_all();
+  if (together)
+    column_sums<Conjugated, T, const T*>{n, m - 1, a, x[0], rest.first, alpha, y}.add_all();
   else
-    column_sums<Conjugated, T, strided<const T>>{n, m - 1, a, x[0], rest, alpha, y, tested}.add_all();
+    column_sums<Conjugated, T, strided<const T>>{n, m - 1, a, x[0], rest, alpha, y}.add_all();
 }
 
 template <class T>

@@ -12,15 +12,15 @@ void add_extended(index m, double t, X x, double* column) {
 
 // Columns whose element of y is 0 are not touched, whatever x holds; nor are most if the factor underflows.
 template <bool Conjugated, class T>
-void update(index m, index n, T alpha, const T* array, index incx, const T* y, index incy, matrix<T> a) {
+void update(index m, index n, T alpha, const T* x_array, index incx, const T* y_array, index incy, matrix<T> a) {
   constexpr bool extended = !is_complex<T> && level_up_to(tier::sse3);
   if (m <= 0 || n <= 0 || alpha == T(0)) return;
-  const strided multipliers(y, n, incy);
-  with_vector(array, m, incx, [&]<class X>(X x) {
+  const strided y(y_array, n, incy);
+  with_vector(x_array, m, incx, [&]<class X>(X x) {
     const auto touches = [&](index j, T& t) {
-      const T w = multipliers[j];
-      t = Conjugated ? mul(alpha, conj(w)) : mul(w, alpha);
-      return !(w == T(0)) && (!(t == T(0)) || (is_complex<T> && !as_axpy<T, X>));
+      const T yj = y[j];
+      t = Conjugated ? mul(alpha, conj(yj)) : mul(yj, alpha);
+      return !(yj == T(0)) && (!(t == T(0)) || (is_complex<T> && !as_axpy<T, X>));
     };
     const auto one = [&](index j) {
       T t;
@@ -30,7 +30,7 @@ void update(index m, index n, T alpha, const T* array, index incx, const T* y, i
       else
         add_multiple({0, m}, t, x, a.column(j), a.column(j + 1));
     };
-    // Four columns share what they take of x; a large matrix comes from memory, a column while another is worked on.
+    // Four columns share what they take of x.
     const auto four = [&](index j) {
       T t[4];
       bool all = true;
@@ -44,6 +44,7 @@ void update(index m, index n, T alpha, const T* array, index incx, const T* y, i
       });
     };
     index j = 0;
+    // A larger matrix comes from memory, each column while the one before is worked on.
     if constexpr (!extended && neighbours<X>)
       if (m * n <= 1 << 20 && !(is_complex<T> && keeps_ssse3_form()))
         for (; n - j >= 4; j += 4) four(j);

@@ -8,14 +8,10 @@ namespace ruv::RUV_LEVEL {
 namespace {
 
 constexpr column_order<0, 1, 2, 3> ascending;
-constexpr column_order<3, 2, 1, 0> descending;
 
-// Complex sums run over two rows at a time or one; in the third form real and imaginary parts are summed apart.
-enum class complex_form { two_rows, one_row, apart };
-constexpr auto form = per_level(complex_form::apart, complex_form::apart, complex_form::one_row, complex_form::one_row,
-                                complex_form::one_row, complex_form::two_rows, complex_form::two_rows);
+// These levels sum the real and the imaginary parts of complex products apart.
 template <class T>
-constexpr bool parts_apart = is_complex<T> ? form == complex_form::apart : false;
+constexpr bool parts_apart = level_up_to(tier::sse2) && is_complex<T>;
 
 // s and the products conj(a) x of the rows, from the last to the first: the real parts are summed before they reach s,
 // the imaginary ones enter it one by one.
@@ -29,7 +25,8 @@ cplx add_upwards(cplx s, range rows, const cplx* a, X x) {
   return {s.re + re, s.im};
 }
 
-// Four columns, from column j on; the rows off their diagonal block come between its two halves.
+// Four columns, from column j on. The sums begin inside the diagonal block, go on over the rows outside it, and then
+// join what the rows of the block take.
 template <class T, class X, class Y>
 struct stored_columns {
   const T* a[4];
@@ -45,14 +42,14 @@ struct stored_columns {
     for (int k = 0; k < 4; ++k) a[k] = m.column(j + k), t[k] = mul(x[j + k], alpha);
   }
 
-  // The sums of the stored rows inside the block.
-  many<T, 4> start() const {
+  many<T, 4> sums_inside() const {
     if constexpr (parts_apart<T>) {
-      const auto sum = [&](int k, int first, int end) {
-        return first < end ? add_upwards({-0.0, -0.0}, {j + first, end - first}, a[k], x) : T(0);
-      };
-      if (upper) return {sum(0, 0, 0), sum(1, 0, 1), sum(2, 0, 2), sum(3, 0, 3)};
-      return {sum(0, 1, 4), sum(1, 2, 4), sum(2, 3, 4), sum(3, 4, 4)};
+      many<T, 4> s{};
+      unrolled<4>([&](auto k) {
+        const range rows = upper ? range{j, k} : range{j + k + 1, 3 - k};
+        if (rows.count > 0) s[k] = add_upwards({-0.0, -0.0}, rows, a[k], x);
+      });
+      return s;
     } else {
       const auto p = [&](int row, int k) { return term{T(x[j + row]), conj(a[k][j + row])}; };
       if (upper)
@@ -61,29 +58,27 @@ struct stored_columns {
     }
   }
 
-  many<T, 4> off_diagonal(many<T, 4> s, range rows, index ahead) const {
+  many<T, 4> pass_outside(many<T, 4> s, range rows, index ahead) const {
+    using by_vectors = grouped<per_vector<T>, 0>;
     const index next = 4 * (a[1] - a[0]);
     if constexpr (!neighbours<X>) {
-      return both_ways(descending, s, rows, a, t, x, y);
-    } else if constexpr (!is_complex<T>) {
-      if (upper) return both_ways<grouped<lanes, 0>>(column_order<2, 3, 0, 1>{}, s, rows, a, t, x, y, ahead, next);
-      return both_ways<grouped<lanes, 0>>(ascending, s, rows, a, t, x, y, ahead, next);
-    } else if constexpr (form == complex_form::two_rows) {
-      return both_ways<grouped<2, 0>>(ascending, s, rows, a, t, x, y, 0, next);
-    } else if constexpr (form == complex_form::one_row) {
-      return both_ways<grouped<1, 0>>(descending, s, rows, a, t, x, y, 0, next);
-    } else {
+      return both_ways(column_order<3, 2, 1, 0>(), s, rows, a, t, x, y);
+    } else if constexpr (parts_apart<T>) {
       while (rows.count >= 4) {
         const range group = rows.cut(4, true);
         both_ways(ascending, many<T, 4>{}, group, a, t, x, y, 0, next);  // for y alone
         for (int k = 0; k < 4; ++k) s[k] = add_upwards(s[k], group, a[k], x);
       }
       return both_ways(ascending, s, rows, a, t, x, y, 0, next);
+    } else {
+      if (upper && !is_complex<T>)
+        return both_ways<by_vectors>(column_order<2, 3, 0, 1>{}, s, rows, a, t, x, y, ahead, next);
+      return both_ways<by_vectors>(order_by_vectors<T>(), s, rows, a, t, x, y, is_complex<T> ? 0 : ahead, next);
     }
   }
 
-  // The rows of the block: the diagonal d, the stored elements p beside it, and the sums.
-  void finish(many<T, 4> s) const {
+  // A row of the block takes the diagonal d, the stored elements p beside it, and its sum.
+  void update_inside(many<T, 4> s) const {
     const auto d = [&](int k) { return term{diagonal(a[k][j + k]), t[k]}; };
     const auto p = [&](int row, int k) { return term{a[k][j + row], t[k]}; };
     const auto sum = [&](int k) { return term{alpha, s[k]}; };
@@ -154,7 +149,7 @@ void product(bool upper, index n, T alpha, matrix<const T> a, X x, Y y, index ah
     } else {
       const stored_columns<T, X, Y> columns(a, j, upper, alpha, x, y);
       const range rows = outside({j, 4}, upper, n);
-      columns.finish(columns.off_diagonal(columns.start(), rows, ahead));
+      columns.update_inside(columns.pass_outside(columns.sums_inside(), rows, ahead));
     }
   }
   for (; j < n; ++j) {

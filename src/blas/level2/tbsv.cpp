@@ -4,19 +4,24 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// The same two sums for a pair of rows that share their terms.
+// How a transposed row that stands alone groups its terms.
+template <class T, bool Conjugated>
+using row_groups = std::conditional_t<!is_complex<T>, grouped<lanes, 0, 1, 2, 3>,
+                                      std::conditional_t<Conjugated, one_by_one, grouped<1, 0, 1, 2, 1>>>;
+
+// Subtracts from v and w, the elements of two neighbouring rows, the n terms that both have.
 template <class Column, class X>
-RUV_INLINE void pair_sums(double& v, double& w, index n, const Column* c, X x, index first, index ahead) {
+RUV_INLINE void subtract_shared(double& v, double& w, index n, const Column* c, X x, index first, index ahead) {
   v = dot_two_sums<lanes, sign::minus>(v, n, x + first, c[0] + first, ahead);
   w = dot_one_sum<lanes, sign::minus>(w, n, x + first, c[1] + first, ahead);
 }
 template <class Column, class X>
-RUV_INLINE void pair_sums(cplx& v, cplx& w, index n, const Column* c, X x, index first, index) {
+RUV_INLINE void subtract_shared(cplx& v, cplx& w, index n, const Column* c, X x, index first, index) {
   const auto sums = lane_sum<>(many<cplx, 2>{{v, w}}, n, products<sign::minus, Column, X>{c, x, first});
   v = sums[0], w = sums[1];
 }
 
-// Transposed: pairs of rows from row s on, in a band of k rows beside the diagonal. Returns the first row left.
+// Transposed: pairs of rows from row s on, each with at most k terms beside the diagonal. Returns the first row left.
 // ahead(s, i) is the number of terms from i on that are added one by one when s is the second row.
 template <class X, class Columns, class Ahead>
 RUV_INLINE index solve_by_two_rows(index s, index n, index k, bool descending, bool unit, X x, Columns columns,
@@ -27,7 +32,7 @@ RUV_INLINE index solve_by_two_rows(index s, index n, index k, bool descending, b
     const bool one_more = k > 0 && first > 0;   // the first row has one more
     auto v = x[s], w = x[s + 1];
     if (one_more && descending) v = v - mul(c[0][first - 1], x[first - 1]);
-    pair_sums(v, w, s - first, c, x, first, ahead(s + 1, first));
+    subtract_shared(v, w, s - first, c, x, first, ahead(s + 1, first));
     if (one_more && !descending) v = v - mul(c[0][first - 1], x[first - 1]);
     x[s] = v = over_diagonal(v, c[0], s, unit);
     if (k == all)
@@ -45,8 +50,7 @@ template <class T>
 void solve_transposed_band(triangle<const T> a, bool upper, op trans, bool unit, index n, index k, T* x, int boundary) {
   with_columns<T>(trans, x, [&](auto view) {
     constexpr bool conjugates = is_conjugated<decltype(view(a.base))>;
-    using complex_groups = std::conditional_t<conjugates, one_by_one, grouped<1, 0, 1, 2, 1>>;
-    using single_groups = std::conditional_t<is_complex<T>, complex_groups, grouped<lanes, 0, 1, 2, 3>>;
+    using single_groups = row_groups<T, conjugates>;
     using last_groups =
         std::conditional_t<is_complex<T> && !conjugates, grouped_from_left<1, 0, 1, 2, 3>, single_groups>;
     // A row on its own takes its terms by ascending index, in a lower triangle too.
@@ -72,12 +76,10 @@ void solve_transposed_band(triangle<const T> a, bool upper, op trans, bool unit,
     for (index s = 0; s < n; ++s) {
       const range rows{s - at_most(s, k), at_most(s, k)};
       const index ahead = upper ? terms_to_align(boundary, a.column(s) + rows.first) : 0;
-      if constexpr (!is_complex<T>)
-        solve_row<grouped<lanes, 0, 1, 2, 3>>(columns(s), x, s, rows, ahead, unit);
-      else if (trans == op::conj_trans)
-        solve_row<one_by_one>(columns(s), x, s, rows, ahead, unit);
+      if (is_complex<T> && trans == op::conj_trans)
+        solve_row<row_groups<T, true>>(columns(s), x, s, rows, ahead, unit);
       else
-        solve_row<grouped<1, 0, 1, 2, 1>>(columns(s), x, s, rows, ahead, unit);
+        solve_row<row_groups<T, false>>(columns(s), x, s, rows, ahead, unit);
     }
   });
 }
@@ -129,13 +131,11 @@ static void solve_by_kernels(triangle<const cplx> a, bool upper, op trans, bool 
 }
 
 void ztbsv(uplo half, op trans, diag unit_diagonal, index n, index k, matrix<const cplx> ab, cplx* x, index incx) {
-  enum class kernels { never, medium_orders, but_small_lower };
-  using enum kernels;
-  constexpr kernels use =
-      per_level(never, never, never, medium_orders, but_small_lower, but_small_lower, but_small_lower);
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
   const auto a = triangle<const cplx>::band(half, ab, k);
-  if (use == medium_orders ? n >= 64 && n <= 700 : use == but_small_lower && (upper || trans != op::none || n >= 400))
+  const bool by_kernels =
+      level_is(tier::ssse3) ? n >= 64 && n <= 700 : level_from(tier::sse42) && (upper || trans != op::none || n >= 400);
+  if (by_kernels)
     solve_by_kernels(a, upper, trans, unit, n, k, x, incx);
   else
     solve_band(a, upper, trans, unit, n, k, x, incx, 0);

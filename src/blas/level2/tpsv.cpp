@@ -37,15 +37,13 @@ template <class X, class Columns>
 void solve_packed_complex_rows(index n, bool unit, X x, Columns columns) {
   constexpr bool lower = std::is_same_v<X, backwards<cplx>>;  // if x is contiguous, which alone counts
   constexpr bool conjugates = is_conjugated<decltype(columns(0))>;
-  constexpr bool by_eights = level_up_to(tier::sse2);
   constexpr bool in_pairs = level_from(tier::avx);
+  using rest_of_eights = std::conditional_t<lower, grouped<1, 0, 1>, grouped<1, 0, 1, 2, 1>>;
   const auto none = [](index) { return 0; };
   if constexpr (!neighbours<X>)
     solve_by_four_rows<grouped<1, 0>>(n, unit, x, columns, none);
-  else if constexpr (by_eights)
-    solve_by_eights<std::conditional_t<conjugates, one_by_one,
-                                       std::conditional_t<lower, grouped<1, 0, 1>, grouped<1, 0, 1, 2, 1>>>>(n, unit, x,
-                                                                                                             columns);
+  else if constexpr (level_up_to(tier::sse2))
+    solve_by_eights<std::conditional_t<conjugates, one_by_one, rest_of_eights>>(n, unit, x, columns);
   else if constexpr (!lower)
     solve_by_four_rows<std::conditional_t<in_pairs, grouped<2, 0, 1>, grouped<1, 0>>>(n, unit, x, columns, none);
   else

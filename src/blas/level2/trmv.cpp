@@ -15,8 +15,9 @@ RUV_INLINE void add_column(triangle<const T> a, range column, bool upper, bool u
   if (!unit) x[j] = mul(elements[j], t);
 }
 
-// What member m of a group takes from the group itself: its diagonal term, then those of the members behind it, the
-// nearest first. `late` puts the diagonal term last.
+// What member m of a group takes from the group itself: its own diagonal term, then those of the members behind it, the
+// nearest first, as in ((own + p1) + p2) + p3 for member 0. `late` puts the own term last; real numbers that are fused
+// have orders of their own.
 template <class T, class Term>
 RUV_INLINE T nearest_first(int m, T own, bool transposed, bool unit, bool late, Term p) {
   if (fuses<T> && m < 3 && !(unit && (transposed || m == 0))) {
@@ -133,34 +134,26 @@ void multiply(uplo half, op trans, diag unit, index n, matrix<const T> a, T* x, 
   });
 }
 
-// What a group of a packed triangle, its columns in ascending order, gives to its own rows. The terms of a row are
-// added by ascending column; the longest row has orders of its own.
+// What the rows of a group of a packed triangle, its columns in ascending order, take from the group itself. They add
+// their terms by ascending column; the longest row has orders of its own.
 template <bool Neighbours, class T>
-RUV_INLINE void packed_inside(const column_group<T>& g, bool upper, bool unit, T (&x)[4]) {
+RUV_INLINE many<T, 4> packed_inside(const column_group<T>& g, bool upper, bool unit) {
   const auto p = [&](int m, int l) { return g.inside(m, l); };
-  const auto finish = [&](int m, T s) { return unit ? s + g.x[m] : chain(s, p(m, m)); };
-  for (int m = 0; m < 4; ++m) x[m] = g.own(m, unit);
+  const auto own = [&](int m) { return g.own(m, unit); };
+  const auto own_last = [&](int m, T s) { return unit ? s + g.x[m] : chain(s, p(m, m)); };
   if (upper) {
     const auto start = [&](int m) { return unit ? chain(g.x[m], p(m, m + 1)) : chain(product(p(m, m + 1)), p(m, m)); };
-    x[2] = start(2);
-    x[1] = chain(start(1), p(1, 3));
-    if (Neighbours)
-      x[0] = finish(0, chain(product(p(0, 2)), p(0, 1), p(0, 3)));
-    else if (fuses<T> && !unit)
-      x[0] = sum_of(p(0, 2), p(0, 3)) + start(0);
-    else
-      x[0] = ((x[0] + product(p(0, 1))) + product(p(0, 2))) + product(p(0, 3));
-  } else {
-    constexpr bool first_late = is_complex<T> && Neighbours && level_up_to(tier::sse42);
-    x[1] = chain(x[1], p(1, 0));
-    x[2] = fuses<T> && unit ? chain(x[2], p(2, 0), p(2, 1)) : finish(2, chain(product(p(2, 1)), p(2, 0)));
-    if (!first_late)
-      x[3] = finish(3, chain(product(p(3, 1)), p(3, 0), p(3, 2)));
-    else if (unit)
-      x[3] = sum_of(p(3, 1), p(3, 2), p(3, 0)) + x[3];
-    else
-      x[3] = sum_of(p(3, 1), p(3, 2), p(3, 3), p(3, 0));
+    const T x0 = Neighbours          ? own_last(0, chain(product(p(0, 2)), p(0, 1), p(0, 3)))
+                 : fuses<T> && !unit ? sum_of(p(0, 2), p(0, 3)) + start(0)
+                                     : own(0) + product(p(0, 1)) + product(p(0, 2)) + product(p(0, 3));
+    return {x0, chain(start(1), p(1, 3)), start(2), own(3)};
   }
+  constexpr bool first_late = is_complex<T> && Neighbours && level_up_to(tier::sse42);
+  const T x2 = fuses<T> && unit ? chain(own(2), p(2, 0), p(2, 1)) : own_last(2, chain(product(p(2, 1)), p(2, 0)));
+  const T x3 = !first_late ? own_last(3, chain(product(p(3, 1)), p(3, 0), p(3, 2)))
+               : unit      ? sum_of(p(3, 1), p(3, 2), p(3, 0)) + own(3)
+                           : sum_of(p(3, 1), p(3, 2), p(3, 3), p(3, 0));
+  return {own(0), chain(own(1), p(1, 0)), x2, x3};
 }
 
 // Packed storage, not transposed: from the short columns to the long ones, each group is summed before it is added.
@@ -180,9 +173,8 @@ RUV_INLINE void add_packed_columns(triangle<const T> a, index n, bool upper, boo
       each_row<T>(x, outside(group, upper, n), whole);
     else
       each_row<T>(x, outside(group, upper, n), whole, single);
-    T own[4];
-    packed_inside<neighbours<X>>(g, upper, unit, own);
-    for (int m = 0; m < 4; ++m) x[g.row[m]] = own[m];
+    const many<T, 4> inside = packed_inside<neighbours<X>>(g, upper, unit);
+    for (int m = 0; m < 4; ++m) x[g.row[m]] = inside[m];
   }
   while (rest.count > 0) add_column(a, rest.cut(1, upper), upper, unit, n, x);
 }

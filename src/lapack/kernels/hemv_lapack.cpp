@@ -12,7 +12,7 @@ namespace ruv::RUV_LEVEL {
 namespace {
 
 template <bool Upper, class T>
-class symmetric_product {
+struct symmetric_product {
   static constexpr int W = per_vector<T>;
   static constexpr column_order<0, 1, 2, 3> ascending{};
 
@@ -59,8 +59,8 @@ class symmetric_product {
         for (int k = 0; k < 4; ++k) s[k] = x[i] * columns[k][i];
         y[i] = Upper && !fused ? joined(y[i], p(0), p(1), p(2), p(3)) : chain_or_quad(y[i], p(0), p(1), p(2), p(3));
       }
-    using by_four = std::conditional_t<W == 1, column_order<3, 2, 1, 0>, column_order<0, 1, 2, 3>>;
-    if (rows.count > 0) s = both_ways<grouped<W, 0>>(by_four{}, s, rows, columns, t, x, y, 0, (Upper ? -4 : 4) * a.ld);
+    if (rows.count > 0)
+      s = both_ways<grouped<W, 0>>(order_by_vectors<T>(), s, rows, columns, t, x, y, 0, (Upper ? -4 : 4) * a.ld);
 
     unrolled<4>([&](auto r) {
       const auto add_sum = [&](T y) { return add_sums ? chain(y, term{s[r], alpha}) : y; };
@@ -92,9 +92,6 @@ class symmetric_product {
     y[j] = Upper ? chain(add_sum(y[j]), d) : add_sum(chain(y[j], d));
   }
 
- public:
-  symmetric_product(index n, T alpha, matrix<const T> a, const T* x, T* y) : n(n), alpha(alpha), a(a), x(x), y(y) {}
-
   void add(index count) const {
     range columns{Upper ? n - count : 0, count};
     while (columns.count >= 4 && !one_by_one) four_columns(columns.cut(4, !Upper).first);
@@ -107,9 +104,9 @@ void multiply(uplo half, index n, index columns, T alpha, matrix<const T> a, con
   if (columns <= 0) return;
   scale_vector(strided(y, n, 1), n, beta);
   if (half == uplo::upper)
-    symmetric_product<true, T>(n, alpha, a, x, y).add(columns);
+    symmetric_product<true, T>{n, alpha, a, x, y}.add(columns);
   else
-    symmetric_product<false, T>(n, alpha, a, x, y).add(columns);
+    symmetric_product<false, T>{n, alpha, a, x, y}.add(columns);
 }
 
 }  // namespace

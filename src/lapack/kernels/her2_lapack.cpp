@@ -21,21 +21,11 @@ struct orders {
 template <class T>
 orders orders_of(bool upper, bool aligned) {
   using enum term_order;
-  using table = const orders[4];  // upper aligned, upper, lower aligned, lower
-  constexpr table fusing = {{x_first, y_first, x_first, x_first},
-                            {x_first, x_first, x_first, y_first},
-                            {x_first, x_first, x_first, y_first},
-                            {x_first, x_first, x_first, y_first}};
-  constexpr table in_vectors = {{joined, joined, joined, x_first},
-                                {joined, x_first, joined, y_first},
-                                {joined, x_first, joined, joined},
-                                {joined, x_first, joined, joined}};
-  constexpr table in_rows = {{joined, joined, joined, x_first},
-                             {x_first, x_first, x_first, y_first},
-                             {x_first, x_first, x_first, y_first},
-                             {x_first, x_first, x_first, x_first}};
-  const int row = (upper ? 0 : 2) + (aligned ? 0 : 1);
-  return per_vector<T> == 1 ? in_rows[row] : fused && !is_complex<T> ? fusing[row] : in_vectors[row];
+  if constexpr (fused && !is_complex<T>)
+    return upper && aligned ? orders{x_first, y_first, x_first, x_first} : orders{x_first, x_first, x_first, y_first};
+  if (upper && aligned) return {joined, joined, joined, x_first};
+  if constexpr (per_vector<T> == 1) return {x_first, x_first, x_first, upper || aligned ? y_first : x_first};
+  return {joined, x_first, joined, upper ? y_first : joined};
 }
 
 // K columns from j on, column k taking x t1(k) and y t2(k).

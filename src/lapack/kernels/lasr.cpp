@@ -24,7 +24,7 @@ RUV_INLINE void rotate(bool forward, index m, const double* c, const S* s, matri
   unrolled<K>([&](auto j) { shared[j] = load<V>(row(from), j * W); });
   for (index step = 0; step < m - 1; ++step) {
     const index k = forward ? step : m - 2 - step;
-    const auto turn = rotation<Which == unrounded::none_of_complex>(c[k], s[k]);
+    const auto turn = rotation<Which != unrounded::none_of_complex>(c[k], s[k]);
     unrolled<K>([&](auto j) {
       const V other = load<V>(row(IsX ? k + 1 : k), j * W), x = IsX ? shared[j] : other, y = IsX ? other : shared[j];
       V upper = x, lower = y;
