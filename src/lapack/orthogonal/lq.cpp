@@ -1,4 +1,4 @@
-// A = L Q, and A = R Q row by row. Rows hold conj(v).
+// A = L Q, and A = R Q row by row.
 #include "core/blas.h"
 #include "core/well_spaced.h"
 #include "lapack/auxiliary/tuning.h"
@@ -8,25 +8,10 @@
 namespace ruv {
 namespace {
 
-// The reflector of one row, applied to all rows above or below it. The row starts or ends with its corner.
-template <class T>
-void reflect_row(index n, T* row, index step, T& corner, T* rest, index others, matrix<T> a, T& tau, T* work) {
-  conjugate(n, row, step);
-  T beta = corner;
-  tau = larfg(n, beta, rest, step);
-  if (others > 0) {
-    corner = T(1);
-    larf(side::right, others, n, row, step, tau, a, work);
-  }
-  corner = beta;
-  conjugate(n, row, step);
-}
-
 template <class T>
 void gelq2(index m, index n, matrix<T> a, T* tau, T* work) {
   for (index i = 0; i < at_most(m, n); ++i)
-    reflect_row(n - i, &a(i, i), a.ld, a(i, i), &a(i, at_most(i + 1, n - 1)), m - i - 1, a.block(i + 1, i), tau[i],
-                work);
+    tau[i] = reflect_row(direction::forward, m - i, n - i, a.block(i, i), work);
 }
 
 // A panel with T of its reflectors, in one pass: one product of a row with all rows gives its length, what the later
@@ -86,12 +71,9 @@ void lq_panel_t(index m, index n, matrix<cplx> a, cplx* tau, matrix<cplx> t, cpl
 // From the last row up, with the 1 of each vector at its end.
 template <class T>
 void gerq2(index m, index n, matrix<T> a, T* tau, T* work) {
-  const index k = at_most(m, n);
-  for (index i = k - 1; i >= 0; --i) {
-    const index row = m - k + i, last = n - k + i;
-    T &corner = a(row, last), *const first = &a(row, 0);
-    reflect_row(last + 1, first, a.ld, corner, first, row, a, tau[i], work);
-    corner = T(real_part_of(corner));
+  for (index i = at_most(m, n); i > 0; --i, --m, --n) {
+    tau[i - 1] = reflect_row(direction::backward, m, n, a, work);
+    a(m - 1, n - 1) = T(real_part_of(a(m - 1, n - 1)));
   }
 }
 

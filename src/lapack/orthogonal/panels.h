@@ -17,6 +17,13 @@ bool safe_products(index n, const T* x);
 template <class T>
 T larfg_from_sum(index n, T& alpha, T* x, index incx, T& sum, bool safe);
 
+// One step of A = Q R: the reflector of the first column, applied to the others. Returns tau.
+template <class T>
+T reflect_column(index m, index n, matrix<T> a, T* work);
+// One step of A = L Q with the first row, or of A = R Q, backward, with the last. The row keeps conj(v).
+template <class T>
+T reflect_row(direction d, index m, index n, matrix<T> a, T* work);
+
 // Like larf for a v whose 1 is at place `unit` and need not be there.
 template <class T>
 void larf_implicit_unit(side at, index m, index n, index unit, const T* v, index incv, T tau, matrix<T> c, T* work);

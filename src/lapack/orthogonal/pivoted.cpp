@@ -38,7 +38,6 @@ struct columns {
     }
     return p;
   }
-  T reflect(index row, index j) const { return larfg(m - row, a(row, j), &a(at_most(row + 1, m - 1), j), 1); }
 };
 
 // Takes an element off the length of its column, by 1 - t^2 or by (1 + t) (1 - t). False if too little is left of what
@@ -59,15 +58,9 @@ bool shorten(double element, difference form, double& now, double exact) {
 template <class T>
 void factor_singly(columns<T> c, index done, difference form, T* tau, T* work) {
   for (index i = 0; i < at_most(c.m - done, c.n); ++i) {
-    const index row = done + i, others = c.n - i - 1;
+    const index row = done + i;
     c.choose(i);
-    tau[i] = c.reflect(row, i);
-    if (others == 0) continue;
-    T& corner = c.a(row, i);
-    const T beta = corner;
-    corner = T(1);
-    larf(side::left, c.m - row, others, &corner, 1, conj(tau[i]), c.a.block(row, i + 1), work);
-    corner = beta;
+    tau[i] = reflect_column(c.m - row, c.n - i, c.a.block(row, i), work);
     for (index j = i + 1; j < c.n; ++j)
       if (c.length.now[j] != 0 && !shorten(modulus(c.a(row, j)), form, c.length.now[j], c.length.exact[j]))
         c.form_length(row + 1, j);
@@ -100,8 +93,8 @@ index factor_block(columns<T> c, index done, index width, T* tau, T* work) {
       gemv(op::none, rows, k, -one, c.a.block(row, 0), &f(k, 0), n, one, &c.a(row, k), 1);
       conjugate(k, &f(k, 0), n);
     }
-    tau[k] = c.reflect(row, k);
     T &corner = c.a(row, k), *const column = f.column(k);
+    tau[k] = larfg(rows, corner, &corner + 1, 1);
     const T beta = corner;
     corner = one;
     if (others > 0) gemv(adjoint<T>, rows, others, tau[k], c.a.block(row, k + 1), &corner, 1, zero, column + k + 1, 1);

@@ -8,15 +8,7 @@ namespace ruv {
 
 template <class T>
 void geqr2(index m, index n, matrix<T> a, T* tau, T* work) {
-  for (index i = 0; i < at_most(m, n); ++i) {
-    T& corner = a(i, i);
-    tau[i] = larfg(m - i, corner, &a(at_most(i + 1, m - 1), i), 1);
-    if (i + 1 == n) break;
-    const T beta = corner;
-    corner = T(1);
-    larf(side::left, m - i, n - i - 1, &corner, 1, conj(tau[i]), a.block(i, i + 1), work);
-    corner = beta;
-  }
+  for (index i = 0; i < at_most(m, n); ++i) tau[i] = reflect_column(m - i, n - i, a.block(i, i), work);
 }
 
 namespace {

@@ -6,7 +6,7 @@
 #include "core/blas.h"
 #include "core/well_spaced.h"
 #include "lapack/auxiliary/tuning.h"
-#include "lapack/orthogonal/orthogonal.h"
+#include "lapack/orthogonal/panels.h"
 #include "lapack/svd/svd.h"
 
 namespace ruv {
@@ -117,29 +117,18 @@ class panel {
 template <class T>
 void reduce_singly(index m, index n, result<T> r, T* work) {
   const matrix<T> a = r.a;
+  const auto real_element = [=](index i, index j) {
+    const double x = real_part_of(a(i, j));
+    a(i, j) = T(x);
+    return x;
+  };
   const auto column = [&](index i, index top) {
-    T& v = a(top, i);
-    r.tauq[i] = larfg(m - top, v, &a(at_most(m - 1, top + 1), i), 1);
-    const double beta = real_part_of(v);
-    if (i + 1 < n) {
-      v = T(1);
-      larf(side::left, m - top, n - i - 1, &v, 1, conj(r.tauq[i]), a.block(top, i + 1), work);
-    }
-    v = T(beta);
-    return beta;
+    r.tauq[i] = reflect_column(m - top, n - i, a.block(top, i), work);
+    return real_element(top, i);
   };
   const auto row = [&](index i, index left) {
-    T& u = a(i, left);
-    conjugate(n - left, &u, a.ld);
-    r.taup[i] = larfg(n - left, u, &a(i, at_most(n - 1, left + 1)), a.ld);
-    const double beta = real_part_of(u);
-    if (i + 1 < m) {
-      u = T(1);
-      larf(side::right, m - i - 1, n - left, &u, a.ld, r.taup[i], a.block(i + 1, left), work);
-    }
-    conjugate(n - left, &u, a.ld);
-    u = T(beta);
-    return beta;
+    r.taup[i] = reflect_row(direction::forward, m - i, n - left, a.block(i, left), work);
+    return real_element(i, left);
   };
   for (index i = 0; i < at_most(m, n); ++i)
     if (m >= n) {
