@@ -6,12 +6,24 @@
 #include "lapack/progress.h"
 
 namespace ruv {
+template <class T>
+T reflect_row(direction d, index m, index n, matrix<T> a, T* work) {
+  const bool forward = d == direction::forward;
+  T *const row = &a(forward ? 0 : m - 1, 0), &corner = row[forward ? 0 : (n - 1) * a.ld];
+  conjugate(n, row, a.ld);
+  const T tau = larfg(n, corner, forward ? row + a.ld : row, a.ld), beta = corner;
+  corner = T(1);
+  if (m > 1) larf(side::right, m - 1, n, row, a.ld, tau, forward ? a.block(1, 0) : a, work);
+  corner = beta;
+  conjugate(n, row, a.ld);
+  return tau;
+}
+
 namespace {
 
 template <class T>
 void gelq2(index m, index n, matrix<T> a, T* tau, T* work) {
-  for (index i = 0; i < at_most(m, n); ++i)
-    tau[i] = reflect_row(direction::forward, m - i, n - i, a.block(i, i), work);
+  for (index i = 0; i < at_most(m, n); ++i) tau[i] = reflect_row(direction::forward, m - i, n - i, a.block(i, i), work);
 }
 
 // A panel with T of its reflectors, in one pass: one product of a row with all rows gives its length, what the later
@@ -119,6 +131,7 @@ void gelqf(index m, index n, matrix<T> a, T* tau, work<T> w) {
   course.advance(k);
 }
 
+RUV_INSTANTIATE(reflect_row)
 RUV_INSTANTIATE(gerq2)
 RUV_INSTANTIATE(gelqf_work)
 RUV_INSTANTIATE(gelqf_used)

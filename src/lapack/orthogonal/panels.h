@@ -33,6 +33,29 @@ void larf_implicit_unit(side at, index m, index n, index unit, const T* v, index
 template <class T>
 void qr_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t);
 
+// The vectors of reflectors: element `place` of vector j, whichever way they lie.
+template <class T>
+struct vectors {
+  matrix<T> v;
+  bool in_columns;
+
+  matrix<T> at(index place, index j) const { return in_columns ? v.block(place, j) : v.block(j, place); }
+  index step() const { return in_columns ? 1 : v.ld; }    // from one element to the next
+  index across() const { return in_columns ? v.ld : 1; }  // from one vector to the next
+  struct rows_and_columns {
+    range rows, columns;
+  };
+  rows_and_columns area(range places, range some) const {
+    return in_columns ? rows_and_columns{places, some} : rows_and_columns{some, places};
+  }
+};
+
+// The places that reflectors i to i + count - 1 of k reach in vectors of `order` elements: from the 1 of the first to
+// the end, or backward from the start to the 1 of the last.
+inline range reached(direction d, index order, index k, index i, index count) {
+  return d == direction::forward ? range{i, order - i} : range{0, order - k + i + count};
+}
+
 // work(i, count) for k reflectors in blocks that all start at multiples of their width.
 template <class Work>
 void each_block(index k, index width, bool ascending, Work work) {

@@ -7,6 +7,16 @@
 namespace ruv {
 
 template <class T>
+T reflect_column(index m, index n, matrix<T> a, T* work) {
+  T& corner = a(0, 0);
+  const T tau = larfg(m, corner, &corner + 1, 1), beta = corner;
+  corner = T(1);
+  if (n > 1) larf(side::left, m, n - 1, &corner, 1, conj(tau), a.block(0, 1), work);
+  corner = beta;
+  return tau;
+}
+
+template <class T>
 void geqr2(index m, index n, matrix<T> a, T* tau, T* work) {
   for (index i = 0; i < at_most(m, n); ++i) tau[i] = reflect_column(m - i, n - i, a.block(i, i), work);
 }
@@ -126,6 +136,7 @@ void geqrf(index m, index n, matrix<T> a, T* tau, work<T> w) {
   course.advance(k);
 }
 
+RUV_INSTANTIATE(reflect_column)
 RUV_INSTANTIATE(geqr2)
 RUV_INSTANTIATE(qr_panel_t)
 RUV_INSTANTIATE(geqrf_work)

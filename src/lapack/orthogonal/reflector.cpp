@@ -90,29 +90,6 @@ void larfx(side at, index m, index n, const double* v, double tau, matrix<double
   if (tau != 0) apply_whole(at, m, n, v, 1, tau, c, work);
 }
 
-template <class T>
-T reflect_column(index m, index n, matrix<T> a, T* work) {
-  T& corner = a(0, 0);
-  const T tau = larfg(m, corner, &corner + 1, 1), beta = corner;
-  corner = T(1);
-  larf(side::left, m, n - 1, &corner, 1, conj(tau), a.block(0, 1), work);
-  corner = beta;
-  return tau;
-}
-
-template <class T>
-T reflect_row(direction d, index m, index n, matrix<T> a, T* work) {
-  const bool forward = d == direction::forward;
-  T *const row = &a(forward ? 0 : m - 1, 0), &corner = row[forward ? 0 : (n - 1) * a.ld];
-  conjugate(n, row, a.ld);
-  const T tau = larfg(n, corner, forward ? row + a.ld : row, a.ld), beta = corner;
-  corner = T(1);
-  larf(side::right, m - 1, n, row, a.ld, tau, forward ? a.block(1, 0) : a, work);
-  corner = beta;
-  conjugate(n, row, a.ld);
-  return tau;
-}
-
 // The elements of v before and behind its 1 take part on their own.
 template <class T>
 void larf_implicit_unit(side at, index m, index n, index unit, const T* v, index incv, T tau, matrix<T> c, T* work) {
@@ -146,8 +123,6 @@ RUV_INSTANTIATE(larfg)
 RUV_INSTANTIATE(larfg_from_sum)
 RUV_INSTANTIATE(safe_products)
 RUV_INSTANTIATE(larf)
-RUV_INSTANTIATE(reflect_column)
-RUV_INSTANTIATE(reflect_row)
 RUV_INSTANTIATE(larf_implicit_unit)
 
 }  // namespace ruv
