@@ -21,7 +21,7 @@ void orm2(direction d, along v_lies, side at, op trans, index m, index n, index 
   if (m == 0 || n == 0 || k == 0) return;
   const bool in_rows = v_lies == along::rows, left = at == side::left;
   const bool first_first = first_comes_first(d, v_lies, at, trans);
-  const vectors<const T> all{a, !in_rows};
+  const reflector_vectors<const T> all{a, !in_rows};
   const index order = left ? m : n;
   // Complex rows hold conj(v).
   const workspace<T> buffer(is_complex<T> && in_rows ? order : 0);
@@ -66,7 +66,7 @@ void apply(direction d, along v_lies, side at, op trans, index m, index n, index
   const matrix<T> t = rest.take(width, k), scratch{rest.data, lines};
   const op block_trans = v_lies == along::columns ? trans : other(trans, adjoint<T>);
   const bool first_first = first_comes_first(d, v_lies, at, trans);
-  const vectors<const T> all{a, v_lies == along::columns};
+  const reflector_vectors<const T> all{a, v_lies == along::columns};
   each_block(k, width, first_first, [&](index i, index count) {
     const range places = reached(d, order, k, i, count);
     larft(d, v_lies, places.count, count, all.at(places.first, i), tau + i, t.block(0, i));

@@ -12,7 +12,8 @@ namespace {
 
 // y := alpha V(places, some)^H x + beta y
 template <class T>
-void multiply(const vectors<const T>& v, range places, range some, T alpha, const T* x, index incx, T beta, T* y) {
+void multiply(const reflector_vectors<const T>& v, range places, range some, T alpha, const T* x, index incx, T beta,
+              T* y) {
   const matrix<const T> block = v.at(places.first, some.first);
   if (v.in_columns)
     gemv(adjoint<T>, places.count, some.count, alpha, block, x, incx, beta, y, 1);
@@ -23,8 +24,8 @@ void multiply(const vectors<const T>& v, range places, range some, T alpha, cons
 // How the products of one vector v(j) with others are formed, all but the triangle that T is multiplied by:
 // y := scale (V(some)^H v(j) + y), or without y. `places` are those of v(j) that count, its 1 at `unit` apart.
 struct real_products {
-  const vectors<const double>& v;
-  real_products(const vectors<const double>& v, index) : v(v) {}
+  const reflector_vectors<const double>& v;
+  real_products(const reflector_vectors<const double>& v, index) : v(v) {}
   void copy_vector(index, range, index) const {}
   void operator()(range some, index j, range places, index unit, double scale, bool add, double* y) const {
     if (some.count == 0) return;
@@ -39,10 +40,10 @@ struct real_products {
 };
 // Complex vectors are copied out, with their 1. For want of memory the products are formed one by one.
 struct complex_products {
-  const vectors<const cplx>& v;
+  const reflector_vectors<const cplx>& v;
   const workspace<cplx> own;
   index start = 0;  // the place that stands first in the copy
-  complex_products(const vectors<const cplx>& v, index n) : v(v), own(n) {}
+  complex_products(const reflector_vectors<const cplx>& v, index n) : v(v), own(n) {}
   void copy_vector(index j, range places, index unit) {
     if (!own) return;
     start = at_most(places.first, unit);
@@ -72,7 +73,7 @@ void larft(direction d, along v_lies, index n, index k, matrix<const T> v, const
   if (n == 0 || k == 0) return;
   const bool forward = d == direction::forward;
   const uplo half = forward ? uplo::upper : uplo::lower;
-  const vectors<const T> all{v, v_lies == along::columns};
+  const reflector_vectors<const T> all{v, v_lies == along::columns};
   std::conditional_t<is_complex<T>, complex_products, real_products> products(all, n);
   const auto unit = [=](index j) { return forward ? j : n - k + j; };
 
@@ -114,7 +115,7 @@ void larft(direction d, along v_lies, index n, index k, matrix<const T> v, const
 void larft_unblocked(direction d, along v_lies, index n, index k, matrix<double> v, const double* tau,
                      matrix<double> t) {
   const bool forward = d == direction::forward;
-  const vectors<const double> all{v, v_lies == along::columns};
+  const reflector_vectors<const double> all{v, v_lies == along::columns};
   for (index step = 0; step < k; ++step) {
     const index i = forward ? step : k - 1 - step, unit = forward ? i : n - k + i;
     const range before = forward ? range{0, i} : range{i + 1, k - 1 - i};

@@ -19,7 +19,7 @@ namespace ruv {
 namespace {
 
 template <class T>
-void clear(const vectors<T>& q, range places, range lines) {
+void clear(const reflector_vectors<T>& q, range places, range lines) {
   const auto [rows, columns] = q.area(places, lines);
   laset(part::full, rows.count, columns.count, T(0), T(0), q.at(places.first, lines.first));
 }
@@ -31,7 +31,7 @@ void org2(direction d, along v_lies, index m, index n, index k, matrix<T> a, con
   const bool forward = d == direction::forward, by_columns = v_lies == along::columns;
   const index order = by_columns ? m : n, lines = by_columns ? n : m;
   const index shift = forward ? 0 : order - lines;  // line j has its 1 at place j + shift
-  const vectors<T> q{a, by_columns};
+  const reflector_vectors<T> q{a, by_columns};
   const range of_identity{forward ? k : 0, lines - k};
   laset(forward == by_columns ? part::upper : part::lower, k - 1, k - 1, T(0), T(0),
         forward ? q.at(0, 1) : q.at(order - k + 1, lines - k));
@@ -74,7 +74,7 @@ void form(direction d, along v_lies, index m, index n, index k, matrix<T> a, con
     in_blocks = at_most(k, ceiling(k - crossover_reflectors, width) * width);
   if (in_blocks == 0) return org2(d, v_lies, m, n, k, a, tau, t.data);
 
-  const vectors<T> q{a, by_columns};
+  const reflector_vectors<T> q{a, by_columns};
   const index start = forward ? in_blocks : 0;
   clear(q, {forward ? 0 : order - in_blocks, in_blocks}, {start, lines - in_blocks});
   org2(d, v_lies, m - in_blocks, n - in_blocks, k - in_blocks, a.block(start, start), tau + start, t.data);

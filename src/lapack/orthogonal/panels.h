@@ -35,7 +35,7 @@ void qr_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t);
 
 // The vectors of reflectors: element `place` of vector j, whichever way they lie.
 template <class T>
-struct vectors {
+struct reflector_vectors {
   matrix<T> v;
   bool in_columns;
 
