@@ -24,10 +24,6 @@ T reflect_column(index m, index n, matrix<T> a, T* work);
 template <class T>
 T reflect_row(direction d, index m, index n, matrix<T> a, T* work);
 
-// Like larf for a v whose 1 is at place `unit` and need not be there.
-template <class T>
-void larf_implicit_unit(side at, index m, index n, index unit, const T* v, index incv, T tau, matrix<T> c, T* work);
-
 // A = Q R for a panel with more rows than columns, in one pass. T of its reflectors comes along; below the diagonal t
 // is work space.
 template <class T>
