@@ -60,7 +60,7 @@ void block::turn() {
   smallest = -0.0;
 }
 
-// The last two steps, which d and the smallest numbers follow, are watched more closely.
+// The last two steps are watched more closely: next(k) makes one, and changes the numbers that are handed in.
 template <class Next>
 void block::end_transform(const double& d, const double& least_d, const double& least_e, Next next) {
   last_d2 = d, smallest2 = least_d;
