@@ -42,7 +42,7 @@ struct real_products {
 struct complex_products {
   const reflector_vectors<const cplx>& v;
   const workspace<cplx> own;
-  index start = 0;  // the place that stands first in the copy
+  index start = 0;  // the place that stands first in the copy, always on a boundary: sums may depend on that
   complex_products(const reflector_vectors<const cplx>& v, index n) : v(v), own(n) {}
   void copy_vector(index j, range places, index unit) {
     if (!own) return;
