@@ -152,7 +152,7 @@ void gebrd(index m, index n, matrix<T> a, double* d, double* e, T* tauq, T* taup
     singly = at_most(steps, at_least(width, crossover_reflectors));
     if (singly < steps && w.size < (m + n) * width) {
       width = w.size / (m + n);
-      if (width < 2) width = 1, singly = steps;
+      if (width < 2) singly = steps;
     }
   }
   const result<T> all{a, d, e, tauq, taup};
@@ -188,7 +188,6 @@ void ormbr(factor which, side at, op trans, index m, index n, index k, matrix<co
   const index order = at == side::left ? m : n;
   const bool whole = which == factor::q ? order >= k : order > k;
   if (!whole) {  // the reflectors start one line later
-    if (order == 1) return;
     a = which == factor::q ? a.block(1, 0) : a.block(0, 1);
     k = order - 1;
     if (at == side::left)
@@ -216,7 +215,6 @@ void orgbr(factor which, index m, index n, index k, matrix<T> a, const T* tau, w
       for (index i = j - 1; i > 0; --i) a(i, j) = a(i - 1, j);
   for (index i = 1; i < n; ++i) a(i, 0) = a(0, i) = T(0);
   a(0, 0) = T(1);
-  if (n == 1) return;
   if (which == factor::q)
     orgqr(n - 1, n - 1, n - 1, a.block(1, 1), tau, w);
   else
