@@ -182,10 +182,13 @@ TEST(singular_values, of_a_modulus_beyond_the_range) {
 }
 
 // Values that a merge takes out late stand between others that it took out before.
-TEST(singular_values, of_a_matrix_whose_values_are_taken_out_in_no_order) {
-  const auto a = dense(171, 171, [](index i, index j) {
+dense<double> taken_out_in_no_order(index n) {
+  return dense(n, n, [](index i, index j) {
     return i == j ? i % 5 + 1.0 : j != i + 1 ? 0.0 : i % 5 == 4 ? 0x1p-37 : 1.0;
   });
+}
+TEST(singular_values, of_a_matrix_whose_values_are_taken_out_in_no_order) {
+  const dense<double> a = taken_out_in_no_order(171);
   expect_decomposition('S', a, decompose('S', a, room::best));
 }
 
@@ -292,10 +295,7 @@ TEST_F(least_squares_problems, of_any_size) {
     EXPECT_TRUE(near(times(a, column(got.x, 0)), column(b, 0), scale, 2000)) << scale;
   }
   const int n = 216;
-  const auto a = dense(n, n, [](index i, index j) {
-    return i == j ? i % 5 + 1.0 : j != i + 1 ? 0.0 : i % 5 == 4 ? 0x1p-37 : 1.0;
-  });
-  const dense<double> b = random(n, 1);
+  const dense<double> a = taken_out_in_no_order(n), b = random(n, 1);
   const solution got = solve(a, b, -1, room::best);
   EXPECT_TRUE(got.info == 0 && got.rank == n);
   EXPECT_TRUE(near(times(a, column(got.x, 0)), column(b, 0), 1, 10 * n));
