@@ -78,7 +78,6 @@ void factor_panel(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
     factor_panel(m - j, w, v, tau + j, own);
     larfb<T>(side::left, adjoint<T>, direction::forward, along::columns, m - j, n - next, w, v, own, a.block(j, next),
              t.block(next, j));
-    if (j == 0) continue;
     // -T1 (V1^H V2) T2 links it to the panels before.
     for (index c = 0; c < w; ++c)
       for (index i = 0; i < j; ++i) coupling(i, c) = conj(a(j + c, i));
