@@ -96,8 +96,7 @@ double gelqf_work(double m, double n) {
 
 template <class T>
 double gelqf_used(double m, double n) {
-  const index width = block_reflectors(m, n), k = at_most(m, n);
-  return width > 1 && width < k && crossover_reflectors < k ? width * m : m;
+  return at_most(m, n) > crossover_reflectors ? gelqf_work<T>(m, n) : m;
 }
 
 // In work lies T of a panel, over the scratch of the update, in m rows.
@@ -106,25 +105,26 @@ void gelqf(index m, index n, matrix<T> a, T* tau, work<T> w) {
   const index k = at_most(m, n);
   if (k == 0) return;
   const progress course{is_complex<T> ? "ZGELQF" : "DGELQF"};
-  index i = 0, width = block_reflectors(m, n);
-  if (width < k) width = at_most(width, w.size / m);
-  if (width > 1 && width < k && crossover_reflectors < k) {
+  const index width = at_most(block_reflectors(m, n), w.size / m);
+  // Below a panel there are always more rows.
+  static_assert(block_reflectors(all, all) <= crossover_reflectors);
+  index i = 0;
+  if (width > 1 && k > crossover_reflectors) {
     const workspace<T> vector(n + width);  // without it panels take two passes
     for (; k - i > crossover_reflectors; i += width) {
-      const index rows = at_most(width, k - i), next = i + rows;
+      const index next = i + width;
       const matrix<T> t{w.data, m};
-      const well_spaced panel(part::full, rows, n - i, a.block(i, i));
+      const well_spaced panel(part::full, width, n - i, a.block(i, i));
       const matrix<T> v = panel.block;
-      if (vector && next < m && n - i > 2 * rows) {
-        lq_panel_t(rows, n - i, v, tau + i, t, vector);
+      if (vector && n - i > 2 * width) {
+        lq_panel_t(width, n - i, v, tau + i, t, vector);
       } else {
-        gelq2(rows, n - i, v, tau + i, w.data);
-        if (next < m) larft<T>(direction::forward, along::rows, n - i, rows, v, tau + i, t);
+        gelq2(width, n - i, v, tau + i, w.data);
+        larft<T>(direction::forward, along::rows, n - i, width, v, tau + i, t);
       }
       if (!course.advance(next)) return;
-      if (next < m)
-        larfb<T>(side::right, op::none, direction::forward, along::rows, m - next, n - i, rows, v, t, a.block(next, i),
-                 t.block(rows, 0));
+      larfb<T>(side::right, op::none, direction::forward, along::rows, m - next, n - i, width, v, t, a.block(next, i),
+               t.block(width, 0));
     }
   }
   if (i < k) gelq2(m - i, n - i, a.block(i, i), tau + i, w.data);
