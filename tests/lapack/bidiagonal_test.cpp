@@ -90,7 +90,7 @@ TEST(bidiagonal, vectors_in_factored_form) {
     }
 }
 
-// Up to 0.9 rounding errors of the largest element one beside the diagonal counts as 0, and 0 on the diagonal as this.
+// Elements below 0.9 rounding errors of the largest one: beside the diagonal they count as 0, and on it as just so much.
 TEST(bidiagonal, negligible_elements) {
   const index n = 60, at = 29;
   for (const bool beside : {true, false}) {
