@@ -135,9 +135,13 @@ TYPED_TEST(orthogonal, rq_and_permutations) {
     const dense<T> f = as.now(),
                    r = dense(m, n, [&, m = m, n = n](index i, index j) { return i - j <= m - n ? f(i, j) : T(0); });
     const argument<T> rs(r, CblasColMajor);
-    orm2<T>(direction::backward, along::rows, side::right, op::none, m, n, k, matrix<T>(as).block(m - k, 0), tau, rs,
-            space);
+    const matrix<T> vectors = matrix<T>(as).block(m - k, 0);
+    orm2<T>(direction::backward, along::rows, side::right, op::none, m, n, k, vectors, tau, rs, space);
     EXPECT_TRUE(near(rs.now(), a, 4, 20 + n)) << m << " by " << n;
+    org2<T>(direction::backward, along::rows, k, n, k, vectors, tau, space);
+    const auto last_columns = dense(m, k, [&, n = n](index i, index j) { return r(i, n - k + j); });
+    const auto q = dense(k, n, [&](index i, index j) { return vectors(i, j); });
+    EXPECT_TRUE(near(multiplied(last_columns, q), a, 4, 20 + n)) << m << " by " << n;
   }
   const std::vector<T> x{T(1), T(2), T(3), T(4)};
   std::vector<T> moved = x;
