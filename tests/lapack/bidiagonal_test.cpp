@@ -90,7 +90,7 @@ TEST(bidiagonal, vectors_in_factored_form) {
     }
 }
 
-// Elements below 0.9 rounding errors of the largest one: beside the diagonal they count as 0, and on it as just so much.
+// Elements below 0.9 rounding errors of the largest one count as 0 beside the diagonal, and on it as just so much.
 TEST(bidiagonal, negligible_elements) {
   const index n = 60, at = 29;
   for (const bool beside : {true, false}) {
