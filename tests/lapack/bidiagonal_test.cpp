@@ -90,6 +90,26 @@ TEST(bidiagonal, vectors_in_factored_form) {
     }
 }
 
+// Elements below 0.9 rounding errors of the largest one count as 0 beside the diagonal, and on it as just so much.
+TEST(bidiagonal, negligible_elements) {
+  const index n = 60, at = 29;
+  for (const bool beside : {true, false}) {
+    const auto solve = [&](double roundings) {
+      random_numbers random;
+      bidiagonal_matrix b(n, n, random);
+      b.d[0] = 1;
+      (beside ? b.e : b.d)[at] = roundings * rounding;
+      numbers u(n * n), vt(n * n), work(3 * n * n + 4 * n);
+      std::vector<int> iwork(8 * n);
+      EXPECT_EQ(bdsdc(uplo::upper, n, b.d.data(), b.e.data(), {u.data(), n}, {vt.data(), n}, work.data(), iwork.data()),
+                0);
+      return u;
+    };
+    EXPECT_EQ(solve(0.89), solve(0)) << beside;
+    EXPECT_NE(solve(0.91), solve(0)) << beside;
+  }
+}
+
 TEST(bidiagonal, equal_values_stay_in_their_places) {
   const auto one = identity<double>(3);
   dense<double> u = one, vt = one;

@@ -18,35 +18,30 @@ dense<T> part_of(const dense<T>& a, bool upper, index m, index n) {
   return dense(m, n, [&](index i, index j) { return (upper ? i <= j : i >= j) ? a(i, j) : T(0); });
 }
 
+template <class T>
+dense<T> start_of(const dense<T>& a, index m, index n) {
+  return dense(m, n, [&](index i, index j) { return a(i, j); });
+}
+
 TYPED_TEST(orthogonal, qr_and_lq) {
   using T = TypeParam;
   for (const auto& [m, n] : shapes)
-    for (const bool least : {false, true}) {
-      SCOPED_TRACE(testing::Message() << m << " by " << n << (least ? ", least work" : ""));
-      const index k = std::min(m, n);
-      const dense<T> a = this->random(m, n);
-      const guarded<T> tau(k);
-      {
+    for (const bool lq : {false, true})
+      for (const bool least : {false, true}) {
+        SCOPED_TRACE(testing::Message() << (lq ? "LQ " : "QR ") << m << " by " << n << (least ? ", least work" : ""));
+        const index k = std::min(m, n), rows = lq ? k : m, columns = lq ? n : k;  // of Q
+        const dense<T> a = this->random(m, n);
         const argument<T> as(a, CblasColMajor);
-        const guarded<T> space(least ? n : geqrf_work<T>(m, n));
-        geqrf<T>(m, n, as, tau, {space, space.size()});
-        const dense<T> r = part_of(as.now(), true, k, n);
-        const guarded<T> q_space(least ? k : orgqr_work<T>(m, k, k));
-        orgqr<T>(m, k, k, as, tau, {q_space, q_space.size()});
-        const dense<T> all = as.now(), q = dense(m, k, [&](index i, index j) { return all(i, j); });
-        EXPECT_TRUE(orthonormal(q));
-        EXPECT_TRUE(near(multiplied(q, r), a, std::sqrt(m), 20 + m)) << "QR";
+        const guarded<T> tau(k), space(least ? lq ? m : n : lq ? gelqf_work<T>(m, n) : geqrf_work<T>(m, n));
+        (lq ? gelqf<T> : geqrf<T>)(m, n, as, tau, {space, space.size()});
+        const dense<T> triangle = lq ? part_of(as.now(), false, m, k) : part_of(as.now(), true, k, n);
+        const guarded<T> q_space(least ? k : (lq ? orglq_work<T> : orgqr_work<T>)(rows, columns, k));
+        (lq ? orglq<T> : orgqr<T>)(rows, columns, k, as, tau, {q_space, q_space.size()});
+        const dense<T> q = start_of(as.now(), rows, columns);
+        EXPECT_TRUE(orthonormal(lq ? adjoint_of(q) : q));
+        EXPECT_TRUE(
+            near(lq ? multiplied(triangle, q) : multiplied(q, triangle), a, std::sqrt(lq ? n : m), 20 + (lq ? n : m)));
       }
-      const argument<T> as(a, CblasColMajor);
-      const guarded<T> space(least ? m : gelqf_work<T>(m, n));
-      gelqf<T>(m, n, as, tau, {space, space.size()});
-      const dense<T> l = part_of(as.now(), false, m, k);
-      const guarded<T> q_space(least ? k : orglq_work<T>(k, n, k));
-      orglq<T>(k, n, k, as, tau, {q_space, q_space.size()});
-      const dense<T> all = as.now(), q = dense(k, n, [&](index i, index j) { return all(i, j); });
-      EXPECT_TRUE(orthonormal(adjoint_of(q)));
-      EXPECT_TRUE(near(multiplied(l, q), a, std::sqrt(n), 20 + n)) << "LQ";
-    }
 }
 
 // The norm of a column of a triangle, from row i down.
@@ -97,7 +92,7 @@ TYPED_TEST(orthogonal, hard_matrices_with_pivoting) {
 
         const dense<T> r = part_of(as.now(), true, k, n);
         orgqr<T>(m, k, k, as, tau, {space, space.size()});
-        const dense<T> all = as.now(), q = dense(m, k, [&](index i, index j) { return all(i, j); });
+        const dense<T> q = start_of(as.now(), m, k);
         EXPECT_TRUE(orthonormal(q));
         const dense<T> permuted = dense(m, n, [&](index i, index j) { return a(i, column[j] - 1); });
         EXPECT_TRUE(near(multiplied(q, r), permuted, largest(a) * std::sqrt(m), 20 + m));
@@ -140,9 +135,13 @@ TYPED_TEST(orthogonal, rq_and_permutations) {
     const dense<T> f = as.now(),
                    r = dense(m, n, [&, m = m, n = n](index i, index j) { return i - j <= m - n ? f(i, j) : T(0); });
     const argument<T> rs(r, CblasColMajor);
-    orm2<T>(direction::backward, along::rows, side::right, op::none, m, n, k, matrix<T>(as).block(m - k, 0), tau, rs,
-            space);
+    const matrix<T> vectors = matrix<T>(as).block(m - k, 0);
+    orm2<T>(direction::backward, along::rows, side::right, op::none, m, n, k, vectors, tau, rs, space);
     EXPECT_TRUE(near(rs.now(), a, 4, 20 + n)) << m << " by " << n;
+    org2<T>(direction::backward, along::rows, k, n, k, vectors, tau, space);
+    const auto last_columns = dense(m, k, [&, n = n](index i, index j) { return r(i, n - k + j); });
+    const auto q = dense(k, n, [&](index i, index j) { return vectors(i, j); });
+    EXPECT_TRUE(near(multiplied(last_columns, q), a, 4, 20 + n)) << m << " by " << n;
   }
   const std::vector<T> x{T(1), T(2), T(3), T(4)};
   std::vector<T> moved = x;

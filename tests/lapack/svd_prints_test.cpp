@@ -32,6 +32,7 @@ void decompose_all(named_prints<T>& keep, random_numbers numbers) {
         const least_squares_work sizes = gelsd_work(m, n, nrhs);
         array a = source, b(longer * nrhs), s(order), work(sizes.best);
         numbers.fill(b);
+        for (double& x : b) x *= nrhs == 1 ? 0x1p459 : 0x1p460;  // the larger ones are scaled first
         std::vector<int> integers(sizes.integers);
         gelsd(m, n, nrhs, {a.data(), m}, {b.data(), longer}, s.data(), 1e-3,
               {work.data(), static_cast<index>(sizes.best)}, {integers.data(), static_cast<index>(sizes.integers)});
@@ -55,9 +56,9 @@ void decompose_with_room(named_prints<T>& keep, random_numbers numbers) {
 
 TEST(prints, of_singular_values) {
   expect_prints([](auto& keep, auto numbers) { decompose_all(keep, numbers), decompose_with_room(keep, numbers); },
-                "dgelsd b9fe\ndgesdd A 6db7\ndgesdd N 950b\ndgesdd O 4407\ndgesdd O, room 2ac3\ndgesdd S 9529\n"
+                "dgelsd f64e\ndgesdd A 6db7\ndgesdd N 950b\ndgesdd O 4407\ndgesdd O, room 2ac3\ndgesdd S 9529\n"
                 "zgesdd A 4157\nzgesdd N 89c4\nzgesdd O fb43\nzgesdd O, room 19ac\nzgesdd S 208a\n",
-                "dgelsd 8043\ndgesdd A 5e36\ndgesdd N 9378\ndgesdd O 579f\ndgesdd O, room 8d37\ndgesdd S 30a6\n"
+                "dgelsd 1a16\ndgesdd A 5e36\ndgesdd N 9378\ndgesdd O 579f\ndgesdd O, room 8d37\ndgesdd S 30a6\n"
                 "zgesdd A 33af\nzgesdd N 89c4\nzgesdd O a15c\nzgesdd O, room 19ac\nzgesdd S d992\n");
 }
 

@@ -182,10 +182,13 @@ TEST(singular_values, of_a_modulus_beyond_the_range) {
 }
 
 // Values that a merge takes out late stand between others that it took out before.
-TEST(singular_values, of_a_matrix_whose_values_are_taken_out_in_no_order) {
-  const auto a = dense(171, 171, [](index i, index j) {
+dense<double> taken_out_in_no_order(index n) {
+  return dense(n, n, [](index i, index j) {
     return i == j ? i % 5 + 1.0 : j != i + 1 ? 0.0 : i % 5 == 4 ? 0x1p-37 : 1.0;
   });
+}
+TEST(singular_values, of_a_matrix_whose_values_are_taken_out_in_no_order) {
+  const dense<double> a = taken_out_in_no_order(171);
   expect_decomposition('S', a, decompose('S', a, room::best));
 }
 
@@ -292,10 +295,7 @@ TEST_F(least_squares_problems, of_any_size) {
     EXPECT_TRUE(near(times(a, column(got.x, 0)), column(b, 0), scale, 2000)) << scale;
   }
   const int n = 216;
-  const auto a = dense(n, n, [](index i, index j) {
-    return i == j ? i % 5 + 1.0 : j != i + 1 ? 0.0 : i % 5 == 4 ? 0x1p-37 : 1.0;
-  });
-  const dense<double> b = random(n, 1);
+  const dense<double> a = taken_out_in_no_order(n), b = random(n, 1);
   const solution got = solve(a, b, -1, room::best);
   EXPECT_TRUE(got.info == 0 && got.rank == n);
   EXPECT_TRUE(near(times(a, column(got.x, 0)), column(b, 0), 1, 10 * n));
@@ -305,38 +305,33 @@ TEST_F(least_squares_problems, of_any_size) {
 // refused, and may be too large for an int.
 TEST(singular_values, wrong_arguments) {
   double a[64], s[4], work[2], rcond = 0;
-  int iwork[64], info, rank;
-  const int one = 1, two = 2, three = 3, minus = -1, zero = 0, few = 675, many = 1000, large = 30000, most = 0x7fffffff;
-  struct {
-    const char* name;
-    int position;
-    double size;
-    std::function<void()> call;
-  } const cases[] = {
-      {"DGESDD", 1, 0, [&] { dgesdd("V", &two, &two, a, &two, s, a, &two, a, &two, work, &minus, iwork, &info); }},
-      {"DGESDD", 5, 0, [&] { dgesdd("N", &two, &one, a, &one, s, a, &zero, a, &two, work, &minus, iwork, &info); }},
-      {"ZGESDD", 8, 0, [&] { zgesdd("o", &two, &three, a, &two, s, a, &one, a, &one, work, &minus, s, iwork, &info); }},
-      {"DGESDD", 10, 0,
-       [&] { dgesdd("S", &three, &two, a, &three, s, a, &three, a, &one, work, &minus, iwork, &info); }},
-      {"DGESDD", 12, 20, [&] { dgesdd("N", &two, &two, a, &two, s, a, &one, a, &one, work, &three, iwork, &info); }},
-      {"ZGESDD", 13, 1, [&] { zgesdd("N", &zero, &two, a, &two, s, a, &one, a, &one, work, &zero, s, iwork, &info); }},
-      {"DGESDD", 12, 0,
-       [&] { dgesdd("S", &large, &large, a, &large, s, a, &large, a, &large, work, &most, iwork, &info); }},
-      {"DGELSD", 3, 0,
-       [&] { dgelsd(&two, &two, &minus, a, &two, a, &two, s, &rcond, &rank, work, &minus, iwork, &info); }},
-      {"DGELSD", 7, 0,
-       [&] { dgelsd(&two, &three, &one, a, &two, a, &two, s, &rcond, &rank, work, &minus, iwork, &info); }},
-      {"DGELSD", 12, 0,
-       [&] { dgelsd(&three, &many, &one, a, &three, a, &many, s, &rcond, &rank, work, &many, iwork, &info); }},
-      {"DGELSD", 12, 676,
-       [&] { dgelsd(&three, &zero, &one, a, &three, a, &three, s, &rcond, &rank, work, &few, iwork, &info); }},
+  int iwork[64], rank;
+  const auto real = good_arguments("DGESDD", dgesdd, {"N", 2, 2, a, 2, s, a, 2, a, 2, work, -1, iwork});
+  const auto complex = good_arguments("ZGESDD", zgesdd, {"o", 2, 3, a, 2, s, a, 2, a, 3, work, -1, s, iwork});
+  const auto least = good_arguments("DGELSD", dgelsd, {3, 2, 1, a, 3, a, 3, s, &rcond, &rank, work, -1, iwork});
+  wrong_call small_complex = complex({{12, 0}, {2, 0}});
+  small_complex.position = 13;  // that of RWORK
+  const int large = 30000;
+  const struct {
+    wrong_call call;
+    double size;  // as told in WORK
+  } cases[] = {
+      {real({{1, "V"}}), 0},
+      {real({{5, 1}}), 0},
+      {complex({{8, 1}}), 0},
+      {real({{10, 1}, {1, "S"}}), 0},
+      {real({{12, 3}}), 20},
+      {small_complex, 1},
+      {real({{12, 0x7fffffff}, {1, "S"}, {2, large}, {3, large}, {5, large}, {8, large}, {10, large}}), 0},
+      {least({{3, -1}}), 0},
+      {least({{7, 2}}), 0},
+      {least({{12, 1000}, {2, 1000}, {7, 1000}}), 0},
+      {least({{12, 675}, {2, 0}}), 676},
   };
-  for (const auto& c : cases) {
+  for (const auto& [call, size] : cases) {
     work[0] = 0;
-    EXPECT_EQ(printed(c.call), "\nVaren RUV ERROR: Parameter " + std::to_string(c.position) +
-                                   " was incorrect on entry to " + c.name + ".\n");
-    EXPECT_EQ(info, -c.position) << c.name;
-    EXPECT_TRUE(c.size == 0 || work[0] == c.size) << work[0];
+    expect_reports({call});
+    EXPECT_TRUE(size == 0 || work[0] == size) << work[0];
   }
 }
 

@@ -45,7 +45,7 @@ struct preprocessing {
     if (w) {
       laset(part::full, m, m, T(0), T(0), w);
       if (m > 1) lacpy(part::lower, m - 1, n, x.block(1, 0), w.block(1, 0));
-      org2r(m, m, k, w, tau, work);
+      org2(direction::forward, along::columns, m, m, k, w, tau, work);
     }
     clear_below_diagonal(rank, rank, x);
     laset(part::full, m - rank, n, T(0), T(0), x.block(rank, 0));

@@ -62,9 +62,9 @@ bool find(index n1, index n2, candidate& found) {
   lacpy(part::full, n1, n2, t.block(0, n1), left);
   const double scale = tgsyl(op::none, {n1, n2, s, s.block(n1, n1), r, t, t.block(n1, n1), left}, starts).scale;
   for (index j = 0; j < n2; ++j) scal(n1, -1.0, left.column(j), 1), left(n1 + j, j) = scale;
-  geqr2(m, n2, left, tau, work), org2r(m, m, n2, left, tau, work);
+  geqr2(m, n2, left, tau, work), org2(direction::forward, along::columns, m, m, n2, left, tau, work);
   for (index j = 0; j < n1; ++j) right(n2 + j, j) = scale;
-  gerq2(n1, m, right.block(n2, 0), tau, work), orgr2(m, m, n1, right, tau, work);
+  gerq2(n1, m, right.block(n2, 0), tau, work), org2(direction::backward, along::rows, m, m, n1, right, tau, work);
   for (const matrix<double>& x : {s, t})
     transform(side::left, op::trans, m, m, left, x, work), transform(side::right, op::trans, m, m, right, x, work);
 

@@ -5,41 +5,32 @@
 #include "core/blas.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/tuning.h"
-#include "lapack/orthogonal/orthogonal.h"
+#include "lapack/orthogonal/panels.h"
 
 namespace ruv {
 namespace {
 
-// The vectors of a block: element `place` of vector j, whichever way they lie.
+// y := alpha V(places, some)^H x + beta y
 template <class T>
-struct vectors {
-  matrix<const T> v;
-  bool in_columns;
-
-  matrix<const T> at(index place, index j) const { return in_columns ? v.block(place, j) : v.block(j, place); }
-  index step() const { return in_columns ? 1 : v.ld; }    // from one element to the next
-  index across() const { return in_columns ? v.ld : 1; }  // from one vector to the next
-
-  // y := alpha V(places, some)^H x + beta y
-  void multiply(range places, range some, T alpha, const T* x, index incx, T beta, T* y) const {
-    const matrix<const T> block = at(places.first, some.first);
-    if (in_columns)
-      gemv(adjoint<T>, places.count, some.count, alpha, block, x, incx, beta, y, 1);
-    else
-      gemv(op::none, some.count, places.count, alpha, block, x, incx, beta, y, 1);
-  }
-};
+void multiply(const reflector_vectors<const T>& v, range places, range some, T alpha, const T* x, index incx, T beta,
+              T* y) {
+  const matrix<const T> block = v.at(places.first, some.first);
+  if (v.in_columns)
+    gemv(adjoint<T>, places.count, some.count, alpha, block, x, incx, beta, y, 1);
+  else
+    gemv(op::none, some.count, places.count, alpha, block, x, incx, beta, y, 1);
+}
 
 // How the products of one vector v(j) with others are formed, all but the triangle that T is multiplied by:
 // y := scale (V(some)^H v(j) + y), or without y. `places` are those of v(j) that count, its 1 at `unit` apart.
 struct real_products {
-  const vectors<double>& v;
-  real_products(const vectors<double>& v, index) : v(v) {}
+  const reflector_vectors<const double>& v;
+  real_products(const reflector_vectors<const double>& v, index) : v(v) {}
   void copy_vector(index, range, index) const {}
   void operator()(range some, index j, range places, index unit, double scale, bool add, double* y) const {
     if (some.count == 0) return;
     if (places.count > 0)
-      v.multiply(places, some, scale, v.at(places.first, j).data, v.step(), add ? scale : 0, y);
+      multiply(v, places, some, scale, v.at(places.first, j).data, v.step(), add ? scale : 0, y);
     else if (add)
       scal(some.count, scale, y, 1);
     else
@@ -49,10 +40,10 @@ struct real_products {
 };
 // Complex vectors are copied out, with their 1. For want of memory the products are formed one by one.
 struct complex_products {
-  const vectors<cplx>& v;
+  const reflector_vectors<const cplx>& v;
   const workspace<cplx> own;
-  index start = 0;  // the place that stands first in the copy
-  complex_products(const vectors<cplx>& v, index n) : v(v), own(n) {}
+  index start = 0;  // the place that stands first in the copy, always on a boundary: sums may depend on that
+  complex_products(const reflector_vectors<const cplx>& v, index n) : v(v), own(n) {}
   void copy_vector(index j, range places, index unit) {
     if (!own) return;
     start = at_most(places.first, unit);
@@ -63,7 +54,7 @@ struct complex_products {
   }
   void operator()(range some, index j, range places, index unit, cplx scale, bool add, cplx* y) const {
     const range whole{at_most(places.first, unit), places.count + 1};
-    if (own) return v.multiply(whole, some, scale, own + (whole.first - start), 1, add ? scale : cplx(0), y);
+    if (own) return multiply(v, whole, some, scale, own + (whole.first - start), 1, add ? scale : cplx(0), y);
     for (index i = 0; i < some.count; ++i) {
       const cplx *mine = v.at(places.first, j).data, *other = v.at(places.first, some.first + i).data;
       const cplx one = *v.at(unit, some.first + i).data;
@@ -82,7 +73,7 @@ void larft(direction d, along v_lies, index n, index k, matrix<const T> v, const
   if (n == 0 || k == 0) return;
   const bool forward = d == direction::forward;
   const uplo half = forward ? uplo::upper : uplo::lower;
-  const vectors<T> all{v, v_lies == along::columns};
+  const reflector_vectors<const T> all{v, v_lies == along::columns};
   std::conditional_t<is_complex<T>, complex_products, real_products> products(all, n);
   const auto unit = [=](index j) { return forward ? j : n - k + j; };
 
@@ -124,7 +115,7 @@ void larft(direction d, along v_lies, index n, index k, matrix<const T> v, const
 void larft_unblocked(direction d, along v_lies, index n, index k, matrix<double> v, const double* tau,
                      matrix<double> t) {
   const bool forward = d == direction::forward;
-  const vectors<double> all{v, v_lies == along::columns};
+  const reflector_vectors<const double> all{v, v_lies == along::columns};
   for (index step = 0; step < k; ++step) {
     const index i = forward ? step : k - 1 - step, unit = forward ? i : n - k + i;
     const range before = forward ? range{0, i} : range{i + 1, k - 1 - i};
@@ -134,7 +125,7 @@ void larft_unblocked(direction d, along v_lies, index n, index k, matrix<double>
     std::fill_n(column, before.count, 0);
     if (tau[i] == 0) continue;
     const double kept = std::exchange(one, 1);
-    all.multiply(places, before, -tau[i], all.at(places.first, i).data, all.step(), 0, column);
+    multiply(all, places, before, -tau[i], all.at(places.first, i).data, all.step(), 0.0, column);
     one = kept;
     trmv(forward ? uplo::upper : uplo::lower, op::none, diag::non_unit, before.count,
          t.block(before.first, before.first), column, 1);

@@ -1,4 +1,4 @@
-// A = L Q, and A = R Q row by row. Rows hold conj(v).
+// A = L Q, and A = R Q row by row.
 #include "core/blas.h"
 #include "core/well_spaced.h"
 #include "lapack/auxiliary/tuning.h"
@@ -6,27 +6,24 @@
 #include "lapack/progress.h"
 
 namespace ruv {
-namespace {
-
-// The reflector of one row, applied to all rows above or below it. The row starts or ends with its corner.
 template <class T>
-void reflect_row(index n, T* row, index step, T& corner, T* rest, index others, matrix<T> a, T& tau, T* work) {
-  conjugate(n, row, step);
-  T beta = corner;
-  tau = larfg(n, beta, rest, step);
-  if (others > 0) {
-    corner = T(1);
-    larf(side::right, others, n, row, step, tau, a, work);
-  }
+T reflect_row(direction d, index m, index n, matrix<T> a, T* work) {
+  const bool forward = d == direction::forward;
+  T *const row = &a(forward ? 0 : m - 1, 0), &corner = row[forward ? 0 : (n - 1) * a.ld];
+  conjugate(n, row, a.ld);
+  const T tau = larfg(n, corner, forward ? row + a.ld : row, a.ld), beta = corner;
+  corner = T(1);
+  if (m > 1) larf(side::right, m - 1, n, row, a.ld, tau, forward ? a.block(1, 0) : a, work);
   corner = beta;
-  conjugate(n, row, step);
+  conjugate(n, row, a.ld);
+  return tau;
 }
+
+namespace {
 
 template <class T>
 void gelq2(index m, index n, matrix<T> a, T* tau, T* work) {
-  for (index i = 0; i < at_most(m, n); ++i)
-    reflect_row(n - i, &a(i, i), a.ld, a(i, i), &a(i, at_most(i + 1, n - 1)), m - i - 1, a.block(i + 1, i), tau[i],
-                work);
+  for (index i = 0; i < at_most(m, n); ++i) tau[i] = reflect_row(direction::forward, m - i, n - i, a.block(i, i), work);
 }
 
 // A panel with T of its reflectors, in one pass: one product of a row with all rows gives its length, what the later
@@ -86,12 +83,9 @@ void lq_panel_t(index m, index n, matrix<cplx> a, cplx* tau, matrix<cplx> t, cpl
 // From the last row up, with the 1 of each vector at its end.
 template <class T>
 void gerq2(index m, index n, matrix<T> a, T* tau, T* work) {
-  const index k = at_most(m, n);
-  for (index i = k - 1; i >= 0; --i) {
-    const index row = m - k + i, last = n - k + i;
-    T &corner = a(row, last), *const first = &a(row, 0);
-    reflect_row(last + 1, first, a.ld, corner, first, row, a, tau[i], work);
-    corner = T(real_part_of(corner));
+  for (index i = at_most(m, n); i > 0; --i, --m, --n) {
+    tau[i - 1] = reflect_row(direction::backward, m, n, a, work);
+    a(m - 1, n - 1) = T(real_part_of(a(m - 1, n - 1)));
   }
 }
 
@@ -102,8 +96,7 @@ double gelqf_work(double m, double n) {
 
 template <class T>
 double gelqf_used(double m, double n) {
-  const index width = block_reflectors(m, n), k = at_most(m, n);
-  return width > 1 && width < k && crossover_reflectors < k ? width * m : m;
+  return at_most(m, n) > crossover_reflectors ? gelqf_work<T>(m, n) : m;
 }
 
 // In work lies T of a panel, over the scratch of the update, in m rows.
@@ -112,31 +105,33 @@ void gelqf(index m, index n, matrix<T> a, T* tau, work<T> w) {
   const index k = at_most(m, n);
   if (k == 0) return;
   const progress course{is_complex<T> ? "ZGELQF" : "DGELQF"};
-  index i = 0, width = block_reflectors(m, n);
-  if (width < k) width = at_most(width, w.size / m);
-  if (width > 1 && width < k && crossover_reflectors < k) {
+  const index width = at_most(block_reflectors(m, n), w.size / m);
+  // Below a panel there are always more rows.
+  static_assert(block_reflectors(all, all) <= crossover_reflectors);
+  index i = 0;
+  if (width > 1 && k > crossover_reflectors) {
     const workspace<T> vector(n + width);  // without it panels take two passes
     for (; k - i > crossover_reflectors; i += width) {
-      const index rows = at_most(width, k - i), next = i + rows;
+      const index next = i + width;
       const matrix<T> t{w.data, m};
-      const well_spaced panel(part::full, rows, n - i, a.block(i, i));
+      const well_spaced panel(part::full, width, n - i, a.block(i, i));
       const matrix<T> v = panel.block;
-      if (vector && next < m && n - i > 2 * rows) {
-        lq_panel_t(rows, n - i, v, tau + i, t, vector);
+      if (vector && n - i > 2 * width) {
+        lq_panel_t(width, n - i, v, tau + i, t, vector);
       } else {
-        gelq2(rows, n - i, v, tau + i, w.data);
-        if (next < m) larft<T>(direction::forward, along::rows, n - i, rows, v, tau + i, t);
+        gelq2(width, n - i, v, tau + i, w.data);
+        larft<T>(direction::forward, along::rows, n - i, width, v, tau + i, t);
       }
       if (!course.advance(next)) return;
-      if (next < m)
-        larfb<T>(side::right, op::none, direction::forward, along::rows, m - next, n - i, rows, v, t, a.block(next, i),
-                 t.block(rows, 0));
+      larfb<T>(side::right, op::none, direction::forward, along::rows, m - next, n - i, width, v, t, a.block(next, i),
+               t.block(width, 0));
     }
   }
   if (i < k) gelq2(m - i, n - i, a.block(i, i), tau + i, w.data);
   course.advance(k);
 }
 
+RUV_INSTANTIATE(reflect_row)
 RUV_INSTANTIATE(gerq2)
 RUV_INSTANTIATE(gelqf_work)
 RUV_INSTANTIATE(gelqf_used)

@@ -80,16 +80,15 @@ void ormql(side at, op trans, index m, index n, index k, matrix<const T> a, cons
 template <class T>
 double ormqr_work(side at, double m, double n, double k);
 
-// One reflector at a time: A = Q R and A = R Q, Q of QR formed, and Q applied; work as above. The four kinds of
-// factorization differ in where v lies: in columns (QR, QL) or rows (LQ, RQ), with its 1 at the near end (QR, LQ) or
-// the far one.
+// One reflector at a time: A = Q R and A = R Q, Q formed and Q applied; work as above. The four kinds of factorization
+// differ in where v lies: in columns (QR, QL) or rows (LQ, RQ), with its 1 at the near end (forward: QR, LQ) or the far
+// one.
 template <class T>
 void geqr2(index m, index n, matrix<T> a, T* tau, T* work);
 template <class T>
 void gerq2(index m, index n, matrix<T> a, T* tau, T* work);
 template <class T>
-void org2r(index m, index n, index k, matrix<T> a, const T* tau, T* work);
-void orgr2(index m, index n, index k, matrix<double> a, const double* tau, double* work);  // of an RQ factorization
+void org2(direction d, along v_lies, index m, index n, index k, matrix<T> a, const T* tau, T* work);
 template <class T>
 void orm2(direction d, along v_lies, side at, op trans, index m, index n, index k, matrix<const T> a, const T* tau,
           matrix<T> c, T* work);

@@ -17,14 +17,40 @@ bool safe_products(index n, const T* x);
 template <class T>
 T larfg_from_sum(index n, T& alpha, T* x, index incx, T& sum, bool safe);
 
-// Like larf for a v whose 1 is at place `unit` and need not be there.
+// One step of A = Q R: the reflector of the first column, applied to the others. Returns tau.
 template <class T>
-void larf_implicit_unit(side at, index m, index n, index unit, const T* v, index incv, T tau, matrix<T> c, T* work);
+T reflect_column(index m, index n, matrix<T> a, T* work);
+// One step of A = L Q with the first row, or of A = R Q, backward, with the last. The row keeps conj(v).
+template <class T>
+T reflect_row(direction d, index m, index n, matrix<T> a, T* work);
 
 // A = Q R for a panel with more rows than columns, in one pass. T of its reflectors comes along; below the diagonal t
 // is work space.
 template <class T>
 void qr_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t);
+
+// The vectors of reflectors: element `place` of vector j, whichever way they lie.
+template <class T>
+struct reflector_vectors {
+  matrix<T> v;
+  bool in_columns;
+
+  matrix<T> at(index place, index j) const { return in_columns ? v.block(place, j) : v.block(j, place); }
+  index step() const { return in_columns ? 1 : v.ld; }    // from one element to the next
+  index across() const { return in_columns ? v.ld : 1; }  // from one vector to the next
+  struct rows_and_columns {
+    range rows, columns;
+  };
+  rows_and_columns area(range places, range some) const {
+    return in_columns ? rows_and_columns{places, some} : rows_and_columns{some, places};
+  }
+};
+
+// The places that reflectors i to i + count - 1 of k reach in vectors of `order` elements: from the 1 of the first to
+// the end, or backward from the start to the 1 of the last.
+inline range reached(direction d, index order, index k, index i, index count) {
+  return d == direction::forward ? range{i, order - i} : range{0, order - k + i + count};
+}
 
 // work(i, count) for k reflectors in blocks that all start at multiples of their width.
 template <class Work>

@@ -11,47 +11,40 @@
 namespace ruv {
 namespace {
 
-// The lengths of what is left of the columns, and what they were when they were last formed.
-struct lengths {
-  double *now, *exact;
-  lengths from(index j) const { return {now + j, exact + j}; }
-};
-
+// The columns that are left, all m rows of them.
 template <class T>
 struct columns {
   index m, n;
   matrix<T> a;
   int* column;
-  lengths length;
-  columns from(index j) const { return {m, n - j, {a.column(j), a.ld}, column + j, length.from(j)}; }
+  double *length, *exact;  // of what is left of each, and what that was when it was last formed
+  columns from(index j) const { return {m, n - j, a.block(0, j), column + j, length + j, exact + j}; }
 
-  void form_length(index row, index j) const {
-    length.now[j] = length.exact[j] = row < m ? nrm2(m - row, &a(row, j), 1) : 0;
-  }
+  void form_length(index row, index j) const { length[j] = exact[j] = row < m ? nrm2(m - row, &a(row, j), 1) : 0; }
   // Puts the longest of the columns from j on into place j; returns where it was.
   index choose(index j) const {
-    const index p = j + iamax(n - j, length.now + j, 1) - 1;
+    const index p = j + iamax(n - j, length + j, 1) - 1;
     if (p != j) {
       swap(m, a.column(p), 1, a.column(j), 1);
       std::swap(column[p], column[j]);
-      length.now[p] = length.now[j], length.exact[p] = length.exact[j];
+      length[p] = length[j], exact[p] = exact[j];
     }
     return p;
   }
-  T reflect(index row, index j) const { return larfg(m - row, a(row, j), &a(at_most(row + 1, m - 1), j), 1); }
 };
 
 // Takes an element off the length of its column, by 1 - t^2 or by (1 + t) (1 - t). False if too little is left of what
 // was formed last.
 enum class difference { of_squares, as_product };
-bool shorten(double element, difference form, double& now, double exact) {
-  const double t = element / now, left = form == difference::of_squares ? 1 - t * t : (1 + t) * (1 - t);
+bool shorten(double element, difference form, double& length, double exact) {
+  if (length == 0) return true;
+  const double t = element / length, left = form == difference::of_squares ? 1 - t * t : (1 + t) * (1 - t);
   const double rest = std::max(left, 0.0);
-  if (rest < 0.25 || now < 0.001 * exact) {  // else there is enough, and no need for another division
-    const double share = now / exact;
+  if (rest < 0.25 || length < 0.001 * exact) {  // else there is enough, and no need for another division
+    const double share = length / exact;
     if (rest * (share * share) <= root_of_rounding) return false;
   }
-  now *= std::sqrt(rest);
+  length *= std::sqrt(rest);
   return true;
 }
 
@@ -59,18 +52,11 @@ bool shorten(double element, difference form, double& now, double exact) {
 template <class T>
 void factor_singly(columns<T> c, index done, difference form, T* tau, T* work) {
   for (index i = 0; i < at_most(c.m - done, c.n); ++i) {
-    const index row = done + i, others = c.n - i - 1;
+    const index row = done + i;
     c.choose(i);
-    tau[i] = c.reflect(row, i);
-    if (others == 0) continue;
-    T& corner = c.a(row, i);
-    const T beta = corner;
-    corner = T(1);
-    larf(side::left, c.m - row, others, &corner, 1, conj(tau[i]), c.a.block(row, i + 1), work);
-    corner = beta;
+    tau[i] = reflect_column(c.m - row, c.n - i, c.a.block(row, i), work);
     for (index j = i + 1; j < c.n; ++j)
-      if (c.length.now[j] != 0 && !shorten(modulus(c.a(row, j)), form, c.length.now[j], c.length.exact[j]))
-        c.form_length(row + 1, j);
+      if (!shorten(modulus(c.a(row, j)), form, c.length[j], c.exact[j])) c.form_length(row + 1, j);
   }
 }
 
@@ -89,33 +75,30 @@ index factor_block(columns<T> c, index done, index width, T* tau, T* work) {
   const T one(1), zero(0);
   const index n = c.n, last_row = at_most(c.m, n + done);
   const matrix<T> f{work + width, n};
-  const auto pending = [&](index j) -> double& { return c.length.exact[j]; };  // -1 where the length is to be formed
+  constexpr double to_be_formed = -1;  // stands for an exact length
   bool reliable = true;
   index k = 0;
   for (; k < width && reliable; ++k) {
     const index row = done + k, rows = c.m - row, others = n - k - 1;
     if (const index p = c.choose(k); p != k) swap(k, &f(p, 0), n, &f(k, 0), n);
-    if (k > 0) {
-      conjugate(k, &f(k, 0), n);
-      gemv(op::none, rows, k, -one, c.a.block(row, 0), &f(k, 0), n, one, &c.a(row, k), 1);
-      conjugate(k, &f(k, 0), n);
-    }
-    tau[k] = c.reflect(row, k);
+    // The column misses V f^H, where f is its row of F.
+    conjugate(k, &f(k, 0), n);
+    gemv(op::none, rows, k, -one, c.a.block(row, 0), &f(k, 0), n, one, &c.a(row, k), 1);
+    conjugate(k, &f(k, 0), n);
     T &corner = c.a(row, k), *const column = f.column(k);
+    tau[k] = larfg(rows, corner, &corner + 1, 1);
     const T beta = corner;
     corner = one;
-    if (others > 0) gemv(adjoint<T>, rows, others, tau[k], c.a.block(row, k + 1), &corner, 1, zero, column + k + 1, 1);
-    for (index i = 0; i <= k; ++i) column[i] = zero;
-    if (k > 0) {
-      gemv(adjoint<T>, rows, k, -tau[k], c.a.block(row, 0), &corner, 1, zero, work, 1);
-      gemv(op::none, n, k, one, f, work, 1, one, column, 1);
-    }
-    if (others > 0) update_row(others, k + 1, c.a.block(row, 0), f.block(k + 1, 0), c.a.block(row, k + 1));
+    // The next column of F is tau (A^H v - F V^H v).
+    gemv(adjoint<T>, rows, others, tau[k], c.a.block(row, k + 1), &corner, 1, zero, column + k + 1, 1);
+    std::fill_n(column, k + 1, zero);
+    gemv(adjoint<T>, rows, k, -tau[k], c.a.block(row, 0), &corner, 1, zero, work, 1);
+    gemv(op::none, n, k, one, f, work, 1, one, column, 1);
+    update_row(others, k + 1, c.a.block(row, 0), f.block(k + 1, 0), c.a.block(row, k + 1));
     if (row + 1 < last_row)
       for (index j = k + 1; j < n; ++j)
-        if (c.length.now[j] != 0 &&
-            !shorten(modulus(c.a(row, j)), difference::as_product, c.length.now[j], c.length.exact[j]))
-          pending(j) = -1, reliable = false;
+        if (!shorten(modulus(c.a(row, j)), difference::as_product, c.length[j], c.exact[j]))
+          c.exact[j] = to_be_formed, reliable = false;
     corner = beta;
   }
   const index row = done + k;
@@ -123,7 +106,7 @@ index factor_block(columns<T> c, index done, index width, T* tau, T* work) {
     gemm(op::none, adjoint<T>, c.m - row, n - k, k, -one, c.a.block(row, 0), f.block(k, 0), one, c.a.block(row, k));
   if (!reliable)
     for (index j = k; j < n; ++j)
-      if (pending(j) == -1) c.form_length(row, j);
+      if (c.exact[j] == to_be_formed) c.form_length(row, j);
   return k;
 }
 
@@ -143,13 +126,6 @@ index move_fixed_first(index m, index n, matrix<T> a, int* column) {
   }
   return fixed;
 }
-
-// Real lengths stand at the start of the work array, complex data have an array for them.
-lengths room_for(index n, work<double>& w, double*) {
-  double* const now = w.take(n);
-  return {now, w.take(n)};
-}
-lengths room_for(index n, work<cplx>&, double* real_work) { return {real_work, real_work + n}; }
 
 }  // namespace
 
@@ -172,7 +148,8 @@ double geqp3(index m, index n, matrix<T> a, int* column, T* tau, work<T> w, doub
   if (fixed >= k) return used;
 
   const index rows = m - fixed, free = n - fixed, steps = k - fixed;
-  columns<T> c{m, free, a.block(0, fixed), column + fixed, room_for(free, w, real_work)};
+  if constexpr (!is_complex<T>) real_work = w.take(2 * free);
+  const columns<T> c{m, free, a.block(0, fixed), column + fixed, real_work, real_work + free};
   index width = block_reflectors(rows, free), crossover = 0;
   if (width > 1 && width < steps) {
     crossover = crossover_geqrf(rows, free);
@@ -205,7 +182,7 @@ void geqpf(index m, index n, matrix<T> a, int* column, T* tau, T* work, double* 
             work);
   }
   if (fixed >= at_most(m, n)) return;
-  const columns<T> all{m, n, a, column, {real_work, real_work + n}}, c = all.from(fixed);
+  const columns<T> c{m, n - fixed, a.block(0, fixed), column + fixed, real_work, real_work + n};
   for (index j = 0; j < c.n; ++j) c.form_length(fixed, j);
   factor_singly(c, fixed, difference::as_product, tau + fixed, work);
 }

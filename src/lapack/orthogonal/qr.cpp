@@ -7,16 +7,18 @@
 namespace ruv {
 
 template <class T>
+T reflect_column(index m, index n, matrix<T> a, T* work) {
+  T& corner = a(0, 0);
+  const T tau = larfg(m, corner, &corner + 1, 1), beta = corner;
+  corner = T(1);
+  if (n > 1) larf(side::left, m, n - 1, &corner, 1, conj(tau), a.block(0, 1), work);
+  corner = beta;
+  return tau;
+}
+
+template <class T>
 void geqr2(index m, index n, matrix<T> a, T* tau, T* work) {
-  for (index i = 0; i < at_most(m, n); ++i) {
-    T& corner = a(i, i);
-    tau[i] = larfg(m - i, corner, &a(at_most(i + 1, m - 1), i), 1);
-    if (i + 1 == n) break;
-    const T beta = corner;
-    corner = T(1);
-    larf(side::left, m - i, n - i - 1, &corner, 1, conj(tau[i]), a.block(i, i + 1), work);
-    corner = beta;
-  }
+  for (index i = 0; i < at_most(m, n); ++i) tau[i] = reflect_column(m - i, n - i, a.block(i, i), work);
 }
 
 namespace {
@@ -76,7 +78,6 @@ void factor_panel(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
     factor_panel(m - j, w, v, tau + j, own);
     larfb<T>(side::left, adjoint<T>, direction::forward, along::columns, m - j, n - next, w, v, own, a.block(j, next),
              t.block(next, j));
-    if (j == 0) continue;
     // -T1 (V1^H V2) T2 links it to the panels before.
     for (index c = 0; c < w; ++c)
       for (index i = 0; i < j; ++i) coupling(i, c) = conj(a(j + c, i));
@@ -134,6 +135,7 @@ void geqrf(index m, index n, matrix<T> a, T* tau, work<T> w) {
   course.advance(k);
 }
 
+RUV_INSTANTIATE(reflect_column)
 RUV_INSTANTIATE(geqr2)
 RUV_INSTANTIATE(qr_panel_t)
 RUV_INSTANTIATE(geqrf_work)

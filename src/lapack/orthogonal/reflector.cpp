@@ -90,39 +90,9 @@ void larfx(side at, index m, index n, const double* v, double tau, matrix<double
   if (tau != 0) apply_whole(at, m, n, v, 1, tau, c, work);
 }
 
-// The elements of v before and behind its 1 take part on their own.
-template <class T>
-void larf_implicit_unit(side at, index m, index n, index unit, const T* v, index incv, T tau, matrix<T> c, T* work) {
-  if (m == 0 || n == 0 || tau == T(0)) return;
-  const bool left = at == side::left;
-  const range parts[] = {{0, unit}, {unit + 1, (left ? m : n) - unit - 1}};
-  if (left) {
-    copy(n, &c(unit, 0), c.ld, work, 1);
-    conjugate(n, work, 1);
-    for (const range p : parts)
-      if (p.count > 0) gemv(adjoint<T>, p.count, n, T(1), c.block(p.first, 0), v + p.first * incv, incv, T(1), work, 1);
-    if constexpr (is_complex<T>) {
-      const T one(1);
-      gerc(1, n, -tau, &one, 1, work, 1, c.block(unit, 0));
-    } else {
-      axpy(n, -tau, work, 1, &c(unit, 0), c.ld);
-    }
-    for (const range p : parts)
-      if (p.count > 0) gerc(p.count, n, -tau, v + p.first * incv, incv, work, 1, c.block(p.first, 0));
-  } else {
-    copy(m, c.column(unit), 1, work, 1);
-    for (const range p : parts)
-      if (p.count > 0) gemv(op::none, m, p.count, T(1), c.block(0, p.first), v + p.first * incv, incv, T(1), work, 1);
-    axpy(m, -tau, work, 1, c.column(unit), 1);
-    for (const range p : parts)
-      if (p.count > 0) gerc(m, p.count, -tau, work, 1, v + p.first * incv, incv, c.block(0, p.first));
-  }
-}
-
 RUV_INSTANTIATE(larfg)
 RUV_INSTANTIATE(larfg_from_sum)
 RUV_INSTANTIATE(safe_products)
 RUV_INSTANTIATE(larf)
-RUV_INSTANTIATE(larf_implicit_unit)
 
 }  // namespace ruv

@@ -16,28 +16,10 @@ namespace ruv {
 using namespace bidiagonal;
 namespace {
 
-// Where the vectors go: in full ..
-struct full_vectors {
-  matrix<double> u, vt;
-
-  void set(index i, double sign) const { u(i, i) = sign, vt(i, i) = 1; }
-  int solve(index first, index order, double* d, double* e, double* work, int* iwork) const {
-    return lasd0(order, false, d + first, e + first, u.block(first, first), vt.block(first, first), work, iwork);
-  }
-};
-// .. or in factored form.
-struct factored_vectors {
-  factored_svd factors;
-
-  void set(index i, double sign) const { factors.u(i, 0) = sign, factors.vt(i, 0) = 1; }
-  int solve(index first, index order, double* d, double* e, double* work, int* iwork) const {
-    return lasda(order, false, d + first, e + first, factors.from(first), work, iwork);
-  }
-};
-
-// Solves all blocks between negligible elements of e.
-template <class Vectors>
-int solve_blocks(const Vectors& vectors, index n, double* d, double* e, double* work, int* iwork) {
+// Solves all blocks between negligible elements of e: solve(first, rows). Where the last row stands alone there is only
+// its sign to set: set(row, sign).
+template <class Solve, class Set>
+int solve_blocks(index n, double* d, double* e, Solve solve, Set set) {
   const double size = lanst(n, d, e), negligible = 0.9 * rounding;
   if (size == 0) return 0;
   lascl(size, 1, n, d);
@@ -45,8 +27,8 @@ int solve_blocks(const Vectors& vectors, index n, double* d, double* e, double* 
   for (index i = 0; i < n; ++i)
     if (std::fabs(d[i]) < negligible) d[i] = with_sign(negligible, d[i]);
   const int info = visit_blocks(n, e, negligible, [&](index first, index rows) {
-    if (first < n - 1) return vectors.solve(first, rows, d, e, work, iwork);
-    vectors.set(first, with_sign(1, d[first]));
+    if (first < n - 1) return solve(first, rows);
+    set(first, with_sign(1, d[first]));
     d[first] = std::fabs(d[first]);
     return 0;
   });
@@ -64,10 +46,10 @@ void sort(index n, double* d, int* exchanged) {
 
 int bdsdc(uplo half, index n, double* d, double* e, matrix<double> u, matrix<double> vt, double* work, int* iwork) {
   const bool vectors(u);
-  const full_vectors full{u, vt};
+  const auto set = [=](index i, double sign) { u(i, i) = sign, vt(i, i) = 1; };
   if (n == 0) return 0;
   if (n == 1) {
-    if (vectors) full.set(0, with_sign(1, d[0]));
+    if (vectors) set(0, with_sign(1, d[0]));
     d[0] = std::fabs(d[0]);
     return 0;
   }
@@ -77,6 +59,9 @@ int bdsdc(uplo half, index n, double* d, double* e, matrix<double> u, matrix<dou
     for (index i = 0; i < n - 1; ++i) sines[i] = -sines[i];
     if (vectors) work += 2 * (n - 1);
   }
+  const auto solve = [=](index first, index rows) {
+    return lasd0(rows, false, d + first, e + first, u.block(first, first), vt.block(first, first), work, iwork);
+  };
   int info = 0;
   if (!vectors) {
     info = lasdq(uplo::upper, false, n, d, e, {}, {}, {}, work);
@@ -85,7 +70,7 @@ int bdsdc(uplo half, index n, double* d, double* e, matrix<double> u, matrix<dou
     laset<double>(part::full, n, n, 0, 1, vt);
     if (n <= leaf_order)
       info = lasdq(uplo::upper, false, n, d, e, {n, vt}, {n, u}, {}, work);
-    else if (const int failed = solve_blocks(full, n, d, e, work, iwork))
+    else if (const int failed = solve_blocks(n, d, e, solve, set))
       return failed;
   }
   int* const exchanged = iwork;
@@ -117,11 +102,15 @@ int bidiagonal::bdsdc(uplo half, index n, double* d, double* e, double* numbers,
     work += 2 * (n - 1);
   }
   int* const exchanged = iw.take(n);
-  const factored_vectors found{{n, w, iw}};
+  const factored_svd factors(n, w, iw);
+  const auto solve = [&](index first, index rows) {
+    return lasda(rows, false, d + first, e + first, factors.from(first), work, iwork);
+  };
+  const auto set = [&](index i, double sign) { factors.u(i, 0) = sign, factors.vt(i, 0) = 1; };
   int info = 0;
   if (n <= leaf_order)
-    info = found.solve(0, n, d, e, work, iwork);
-  else if (const int failed = solve_blocks(found, n, d, e, work, iwork))
+    info = solve(0, n);
+  else if (const int failed = solve_blocks(n, d, e, solve, set))
     return failed;
   sort(n, d, exchanged);
   exchanged[n - 1] = half == uplo::upper;

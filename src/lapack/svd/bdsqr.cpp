@@ -129,11 +129,8 @@ bool iterate(index n, double* d, double* e, const all_vectors& all, double* work
   gathered_sweeps sweeps(n, all, work);
   index old_first = -1, old_last = -1;
   double steps = 0;
-  for (index last = n - 1; last > 0;) {
-    if (steps > most_steps(n)) {
-      sweeps.apply();
-      return false;
-    }
+  index last = n - 1;
+  while (last > 0 && steps <= most_steps(n)) {
     index first = last;
     double largest = std::fabs(d[last]);
     for (; first > 0 && !(std::fabs(e[first - 1]) <= negligible); --first)
@@ -167,7 +164,7 @@ bool iterate(index n, double* d, double* e, const all_vectors& all, double* work
     if (!all.none()) sweeps.add(first, last);
   }
   sweeps.apply();
-  return true;
+  return last <= 0;
 }
 
 void order_values(index n, double* d, const all_vectors& all) {

@@ -72,11 +72,11 @@ class block {
   void count() { ++transforms, divisions += last - first + 2; }
 
   void choose_shift(index taken_off);
-  bool shift_for_same_end(double& s);
+  void shift_for_same_end();
   template <class Enough>
   bool add_ratios(index k, double term, double& ratios, Enough enough) const;
   bool add_last_ratios(index k, double term, double& ratios) const;
-  bool shift_by_norm(double d, double room, bool two_terms, double& s);
+  void shift_by_norm(double d, double room, bool two_terms);
 };
 
 }  // namespace ruv::dqds

@@ -32,7 +32,7 @@ bool block::add_last_ratios(index k, double term, double& ratios) const {
 }
 
 // The end is where it was.
-bool block::shift_for_same_end(double& s) {
+void block::shift_for_same_end() {
   const index n = last;
   const bool at_last = smallest == last_d, at_last1 = smallest == last_d1;
   double d, ratios;
@@ -44,89 +44,81 @@ bool block::shift_for_same_end(double& s) {
       const double gap1 = gap2 > 0 && gap2 > b2 ? a - last_d - b2 / gap2 * b2 : a - last_d - (b1 + b2);
       if (gap1 > 0 && gap1 > b1) {
         rule = -2;
-        s = std::max(0.5 * smallest, last_d - b1 / gap1 * b1);
+        shift = std::max(0.5 * smallest, last_d - b1 / gap1 * b1);
       } else {
         rule = -3;
-        if (last_d > b1) s = last_d - b1;
-        if (a > b1 + b2) s = std::min(a - (b1 + b2), s);
-        s = std::max(0.333 * smallest, s);
+        shift = last_d > b1 ? last_d - b1 : 0;
+        if (a > b1 + b2) shift = std::min(a - (b1 + b2), shift);
+        shift = std::max(0.333 * smallest, shift);
       }
-      return true;
+      return;
     }
     rule = -4;
-    s = 0.25 * smallest;
     index k = n - 1;
     if (at_last) {
       d = last_d, ratios = 0;
     } else {
-      if (new_e(k) > new_q(n)) return false;
+      if (new_e(k) > new_q(n)) return;
       d = last_d1, ratios = new_e(k) / new_q(n), --k;
     }
-    if (e(k) > q(k)) return false;
-    if (!add_last_ratios(k - 1, e(k) / q(k), ratios)) return false;
+    if (e(k) > q(k) || !add_last_ratios(k - 1, e(k) / q(k), ratios)) return;
   } else if (smallest == last_d2) {
     rule = -5;
-    s = 0.25 * smallest;
     const double q1 = new_q(n), q2 = new_q(n - 1);
-    if (new_e(n - 2) > q2 || new_e(n - 1) > q1) return false;
+    if (new_e(n - 2) > q2 || new_e(n - 1) > q1) return;
     d = last_d2, ratios = new_e(n - 2) / q2 * (1 + new_e(n - 1) / q1);
-    if (n - first > 2 && !add_last_ratios(n - 4, e(n - 3) / q(n - 3), ratios)) return false;
+    if (n - first > 2 && !add_last_ratios(n - 4, e(n - 3) / q(n - 3), ratios)) return;
   } else {
     share = rule == -6 ? share + 0.333 * (1 - share) : rule == -18 ? 0.08325 : 0.25;  // -18: by -6, and too large
     rule = -6;
-    s = share * smallest;
-    return true;
+    shift = share * smallest;
+    return;
   }
-  if (ratios < useful_ratios) s = d * (1 - std::sqrt(ratios)) / (1 + ratios);
-  return true;
+  shift = ratios < useful_ratios ? d * (1 - std::sqrt(ratios)) / (1 + ratios) : 0.25 * smallest;
 }
 
 // A bound from the smallest d of what is left and from the room between it and the rest.
-bool block::shift_by_norm(double d, double room, bool two_terms, double& s) {
-  s = 0.333 * d;
+void block::shift_by_norm(double d, double room, bool two_terms) {
   const index k = last - 1;
-  if (e(k) > q(k)) return false;
+  if (e(k) > q(k)) return;
   const double term = e(k) / q(k);
   double ratios = term;
   const auto enough = [&](double now, double before) {
     return 100 * (two_terms ? std::max(before, now) : now) < ratios;
   };
-  if (!add_ratios(k - 1, term, ratios, enough)) return false;
-  const double norm = std::sqrt(1.05 * ratios), a = d / (1 + norm * norm), gap = room - a;
+  if (!add_ratios(k - 1, term, ratios, enough)) return;
+  const double norm = std::sqrt(1.05 * ratios), a = d / (1 + norm * norm), gap = room - a, least = 0.333 * d;
   if (gap > 0 && gap > norm * a) {
-    s = std::max(a * (1 - 1.01 * a * (norm / gap) * norm), s);
+    shift = std::max(a * (1 - 1.01 * a * (norm / gap) * norm), least);
   } else {
-    s = std::max(a * (1 - 1.01 * norm), s);
+    shift = std::max(a * (1 - 1.01 * norm), least);
     if (rule == -7) rule = -8;
   }
-  return true;
 }
 
 void block::choose_shift(index taken_off) {
-  double s = 0;
-  bool found = true;
   const index n = last;
   if (smallest <= 0) {
     rule = -1;
-    s = -smallest;
+    shift = -smallest;
   } else if (taken_off == 0) {
-    found = shift_for_same_end(s);
+    shift_for_same_end();
   } else if (taken_off == 1 && smallest1 == last_d1 && smallest2 == last_d2) {
     rule = -7;
-    found = shift_by_norm(smallest1, 0.5 * smallest2, true, s);
+    shift_by_norm(smallest1, 0.5 * smallest2, true);
   } else if (taken_off == 1) {
     rule = -9;
-    s = (smallest1 == last_d1 ? 0.5 : 0.25) * smallest1;
+    shift = (smallest1 == last_d1 ? 0.5 : 0.25) * smallest1;
   } else if (taken_off == 2 && smallest2 == last_d2 && 2 * e(n - 1) < q(n - 1)) {
     rule = -10;
-    found = shift_by_norm(smallest2, q(n - 1) + e(n - 2) - std::sqrt(q(n - 2)) * std::sqrt(e(n - 2)), false, s);
+    shift_by_norm(smallest2, q(n - 1) + e(n - 2) - std::sqrt(q(n - 2)) * std::sqrt(e(n - 2)), false);
   } else if (taken_off == 2) {
     rule = -11;
-    s = 0.25 * smallest2;
+    shift = 0.25 * smallest2;
   } else {
     rule = -12;
+    shift = 0;
   }
-  if (found) shift = s;
 }
 
 }  // namespace ruv::dqds

@@ -32,20 +32,22 @@ void solve_pair(double& q1, double e1, double& q2) {
 }
 
 void block::take_off_converged() {
-  for (; last >= first;) {
-    const index k = last;
-    const bool one = k == first || (k > first + 1 && !(e(k - 1) > tolerance_squared * (sum + q(k)) &&
-                                                       new_e(k - 1) > tolerance_squared * q(k - 1)));
-    if (one) {
+  const auto coupled = [this](index k, double size) {
+    return e(k) > tolerance_squared * size && new_e(k) > tolerance_squared * q(k);
+  };
+  while (last >= first) {
+    const index k = last, rows = last - first + 1;
+    if (rows == 1 || (rows > 2 && !coupled(k - 1, sum + q(k)))) {  // a single value
       z[k].q[0] = q(k) + sum;
       last -= 1;
-      continue;
+    } else if (rows == 2 || !coupled(k - 2, sum)) {  // a pair
+      solve_pair(q(k - 1), e(k - 1), q(k));
+      z[k - 1].q[0] = q(k - 1) + sum;
+      z[k].q[0] = q(k) + sum;
+      last -= 2;
+    } else {
+      return;
     }
-    if (k > first + 1 && e(k - 2) > tolerance_squared * sum && new_e(k - 2) > tolerance_squared * q(k - 2)) return;
-    solve_pair(q(k - 1), e(k - 1), q(k));
-    z[k - 1].q[0] = q(k - 1) + sum;
-    z[k].q[0] = q(k) + sum;
-    last -= 2;
   }
 }
 
@@ -60,7 +62,7 @@ void block::turn() {
   smallest = -0.0;
 }
 
-// The last two steps, which d and the smallest numbers follow, are watched more closely.
+// The last two steps are watched more closely: next(k) makes one, and changes the numbers that are handed in.
 template <class Next>
 void block::end_transform(const double& d, const double& least_d, const double& least_e, Next next) {
   last_d2 = d, smallest2 = least_d;

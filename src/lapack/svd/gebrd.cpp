@@ -6,7 +6,7 @@
 #include "core/blas.h"
 #include "core/well_spaced.h"
 #include "lapack/auxiliary/tuning.h"
-#include "lapack/orthogonal/orthogonal.h"
+#include "lapack/orthogonal/panels.h"
 #include "lapack/svd/svd.h"
 
 namespace ruv {
@@ -45,47 +45,40 @@ void restore(index changed, index n, cplx* row, index ld, cplx* copy) {
 }
 
 template <class T>
-class panel {
+struct panel {
   const index m, n;
   const result<T> r;
-  const matrix<T> a, x, y;
+  const matrix<T> x, y;
   T* const copy;  // room for a row
-  static constexpr T one = T(1), minus_one = T(-1), zero = T(0);
+  const matrix<T> a = r.a;
 
-  // y := y - A x, and y = A x or A^H x, always one call.
-  void subtract(index rows, index columns, matrix<const T> by, const T* v, index inc, T* from, index inc_from) const {
-    gemv(op::none, rows, columns, minus_one, by, v, inc, one, from, inc_from);
+  // to := op(A) v, and from := from - op(A) v.
+  static void product(op o, index rows, index columns, matrix<const T> by, const T* v, index inc, T* to) {
+    gemv(o, rows, columns, T(1), by, v, inc, T(0), to, 1);
   }
-  void subtract_adjoint(index rows, index columns, matrix<const T> by, const T* v, index inc, T* from,
-                        index inc_from) const {
-    gemv(adjoint<T>, rows, columns, minus_one, by, v, inc, one, from, inc_from);
+  static void subtract(op o, index rows, index columns, matrix<const T> by, const T* v, index inc, T* from,
+                       index inc_from) {
+    gemv(o, rows, columns, T(-1), by, v, inc, T(1), from, inc_from);
   }
-  void product(op o, index rows, index columns, matrix<const T> by, const T* v, index inc, T* to) const {
-    gemv(o, rows, columns, one, by, v, inc, zero, to, 1);
-  }
-
- public:
-  panel(index m, index n, result<T> r, matrix<T> x, matrix<T> y, T* copy)
-      : m(m), n(n), r(r), a(r.a), x(x), y(y), copy(copy) {}
 
   // Column i, whose reflector starts in row i, or in the next one where row i has been before it.
   void column(index i, bool after_row) const {
     const index top = i + after_row, rows = m - top, right = n - i - 1;
     T* const v = &a(top, i);
     const row_vector<T> yi = conjugate_row(i, &y(i, 0), y.ld, copy);
-    subtract(rows, i, a.block(top, 0), yi.data, yi.inc, v, 1);
+    subtract(op::none, rows, i, a.block(top, 0), yi.data, yi.inc, v, 1);
     restore(i, i, &y(i, 0), y.ld, copy);
-    subtract(rows, top, x.block(top, 0), a.column(i), 1, v, 1);
+    subtract(op::none, rows, top, x.block(top, 0), a.column(i), 1, v, 1);
     r.tauq[i] = larfg(rows, *v, v + (rows > 1), 1);
     (after_row ? r.e : r.d)[i] = real_part_of(*v);
-    *v = one;
+    *v = T(1);
 
     T *const yc = y.column(i), *const below = yc + i + 1;
     product(adjoint<T>, rows, right, a.block(top, i + 1), v, 1, below);
     product(adjoint<T>, rows, i, a.block(top, 0), v, 1, yc);
-    subtract(right, i, y.block(i + 1, 0), yc, 1, below, 1);
+    subtract(op::none, right, i, y.block(i + 1, 0), yc, 1, below, 1);
     product(adjoint<T>, rows, top, x.block(top, 0), v, 1, yc);
-    subtract_adjoint(top, right, a.block(0, i + 1), yc, 1, below, 1);
+    subtract(adjoint<T>, top, right, a.block(0, i + 1), yc, 1, below, 1);
     scal(right, r.tauq[i], below, 1);
   }
 
@@ -94,20 +87,20 @@ class panel {
     const index left = i + after_column, columns = n - left, below = m - i - 1;
     const row_vector<T> ai = conjugate_row(n, &a(i, 0), a.ld, copy);
     T* const u = ai.at(left);
-    subtract(columns, left, y.block(left, 0), ai.data, ai.inc, u, ai.inc);
+    subtract(op::none, columns, left, y.block(left, 0), ai.data, ai.inc, u, ai.inc);
     const row_vector<T> xi = conjugate_row(i, &x(i, 0), x.ld, copy);
-    subtract_adjoint(i, columns, a.block(0, left), xi.data, xi.inc, u, ai.inc);
+    subtract(adjoint<T>, i, columns, a.block(0, left), xi.data, xi.inc, u, ai.inc);
     restore(i, i, &x(i, 0), x.ld, copy);
     r.taup[i] = larfg(columns, *u, u + (columns > 1) * ai.inc, ai.inc);
     (after_column ? r.e : r.d)[i] = real_part_of(*u);
-    *u = one;
+    *u = T(1);
 
     T *const xc = x.column(i), *const rest = xc + i + 1;
     product(op::none, below, columns, a.block(i + 1, left), u, ai.inc, rest);
     product(adjoint<T>, columns, left, y.block(left, 0), u, ai.inc, xc);
-    subtract(below, left, a.block(i + 1, 0), xc, 1, rest, 1);
+    subtract(op::none, below, left, a.block(i + 1, 0), xc, 1, rest, 1);
     product(op::none, i, columns, a.block(0, left), u, ai.inc, xc);
-    subtract(below, i, x.block(i + 1, 0), xc, 1, rest, 1);
+    subtract(op::none, below, i, x.block(i + 1, 0), xc, 1, rest, 1);
     scal(below, r.taup[i], rest, 1);
     restore(left, n, &a(i, 0), a.ld, copy);
   }
@@ -117,29 +110,18 @@ class panel {
 template <class T>
 void reduce_singly(index m, index n, result<T> r, T* work) {
   const matrix<T> a = r.a;
+  const auto real_element = [=](index i, index j) {
+    const double x = real_part_of(a(i, j));
+    a(i, j) = T(x);
+    return x;
+  };
   const auto column = [&](index i, index top) {
-    T& v = a(top, i);
-    r.tauq[i] = larfg(m - top, v, &a(at_most(m - 1, top + 1), i), 1);
-    const double beta = real_part_of(v);
-    if (i + 1 < n) {
-      v = T(1);
-      larf(side::left, m - top, n - i - 1, &v, 1, conj(r.tauq[i]), a.block(top, i + 1), work);
-    }
-    v = T(beta);
-    return beta;
+    r.tauq[i] = reflect_column(m - top, n - i, a.block(top, i), work);
+    return real_element(top, i);
   };
   const auto row = [&](index i, index left) {
-    T& u = a(i, left);
-    conjugate(n - left, &u, a.ld);
-    r.taup[i] = larfg(n - left, u, &a(i, at_most(n - 1, left + 1)), a.ld);
-    const double beta = real_part_of(u);
-    if (i + 1 < m) {
-      u = T(1);
-      larf(side::right, m - i - 1, n - left, &u, a.ld, r.taup[i], a.block(i + 1, left), work);
-    }
-    conjugate(n - left, &u, a.ld);
-    u = T(beta);
-    return beta;
+    r.taup[i] = reflect_row(direction::forward, m - i, n - left, a.block(i, left), work);
+    return real_element(i, left);
   };
   for (index i = 0; i < at_most(m, n); ++i)
     if (m >= n) {
@@ -170,7 +152,7 @@ void gebrd(index m, index n, matrix<T> a, double* d, double* e, T* tauq, T* taup
     singly = at_most(steps, at_least(width, crossover_reflectors));
     if (singly < steps && w.size < (m + n) * width) {
       width = w.size / (m + n);
-      if (width < 2) width = 1, singly = steps;
+      if (width < 2) singly = steps;
     }
   }
   const result<T> all{a, d, e, tauq, taup};
@@ -180,7 +162,7 @@ void gebrd(index m, index n, matrix<T> a, double* d, double* e, T* tauq, T* taup
     const workspace<T> copy(is_complex<T> ? n : 0);
     for (; i < steps - singly; i += width) {
       const index next = i + width, rows = m - next, columns = n - next;
-      const panel<T> p(m - i, n - i, all.behind(i), x, y, copy);
+      const panel<T> p{m - i, n - i, all.behind(i), x, y, copy};
       for (index j = 0; j < width; ++j)
         if (m >= n)
           p.column(j, false), p.row(j, true);
@@ -206,7 +188,6 @@ void ormbr(factor which, side at, op trans, index m, index n, index k, matrix<co
   const index order = at == side::left ? m : n;
   const bool whole = which == factor::q ? order >= k : order > k;
   if (!whole) {  // the reflectors start one line later
-    if (order == 1) return;
     a = which == factor::q ? a.block(1, 0) : a.block(0, 1);
     k = order - 1;
     if (at == side::left)
@@ -234,7 +215,6 @@ void orgbr(factor which, index m, index n, index k, matrix<T> a, const T* tau, w
       for (index i = j - 1; i > 0; --i) a(i, j) = a(i - 1, j);
   for (index i = 1; i < n; ++i) a(i, 0) = a(0, i) = T(0);
   a(0, 0) = T(1);
-  if (n == 1) return;
   if (which == factor::q)
     orgqr(n - 1, n - 1, n - 1, a.block(1, 1), tau, w);
   else

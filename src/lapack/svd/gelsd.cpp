@@ -22,20 +22,17 @@ double solver_work(double n, double nrhs) {
   return 9 * n + 2 * n * leaf_order + 8 * n * cuts(at_least(1, n)) + n * nrhs + (leaf_order + 1) * (leaf_order + 1);
 }
 
-class problem {
-  const index m, n, nrhs, order;
+struct problem {
+  const index m, n, nrhs;
   const matrix<double> a, b;
   double* const s;
   const double limit;
-  work<int> iw;
-
- public:
+  const work<int> iw;
   int rank = 0;
-  problem(index m, index n, index nrhs, matrix<double> a, matrix<double> b, double* s, double limit, work<int> iw)
-      : m(m), n(n), nrhs(nrhs), order(at_most(m, n)), a(a), b(b), s(s), limit(limit), iw(iw) {}
 
   // For a matrix of other sizes than a, which may stand elsewhere.
   int solve(index rows, index columns, matrix<double> x, work<double> w) {
+    const index order = at_most(rows, columns);
     double *const e = w.take(order), *const tauq = w.take(order), *const taup = w.take(order);
     gebrd(rows, columns, x, s, e, tauq, taup, w);
     ormbr<double>(factor::q, side::left, op::trans, rows, nrhs, columns, x, tauq, b, w);
@@ -94,7 +91,7 @@ least_squares gelsd(index m, index n, index nrhs, matrix<double> a, matrix<doubl
   of_b.apply(m, nrhs, b);
   if (m < n) laset(part::full, n - m, nrhs, 0.0, 0.0, b.block(m, 0));
 
-  problem all(m, n, nrhs, a, b, s, limit, iw);
+  problem all{m, n, nrhs, a, b, s, limit, iw};
   if (const int info = m >= n ? all.solve_tall(w) : all.solve_wide(w)) return {info, all.rank};
   of_a.apply(n, nrhs, b);
   of_a.undo(order, s);

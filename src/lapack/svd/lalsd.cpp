@@ -44,24 +44,23 @@ int solve_in_blocks(index n, index nrhs, double* d, double* e, matrix<double> b,
     if (std::fabs(d[i]) < rounding) d[i] = with_sign(rounding, d[i]);
 
   index blocks = 0;
-  visit_blocks(n, e, rounding, [&](index first, index rows) {
-    starts[blocks] = static_cast<int>(first), sizes[blocks++] = static_cast<int>(rows);
-    return 0;
-  });
-  for (index k = 0; k < blocks; ++k) {
-    const index start = starts[k], size = sizes[k];
+  const int failed = visit_blocks(n, e, rounding, [&](index start, index size) {
+    starts[blocks] = static_cast<int>(start), sizes[blocks++] = static_cast<int>(size);
     const matrix<double> own = b.block(start, 0), own_bx = bx.block(start, 0);
     double *const di = d + start, *const ei = e + start;
+    int info = 0;
     if (size > leaf_order) {
       const factored_svd own_factors = factors.from(start);
-      if (const int info = lasda(size, false, di, ei, own_factors, free, iw.data)) return info;
-      apply_left(own_factors, size, nrhs, own, own_bx, free);
-      continue;
+      info = lasda(size, false, di, ei, own_factors, free, iw.data);
+      if (info == 0) apply_left(own_factors, size, nrhs, own, own_bx, free);
+    } else {
+      if (size > 1) info = solve_small(size, nrhs, di, ei, factors.vt.block(start, 0), own, free);
+      lacpy(part::full, size, nrhs, own, own_bx);
     }
-    if (size > 1)
-      if (const int info = solve_small(size, nrhs, di, ei, factors.vt.block(start, 0), own, free)) return info;
-    lacpy(part::full, size, nrhs, own, own_bx);
-  }
+    return info;
+  });
+  if (failed) return failed;
+
   rank = divide_by_values(n, nrhs, d, limit, bx);
   for (index k = 0; k < blocks; ++k) {
     const index start = starts[k], size = sizes[k];

@@ -24,14 +24,13 @@ void reduce(const cut_block& block, const centre_row& row, double* d, columns_of
   const double z1 = row.alpha * v.last[left], zm = row.beta * v.first[m - 1];
 
   join_values(block, by_value, d, poles, source, place);
-  first[0] = v.first[left], last[0] = 0;
   for (index j = 1; j < n; ++j) {
     const index i = source[j];
     z[j] = i < left ? row.alpha * v.last[i] : row.beta * v.first[i];
     first[j] = i < left ? v.first[i] : 0;
     last[j] = i < left ? 0 : v.last[i];
   }
-  copy(n, first, 1, v.first, 1), copy(n, last, 1, v.last, 1);
+  v.first[0] = v.first[left], v.last[0] = 0;
 
   const double tolerance = 64 * row.tolerance(d[n - 1]);
   r.rotations = 0;
@@ -39,14 +38,13 @@ void reduce(const cut_block& block, const centre_row& row, double* d, columns_of
     const int k = r.rotations++;
     r.pair(k, 1) = source[i], r.pair(k, 0) = source[j];
     r.angle(k, 1) = c, r.angle(k, 0) = s;
-    for (double* x : {v.first, v.last}) rot(1, x + i, 1, x + j, 1, c, s);
+    for (double* x : {first, last}) rot(1, x + i, 1, x + j, 1, c, s);
   }));
   for (index j = 1; j < n; ++j) {
     const index i = place[j];
     r.line[j] = source[i], poles[j] = d[i], z[j] = z[i];
-    first[j] = v.first[i], last[j] = v.last[i];
+    v.first[j] = first[i], v.last[j] = last[i];
   }
-  copy(n - 1, first + 1, 1, v.first + 1, 1), copy(n - 1, last + 1, 1, v.last + 1, 1);
   copy(n - r.roots, poles + r.roots, 1, d + r.roots, 1);
   poles[0] = 0;
   if (std::fabs(poles[1]) <= tolerance / 2) poles[1] = tolerance / 2;

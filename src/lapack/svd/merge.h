@@ -21,7 +21,7 @@ int visit_blocks(index n, const double* e, double negligible, Solve solve) {
   return 0;
 }
 
-// So often a matrix of order n is cut until no block is larger than a leaf.
+// So often a matrix of order n is cut until no block is larger than a leaf: once up to 51, twice from 52 on.
 inline index cuts(index n) {
   index count = n > (leaf_order + 1) / 2;
   for (index blocks = n / (2 * (leaf_order + 1)); blocks > 0; blocks /= 2) ++count;

@@ -15,7 +15,7 @@ namespace ruv::bidiagonal {
 struct vectors {
   matrix<double> a;
   index n, length;
-  bool columns, transposed = false;
+  bool columns;
 
   vectors(index n, lines from, bool columns) : a(from.a), n(n), length(from.length), columns(columns) {}
   double* line(index i) const { return columns ? a.column(i) : &a(i, 0); }
@@ -23,7 +23,7 @@ struct vectors {
   void transpose() {
     for (index j = 0; j < n; ++j)
       for (index i = 0; i < j; ++i) std::swap(a(i, j), a(j, i));
-    columns = transposed = !transposed;
+    columns = !columns;
   }
   void rotate(index i, double c, double s) const {
     if (length > 0) rot(length, line(i), step(), line(i + 1), step(), c, s);
