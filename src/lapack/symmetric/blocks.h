@@ -18,20 +18,15 @@ inline bool negligible(double e, double above, double below) {
   return std::fabs(e) <= std::sqrt(std::fabs(above)) * std::sqrt(std::fabs(below)) * rounding;
 }
 
-// A block seen from the end at which eigenvalues appear first, the one with the smaller element: its rows go from
-// `first` to `last` in steps of `to`. So one code is both QL (to = 1) and QR (to = -1).
+// Rows `top` to `bottom` seen from the end at which eigenvalues appear first, the one with the smaller element: they go
+// from `first` to `last` in steps of `to`. So one code is both QL (to = 1) and QR (to = -1).
 struct walk {
   double *const d, *const e;
-  const index to;
-  index first;
-  const index last;
+  const index top, bottom;
+  const index to = std::fabs(d[bottom]) < std::fabs(d[top]) ? -1 : 1;
+  index first = to > 0 ? top : bottom;
+  const index last = to > 0 ? bottom : top;
 
-  walk(double* d, double* e, index top, index bottom)
-      : d(d),
-        e(e),
-        to(std::fabs(d[bottom]) < std::fabs(d[top]) ? -1 : 1),
-        first(to > 0 ? top : bottom),
-        last(to > 0 ? bottom : top) {}
   bool done() const { return to > 0 ? first > last : first < last; }
   // The element between rows i and i + to.
   index between(index i) const { return to > 0 ? i : i - 1; }
@@ -64,15 +59,12 @@ int each_block(index n, double* d, double* e, Splits splits, Solve solve) {
     const double norm = lanst(rows, d + top, e + top);
     if (norm == 0) continue;
     const double scaled = std::clamp(norm, smallest_norm, largest_norm);
-    if (scaled != norm && !std::isnan(norm)) {
-      lascl(norm, scaled, rows, d + top);
-      lascl(norm, scaled, rows - 1, e + top);
-    }
-    solve(walk(d, e, top, bottom), scaled, sweeps, most);
-    if (scaled != norm && !std::isnan(norm)) {
-      lascl(scaled, norm, rows, d + top);
-      lascl(scaled, norm, rows - 1, e + top);
-    }
+    const auto scale = [&](double from, double to) {
+      if (from != to && !std::isnan(norm)) lascl(from, to, rows, d + top), lascl(from, to, rows - 1, e + top);
+    };
+    scale(norm, scaled);
+    solve(walk{d, e, top, bottom}, scaled, sweeps, most);
+    scale(scaled, norm);
   }
   return sweeps < most ? 0 : static_cast<int>(std::count_if(e, e + n - 1, [](double x) { return x != 0; }));
 }

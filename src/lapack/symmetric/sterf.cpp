@@ -34,8 +34,7 @@ int sterf(index n, double* d, double* e) {
   if (n <= 1) return 0;
   const int left = tridiagonal::each_block(
       n, d, e, tridiagonal::negligible, [](tridiagonal::walk b, double, index& sweeps, index most) {
-        const index low = b.to > 0 ? b.first : b.last, high = b.to > 0 ? b.last : b.first;
-        for (index i = low; i < high; ++i) b.e[i] *= b.e[i];
+        for (index i = b.top; i < b.bottom; ++i) b.e[i] *= b.e[i];
         while (!b.done()) {
           const index m = b.split([](double square, double x, double y) {
             return std::fabs(square) <= rounding * rounding * std::fabs(x * y);
