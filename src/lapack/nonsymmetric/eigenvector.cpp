@@ -15,7 +15,7 @@ namespace {
 // Diagonal elements that come closer to 0 are raised, so that equal eigenvalues get vectors, too.
 double least(index n, cplx w) { return std::max(least_pivot * n, precision * magnitude(w)); }
 
-class real_eigenvector {
+struct real_eigenvector {
   const side which;
   const index n;
   const matrix<double> t;
@@ -115,11 +115,7 @@ class real_eigenvector {
     for (index i = rows.first; i < rows.end(); ++i) x(i, 0) = -re * row(i, k);
   }
 
- public:
-  real_eigenvector(side which, index n, matrix<double> t, const double* sums, range block, matrix<double> x)
-      : which(which), n(n), t(t), sums(sums), block(block), x(x) {}
-
-  void operator()() const {
+  void solve() const {
     begin();
     if (which == side::right)
       block.count == 2 ? solve_up(w) : solve_up(w.re);
@@ -132,7 +128,7 @@ class real_eigenvector {
 
 template <>
 void solve_eigenvector(side which, index n, matrix<double> t, double* sums, range block, matrix<double> x) {
-  real_eigenvector(which, n, t, sums, block, x)();
+  real_eigenvector{which, n, t, sums, block, x}.solve();
 }
 
 template <>

@@ -33,7 +33,7 @@ rotation<double> standardise(double& a, double& b, double& c, double& d) {
   }
   if (a - d == 0 && !same_sign(b, c)) return {1, 0};
 
-  // The eigenvalues are (a + d) / 2 +- the root of p^2 + b c.
+  // The eigenvalues are (a + d) / 2 +- the root of p^2 + b c, which is `scale` times `scaled`.
   const bool more_above = std::fabs(b) > std::fabs(c);  // both take part whatever they are, lest a NaN get lost
   const double p = 0.5 * (a - d), larger = std::fabs(more_above ? b : c),
                smaller = std::fabs(more_above ? c : b) * with_sign(1, b) * with_sign(1, c),

@@ -26,48 +26,36 @@ index usual_shifts(index n, index active) {
 }
 
 template <class T>
-class multishift {
+struct multishift {
   const run depth;
   const hessenberg<T>& a;
-  const matrix<T> h;
-  const eigenvalues<T> w;
   const work<T> space;
-  const index active, widest, usual_width, most_shifts;
-  index width;                      // of the window at the end of the block
-  index sweeps = 1, narrower = -1;  // since the last eigenvalue; by how much the window shrinks
-  index top = 0, bottom;            // the block at work
+  const index first;
+  index bottom, top = first;  // the block at work ends before row `bottom`
+  const matrix<T> h = a.h;
+  const eigenvalues<T> w = a.w;
+  const index active = bottom - first, widest = (a.n - 1) / 3;
+  index width = widest;  // of the window at the end of the block
+  index sweeps = 1;      // since the last eigenvalue
+  index narrower = -1;   // by how much the window shrinks
 
   void choose_window();
   index set_other_shifts(index count);
   index set_own_shifts(index first, index count);
   void order_shifts(index first) const;
   void sweep(index found);
-
- public:
-  multishift(run depth, const hessenberg<T>& a, index first, index end, work<T> space)
-      : depth(depth),
-        a(a),
-        h(a.h),
-        w(a.w),
-        space(space),
-        active(end - first),
-        widest((a.n - 1) / 3),
-        usual_width(usual_window(a.n, active)),
-        most_shifts(usual_shifts(a.n, active)),
-        width(widest),
-        bottom(end) {}
-  index solve(index first);
+  index solve();
 };
 
 // Without success the window grows as far as it can, and then shrinks again.
 template <class T>
 void multishift<T>::choose_window() {
   const index order = bottom - top, limit = at_most(order, widest);
-  width = at_most(limit, sweeps < patience ? usual_width : 2 * width);
+  width = at_most(limit, sweeps < patience ? usual_window(a.n, active) : 2 * width);
   if (width < widest) {
     if (width >= order - 1) {
       width = order;
-    } else {  // it had better begin behind the smaller one of two elements
+    } else {  // of two rows to begin with, the one behind the smaller element
       const index begin = bottom - width;
       width += magnitude(h(begin, begin - 1)) > magnitude(h(begin - 1, begin - 2));
     }
@@ -147,7 +135,7 @@ void multishift<T>::order_shifts(index first) const {
 // `found` shifts stand in front of the end of the block.
 template <class T>
 void multishift<T>::sweep(index found) {
-  index count = even(at_most(most_shifts, at_least(2, bottom - top - 1)));
+  index count = even(at_most(usual_shifts(a.n, active), at_least(2, bottom - top - 1)));
   index first;
   if (sweeps % exceptional_each == 0) {
     first = set_other_shifts(count);
@@ -169,7 +157,7 @@ void multishift<T>::sweep(index found) {
 }
 
 template <class T>
-index multishift<T>::solve(index first) {
+index multishift<T>::solve() {
   for (index left = 30 * at_least(10, active); bottom > first; --left) {
     top = bottom - 1;
     while (top > first && !(h(top, top - 1) == T(0))) --top;
@@ -192,7 +180,7 @@ index multishift<T>::solve(index first) {
 
 template <class T>
 index laqr0(run depth, const hessenberg<T>& a, index first, index end, work<T> space) {
-  return a.n <= tiny_order ? lahqr(a, first, end) : multishift<T>(depth, a, first, end, space).solve(first);
+  return a.n <= tiny_order ? lahqr(a, first, end) : multishift<T>{depth, a, space, first, end}.solve();
 }
 template <class T>
 index solve_block(run depth, const hessenberg<T>& a, work<T> space) {

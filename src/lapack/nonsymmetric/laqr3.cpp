@@ -43,10 +43,11 @@ struct window {
   const matrix<T> v, t;
   T spike;
 
-  // Eigenvalues that are found are kept at the end; the others go to the front. Returns how many those are.
+  // An eigenvalue that is found stays at the end; any other goes to the front, behind those that went there before it.
+  // Returns how many have not been found, `missing` included.
   index separate(index missing, double negligible) const {
     index rest = order;
-    for (index kept = missing; kept < rest;) {
+    for (index seen = missing; seen < rest;) {
       const range block = block_at(rest, t, rest - 1);
       double compared = magnitude(eigenvalue(rest, t, rest - 1));
       if (compared == 0) compared = magnitude(spike);
@@ -56,7 +57,7 @@ struct window {
       if (found)
         rest = block.first;
       else
-        kept = trexc(order, t, v, block.first, kept).to + block.count;
+        seen = trexc(order, t, v, block.first, seen).to + block.count;
     }
     return rest;
   }
