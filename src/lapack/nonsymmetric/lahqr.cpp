@@ -16,7 +16,7 @@ index split(matrix<T> h, index first, index end, index k, double negligible) {
   for (; k > first; --k) {
     if (magnitude(h(k, k - 1)) <= negligible) break;
     double around = magnitude(h(k - 1, k - 1)) + magnitude(h(k, k));
-    if (around == 0) {
+    if (around == 0) {  // nothing to compare with; but there may be something farther away
       if (k - 2 >= first) around += below(k - 1);
       if (k + 1 < end) around += below(k + 1);
     }
@@ -43,6 +43,7 @@ shift_pair usual_shifts(double h11, double h12, double h21, double h22) {
   const cplx nearer((std::fabs(more - h22) <= std::fabs(less - h22) ? more : less) * size);
   return {nearer, nearer};
 }
+// Other shifts come from the size of two elements, at the top of the block or at its end.
 shift_pair shifts(matrix<double> h, index first, index last, index sweep) {
   if (sweep != unusual[0] && sweep != unusual[1])
     return usual_shifts(h(last - 1, last - 1), h(last - 1, last), h(last, last - 1), h(last, last));
@@ -86,7 +87,7 @@ void sweep(const hessenberg<double>& a, index top, index last, index number) {
       h(k, k - 1) = v[0];
       for (index i = 1; i < order; ++i) h(k + i, k - 1) = 0;
     } else if (k > top) {
-      h(k, k - 1) *= 1 - t1;
+      h(k, k - 1) *= 1 - t1;  // and next to nothing below it
     }
     const auto reflect = [=](double& x, double& y, double* z) {
       const double sum = z ? x + v2 * y + v3 * *z : x + v2 * y;

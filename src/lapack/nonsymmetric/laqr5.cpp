@@ -122,30 +122,31 @@ void bulge_chase<T>::drop_negligible(index k) const {
   if (c.size == 0 || c.of_element <= std::max(negligible, precision * c.size)) below = T(0);
 }
 
-// All bulges go one row down. The last one may have two rows left only.
+// All bulges go one row down; bulge k gets to row + 3 k.
 template <class T>
 void bulge_chase<T>::step(index window, index row) const {
-  const index begin = at_least(0, (top - row + 2) / 3), next = at_most(count, (end - row) / 3);
-  const bool half = next < count && row + 3 * next == end - 2;
+  // Some have not entered the block, others have left it; the last one may have two rows left only.
+  const index begin = at_least(0, (top - row + 2) / 3), full = at_most(count, (end - row) / 3);
+  const bool half = full < count && row + 3 * full == end - 2;
   T factors[3 * most_bulges];
   const matrix<T> bulge{factors, most_bulges};  // tau, p and q of each
-  for (index k = begin; k < next + half; ++k) {
-    const reflector<T> r = drive(k, row + 3 * k, k < next ? 3 : 2);
+  for (index k = begin; k < full + half; ++k) {
+    const reflector<T> r = drive(k, row + 3 * k, k < full ? 3 : 2);
     bulge(k, 0) = r.tau, bulge(k, 1) = r.v[1], bulge(k, 2) = r.v[2];
   }
 
   const index columns = mode != gathered::no ? at_most(window + order, end) : a.schur ? a.n : end;
   const index first = row + 3 * begin;
-  if (begin < next) refl3_apart(next - begin, bulge.block(begin, 0), columns - first, h.block(first, first));
+  if (begin < full) refl3_apart(full - begin, bulge.block(begin, 0), columns - first, h.block(first, first));
   for (index j = end - 2; half && j < columns; ++j) {
     T &x = h(end - 2, j), &y = h(end - 1, j);
-    const T sum = mul(conj(bulge(next, 0)), x + mul(conj(bulge(next, 1)), y));
-    x = x - sum, y = y - mul(sum, bulge(next, 1));
+    const T sum = mul(conj(bulge(full, 0)), x + mul(conj(bulge(full, 1)), y));
+    x = x - sum, y = y - mul(sum, bulge(full, 1));
   }
-  for (index k = begin; k < next + half; ++k) apply_right(bulge, k, row + 3 * k, k < next ? 3 : 2, window);
+  for (index k = begin; k < full + half; ++k) apply_right(bulge, k, row + 3 * k, k < full ? 3 : 2, window);
 
   // What the bulges leave behind them on the subdiagonal, and at the end of the block its last element.
-  for (index k = begin + (first <= top); k < next + half + (row == end - 2); ++k)
+  for (index k = begin + (first <= top); k < full + half + (row == end - 2); ++k)
     drop_negligible(at_most(end - 1, row + 3 * k));
 
   // The row below each bulge.
