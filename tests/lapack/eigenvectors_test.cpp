@@ -222,17 +222,18 @@ TYPED_TEST(eigenvectors, on_the_edge) {
   EXPECT_TRUE(are_vectors(side::left, any, without->w, without->left, 400));
   EXPECT_TRUE(are_vectors(side::right, any, without->w, without->right, 400));
 
-  // A NaN ends it all at once; what stands alone in front of it and behind has been found.
-  for (const index n : {4, 12, 300}) {
-    dense<T> a = this->random(n, n);
-    for (index i = 0; i < n; ++i) a(i, 0) = a(n - 1, i) = T(0);
-    a(0, 0) = T(3), a(n - 1, n - 1) = T(5);
-    a(1, 2) = nan_of<T>, a(2, 1) = T(1e300);
-    const solved<T> spoilt(a, 'N', 'V', false);
-    EXPECT_EQ(spoilt.info, n - 1);
-    EXPECT_EQ(real(spoilt.w[0]), 3);
-    EXPECT_EQ(real(spoilt.w[n - 1]), 5);
-  }
+  // A NaN ends it all at once, and an infinity soon; what stands alone in front of it and behind has been found.
+  for (const T wrong : {nan_of<T>, T(infinity)})
+    for (const index n : {5, 12, 300}) {
+      dense<T> a = this->random(n, n);
+      for (index i = 0; i < n; ++i) a(i, 0) = a(n - 1, i) = T(0);
+      a(0, 0) = T(3), a(n - 1, n - 1) = T(5);
+      a(1, 2) = wrong, a(2, 1) = T(1e300);
+      const solved<T> spoilt(a, 'N', 'V', false);
+      EXPECT_EQ(spoilt.info, n - 1);
+      EXPECT_DOUBLE_EQ(real(spoilt.w[0]), 3);
+      EXPECT_DOUBLE_EQ(real(spoilt.w[n - 1]), 5);
+    }
 }
 
 TEST(eigenvectors_exported, arguments_and_lengths) {
