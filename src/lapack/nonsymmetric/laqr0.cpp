@@ -30,11 +30,11 @@ struct multishift {
   const run depth;
   const hessenberg<T>& a;
   const work<T> space;
-  const index first;
-  index bottom, top = first;  // the block at work ends before row `bottom`
+  const index start;          // of the rows to solve
+  index bottom, top = start;  // the block at work ends before row `bottom`
   const matrix<T> h = a.h;
   const eigenvalues<T> w = a.w;
-  const index active = bottom - first, widest = (a.n - 1) / 3;
+  const index active = bottom - start, widest = (a.n - 1) / 3;
   index width = widest;  // of the window at the end of the block
   index sweeps = 1;      // since the last eigenvalue
   index narrower = -1;   // by how much the window shrinks
@@ -69,15 +69,25 @@ void multishift<T>::choose_window() {
   }
 }
 
+// The eigenvalues of (a b; c d) become values k and k + 1.
+void set_pair(eigenvalues<double> w, index k, double a, double b, double c, double d) {
+  const standard_form pair = lanv2(a, b, c, d);
+  w.set(k, pair.first), w.set(k + 1, pair.second);
+}
+void set_pair(eigenvalues<cplx> w, index k, cplx a, cplx b, cplx c, cplx d) {
+  const double size = magnitude(a) + magnitude(c) + magnitude(b) + magnitude(d);
+  const cplx aa = quotient(a, size), bb = quotient(b, size), cc = quotient(c, size), dd = quotient(d, size),
+             mean = quotient(aa + dd, 2), root = square_root(-(cmul(aa - mean, dd - mean) - cmul(bb, cc)));
+  w.set(k, mul(size, mean + root)), w.set(k + 1, mul(size, mean - root));
+}
+
 // Shifts from the sizes of a few elements, where the usual ones lead nowhere.
 template <>
 index multishift<double>::set_other_shifts(index count) {
   const index first = bottom - count;
   for (index i = bottom - 1; i >= at_least(first + 1, top + 2); i -= 2) {
-    const double size = std::fabs(h(i, i - 1)) + std::fabs(h(i - 1, i - 2));
-    double a = 0.75 * size + h(i, i), b = size, c = -0.4375 * size, d = a;
-    const standard_form pair = lanv2(a, b, c, d);
-    w.set(i - 1, pair.first), w.set(i, pair.second);
+    const double size = std::fabs(h(i, i - 1)) + std::fabs(h(i - 1, i - 2)), diagonal = 0.75 * size + h(i, i);
+    set_pair(w, i - 1, diagonal, size, -0.4375 * size, diagonal);
   }
   if (first == top) w.set(first + 1, cplx(h(first + 1, first + 1))), w.set(first, w[first + 1]);
   return first;
@@ -92,19 +102,6 @@ index multishift<cplx>::set_other_shifts(index count) {
   return first;
 }
 
-void set_last_pair(matrix<double> h, index k, eigenvalues<double> w) {
-  double a = h(k, k), b = h(k, k + 1), c = h(k + 1, k), d = h(k + 1, k + 1);
-  const standard_form pair = lanv2(a, b, c, d);
-  w.set(k, pair.first), w.set(k + 1, pair.second);
-}
-void set_last_pair(matrix<cplx> h, index k, eigenvalues<cplx> w) {
-  const cplx a = h(k, k), b = h(k, k + 1), c = h(k + 1, k), d = h(k + 1, k + 1);
-  const double size = magnitude(a) + magnitude(c) + magnitude(b) + magnitude(d);
-  const cplx aa = quotient(a, size), bb = quotient(b, size), cc = quotient(c, size), dd = quotient(d, size),
-             mean = quotient(aa + dd, 2), root = square_root(-(cmul(aa - mean, dd - mean) - cmul(bb, cc)));
-  w.set(k, mul(size, mean + root)), w.set(k + 1, mul(size, mean - root));
-}
-
 // Where the window has too few shifts to offer: the eigenvalues of the last rows. Returns the first one.
 template <class T>
 index multishift<T>::set_own_shifts(index first, index count) {
@@ -114,8 +111,9 @@ index multishift<T>::set_own_shifts(index first, index count) {
   lacpy(part::full, count, count, h.block(first, first), copy);
   first += solve_block<T>(depth, {false, count, copy, w.after(first), {}, {}}, space);
   if (first < bottom - 1) return first;
-  set_last_pair(h, bottom - 2, w);
-  return bottom - 2;
+  const index k = bottom - 2;
+  set_pair(w, k, h(k, k), h(k, k + 1), h(k + 1, k), h(k + 1, k + 1));
+  return k;
 }
 
 // The largest first, and for real data complex pairs side by side.
@@ -158,9 +156,9 @@ void multishift<T>::sweep(index found) {
 
 template <class T>
 index multishift<T>::solve() {
-  for (index left = 30 * at_least(10, active); bottom > first; --left) {
+  for (index left = 30 * at_least(10, active); bottom > start; --left) {
     top = bottom - 1;
-    while (top > first && !(h(top, top - 1) == T(0))) --top;
+    while (top > start && !(h(top, top - 1) == T(0))) --top;
     // A NaN stays one, whatever is done.
     if (left == 0 || (top < bottom - 1 && std::isnan(magnitude(h(bottom - 1, bottom - 2))))) return bottom;
     choose_window();

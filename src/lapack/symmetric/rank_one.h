@@ -41,7 +41,7 @@ struct rank_one {
 template <class Turn>
 void rank_one::deflate(double tolerance, Turn turn) {
   index back = n;
-  int last = -1;
+  int last = -1;  // the value before, which waits: it may have to go into the next one
   const auto keep = [&](int j) { poles[left] = d[j], weights[left] = z[j], columns[left++] = j; };
   for (index i = 0; i < n; ++i) {
     const int j = ascending[i];

@@ -13,7 +13,7 @@ namespace {
 void sweep(const tridiagonal::walk& b, index m, double* cosines, double* sines) {
   double* const d = b.d;
   const index first = b.first, to = b.to;
-  // The shift is the eigenvalue of the first two rows that lies nearer to d[first].
+  // The shift is the eigenvalue of the first two rows that lies nearer to d[first]; `pivot` begins as d[m] without it.
   const double half = (d[first + to] - d[first]) / (2 * b.beside(first)), length = lapy2(half, 1);
   double pivot = d[m] - d[first] + b.beside(first) / (half >= 0 ? half + length : half - length);
   double s = 1, c = 1, taken = 0;  // from d by the rotation before
