@@ -135,32 +135,31 @@ TYPED_TEST(general, blocks_move_along_the_diagonal) {
 // Balanced, A V = V B, and reordered, A Q = Q T, through the exported functions.
 TYPED_TEST(general, exported_balancing_and_reordering) {
   using T = TypeParam;
-  const int n = 6, first = 1, third = 3;
+  const int n = 6;
   const dense<T> r = this->random(n, n);
   const auto unit = identity<T>(n);
   const auto a = dense(n, n, [&](index i, index j) {
     return i == 2 && j != 2 ? T(0) : narrow(widen(r(i, j)) * std::exp2(wide(6 * (i - j))));
   });
-  dense<T> b = a, v = unit;
-  int ilo, ihi, info;
-  double scale[n], work[n];
-  (is_complex<T> ? zgebal("b", &n, &b(0, 0), &n, &ilo, &ihi, scale, &info)
-                 : dgebal("b", &n, (double*)&b(0, 0), &n, &ilo, &ihi, scale, &info));
-  EXPECT_EQ(std::tuple(info, ilo, ihi, scale[n - 1]), std::tuple(0, 1, n - 1, 3.0));
-  (is_complex<T> ? zgebak("B", "r", &n, &ilo, &ihi, scale, &n, &v(0, 0), &n, &info)
-                 : dgebak("B", "r", &n, &ilo, &ihi, scale, &n, (double*)&v(0, 0), &n, &info));
-  EXPECT_EQ(info, 0);
-  EXPECT_LT(largest(b), 1e-5L * largest(a));
-  EXPECT_TRUE(near(multiplied(a, v), multiplied(v, b), 0, 0));
+  const argument<T> b(a, CblasColMajor), v(unit, CblasColMajor);
+  const guarded<int> first(1), last(1);
+  const guarded<double> scale(n), work(n);
+  EXPECT_EQ(lapack<T>(dgebal, zgebal, 'b', n, b, b.ld, first, last, scale), 0);
+  EXPECT_EQ(std::tuple(first[0], last[0], scale[n - 1]), std::tuple(1, n - 1, 3.0));
+  EXPECT_EQ(lapack<T>(dgebak, zgebak, 'B', 'r', n, first, last, scale, n, v, v.ld), 0);
+  EXPECT_LT(largest(b.now()), 1e-5L * largest(a));
+  EXPECT_TRUE(near(multiplied(a, v.now()), multiplied(v.now(), b.now()), 0, 0));
 
   const auto triangle = dense(n, n, [&](index i, index j) { return i == j ? T(i + 1.0) : i < j ? r(i, j) : T(0); });
-  dense<T> t = triangle, q = unit;
-  int from = first, to = third;
-  (is_complex<T> ? ztrexc("V", &n, &t(0, 0), &n, &q(0, 0), &n, &from, &to, &info)
-                 : dtrexc("V", &n, (double*)&t(0, 0), &n, (double*)&q(0, 0), &n, &from, &to, work, &info));
-  EXPECT_EQ(std::tuple(info, from, to), std::tuple(0, first, third));
-  EXPECT_LT(std::abs(widen(t(2, 2)) - wide(1)), 1e-13);
-  EXPECT_TRUE(near(multiplied(triangle, q), multiplied(q, t), n, 20));
+  const argument<T> t(triangle, CblasColMajor), q(unit, CblasColMajor);
+  first[0] = 1, last[0] = 3;
+  if constexpr (is_complex<T>)
+    EXPECT_EQ(lapack<T>(dtrexc, ztrexc, 'V', n, t, t.ld, q, q.ld, first, last), 0);
+  else
+    EXPECT_EQ(lapack<T>(dtrexc, ztrexc, 'V', n, t, t.ld, q, q.ld, first, last, work), 0);
+  EXPECT_EQ(std::pair(first[0], last[0]), std::pair(1, 3));
+  EXPECT_LT(std::abs(widen(t.now()(2, 2)) - wide(1)), 1e-13);
+  EXPECT_TRUE(near(multiplied(triangle, q.now()), multiplied(q.now(), t.now()), n, 20));
 }
 
 // A Q = Q H, on both sides of the order from which panels are reduced, and with panels of every width that work allows.

@@ -39,9 +39,10 @@ void order_blocks(index n, index first, index end, matrix<cplx> t, matrix<cplx> 
 template <class T>
 struct window {
   const hessenberg<T>& a;
-  const index first, begin, end, order;  // the block at work, and the last rows of it
+  const index first, begin, end;  // the block at work, and where its last rows begin
   const matrix<T> v, t;
   T spike;
+  const index order = end - begin;
 
   // An eigenvalue that is found stays at the end; any other goes to the front, behind those that went there before it.
   // Returns how many have not been found, `missing` included.
@@ -121,7 +122,7 @@ split_off laqr3(run depth, const hessenberg<T>& a, index first, index end, index
     return {0, 1};
   }
 
-  window<T> last{a, first, begin, end, order, v, t, in_front};
+  window<T> last{a, first, begin, end, v, t, in_front};
   lacpy(part::hessenberg, order, order, a.h.block(begin, begin), t);
   laset(part::full, order, order, T(0), T(1), v);
   const index missing = solve_block<T>(depth, {true, order, t, a.w.after(begin), v, {0, order}}, space);
