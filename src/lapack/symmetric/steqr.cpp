@@ -8,29 +8,27 @@
 namespace ruv {
 namespace {
 
-// One step from row m back to the first one. The rotations, if they are wanted, go where the elements are that they
+// One step from row `last` back to row `first`. The rotations, if they are wanted, go where the elements are that they
 // belong to.
-void sweep(const tridiagonal::walk& b, index m, double* cosines, double* sines) {
-  double* const d = b.d;
-  const index first = b.first, to = b.to;
-  // The shift is the eigenvalue of the first two rows that lies nearer to d[first]; `pivot` begins as d[m] without it.
-  const double half = (d[first + to] - d[first]) / (2 * b.beside(first)), length = lapy2(half, 1);
-  double pivot = d[m] - d[first] + b.beside(first) / (half >= 0 ? half + length : half - length);
+void sweep(const tridiagonal::block& b, index first, index last, double* cosines, double* sines) {
+  // The shift is the eigenvalue of the first two rows that lies nearer to d(first); `pivot` begins as d(last) without
+  // it.
+  const double half = (b.d(first + 1) - b.d(first)) / (2 * b.e(first)), length = lapy2(half, 1);
+  double pivot = b.d(last) - b.d(first) + b.e(first) / (half >= 0 ? half + length : half - length);
   double s = 1, c = 1, taken = 0;  // from d by the rotation before
-  for (index i = m - to;; i -= to) {
-    const double bulge = s * b.beside(i), rest = c * b.beside(i);
+  for (index i = last - 1; i >= first; --i) {
+    const double bulge = s * b.e(i), rest = c * b.e(i);
     const auto turn = lartg(pivot, bulge);
     c = turn.c, s = turn.s;
-    if (i != m - to) b.beside(i + to) = turn.r;
-    const double before = d[i + to] - taken, r = (d[i] - before) * s + 2 * c * rest;
+    if (i + 1 < last) b.e(i + 1) = turn.r;
+    const double before = b.d(i + 1) - taken, r = (b.d(i) - before) * s + 2 * c * rest;
     taken = s * r;
-    d[i + to] = before + taken;
+    b.d(i + 1) = before + taken;
     pivot = c * r - rest;
-    if (cosines) cosines[b.between(i)] = c, sines[b.between(i)] = to > 0 ? -s : s;
-    if (i == first) break;
+    if (cosines) cosines[b.place(i)] = c, sines[b.place(i)] = b.step > 0 ? -s : s;
   }
-  d[first] -= taken;
-  b.beside(first) = pivot;
+  b.d(first) -= taken;
+  b.e(first) = pivot;
 }
 
 constexpr index sweeps_together(index n) { return n < 1000 ? 32 : n <= 1500 ? 48 : n <= 7500 ? 80 : 160; }
@@ -97,28 +95,29 @@ int steqr(index n, double* d, double* e, matrix<T> z, double* work) {
   const auto splits = [](double x, double above, double below) {
     return x == 0 || tridiagonal::negligible(x, above, below);
   };
-  const auto solve = [&](tridiagonal::walk b, double norm, index& sweeps, index most) {
-    gathered_sweeps<T> turns{n, z, b.to < 0, buffer, work};
+  const auto solve = [&](tridiagonal::block b, double norm, index& sweeps, index most) {
+    gathered_sweeps<T> turns{n, z, b.step < 0, buffer, work};
     // Products in a sweep underflow where the norm is large: such elements would never become smaller.
     const double tiny = safe_minimum * std::max(1.0, norm);
-    while (!b.done()) {
-      const index m = b.split([=](double x, double above, double below) {
+    for (index first = 0; first <= b.last;) {
+      const index last = b.split(first, [=](double x, double above, double below) {
         return x * x <= rounding * rounding * std::fabs(above) * std::fabs(below) + tiny;
       });
-      const index upper = at_most(b.first, m);
-      if (m == b.first) {
-        b.first += b.to;
-      } else if (m == b.first + b.to) {
+      if (last == first) {
+        ++first;
+      } else if (last == first + 1) {
         turns.apply();
-        const auto [values, c, s] = laev2(b.d[upper], b.e[upper], b.d[upper + 1]);
-        if (z) lasr(side::right, b.to < 0, n, 2, &c, &s, z.block(0, upper));
-        b.d[upper] = values.larger, b.d[upper + 1] = values.smaller, b.e[upper] = 0;
-        b.first += 2 * b.to;
+        const index k = b.place(first);
+        const auto [values, c, s] = laev2(d[k], e[k], d[k + 1]);
+        if (z) lasr(side::right, b.step < 0, n, 2, &c, &s, z.block(0, k));
+        d[k] = values.larger, d[k + 1] = values.smaller, e[k] = 0;
+        first += 2;
       } else {
         if (sweeps == most) break;
         ++sweeps;
-        sweep(b, m, z ? turns.cosines() : nullptr, turns.sines());
-        if (z) turns.add(upper, at_least(b.first, m));
+        sweep(b, first, last, z ? turns.cosines() : nullptr, turns.sines());
+        const index upper = at_most(b.place(first), b.place(last - 1));
+        if (z) turns.add(upper, upper + last - first);
       }
     }
     turns.apply();
