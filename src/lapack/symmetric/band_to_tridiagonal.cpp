@@ -144,18 +144,19 @@ void kept_reflectors<T>::apply_group(index p, index columns, matrix<T> z, T* buf
 
 template <class T>
 void sbtot(uplo half, index n, index width, matrix<T> band, double* d, double* e, matrix<T> z, work<T> w) {
-  const bool upper = half == uplo::upper, kept = z && w.size >= (width + 2) * n;
   if (n == 0) return;
+  const bool upper = half == uplo::upper, kept = z && w.size >= (width + 2) * n;
   const matrix<T> a{band.data + (upper ? at_least(0, 2 * width - 1) : 0), band.ld - 1};
   const index along = upper ? a.ld : 1, columns = width < shortest<T> ? 0 : n - shortest<T>;
   const kept_reflectors<T> store{n, width, w.data};
-  // Element (i, j) of the lower triangle, and the block that begins there.
+  // The block that begins with element (i, j) of the lower triangle.
   const auto at = [=](index i, index j) { return upper ? a.block(j, i) : a.block(i, j); };
 
   if (columns > 0)
     laset(part::full, width - 1, n - width, T(0), T(0), upper ? band.block(0, width) : band.block(width + 1, 0));
   for (index i = 0; i < columns; i += width) {
     for (index j = i; j < at_most(i + width, columns); ++j)
+      // Column j gets its zeros, and then each column in which a bulge stands.
       for (index column = j, first = j + 1; n - first >= shortest<T>; column = first, first += width) {
         const index size = at_most(width, n - first), next = first + size, between = first - column - 1;
         T *const v = at(first, column).data, *const rest = v + (size > 1 ? along : 0);
@@ -175,8 +176,8 @@ void sbtot(uplo half, index n, index width, matrix<T> band, double* d, double* e
       }
     if (kept) store.apply(n - i - 1, z.block(0, i + 1));
   }
-  for (index j = 0; j < n; ++j) d[j] = real_part_of(*at(j, j).data);
-  for (index j = 0; j < n - 1; ++j) e[j] = width == 0 ? 0 : real_part_of(*at(j + 1, j).data);
+  for (index j = 0; j < n; ++j) d[j] = real_part_of(at(j, j)(0, 0));
+  for (index j = 0; j < n - 1; ++j) e[j] = width == 0 ? 0 : real_part_of(at(j + 1, j)(0, 0));
 }
 
 RUV_INSTANTIATE(sbtot)
