@@ -89,7 +89,7 @@ void sweep(const hessenberg<double>& a, index top, index last, index number) {
       h(k, k - 1) = v[0];
       for (index i = 1; i < order; ++i) h(k + i, k - 1) = 0;
     } else if (k > top) {
-      h(k, k - 1) *= 1 - t1;  // and next to nothing below it
+      h(k, k - 1) *= 1 - t1;  // what would come below it is next to nothing
     }
     const auto reflect = [=](double& x, double& y, double* z) {
       const double sum = z ? x + v2 * y + v3 * *z : x + v2 * y;

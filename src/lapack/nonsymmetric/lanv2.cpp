@@ -24,7 +24,7 @@ rotation<double> equalise(double& a, double& b, double& c, double& d) {
 }
 
 // Returns the rotation that has been made.
-rotation<double> standardise(double& a, double& b, double& c, double& d) {
+rotation<double> bring_into_form(double& a, double& b, double& c, double& d) {
   if (c == 0) return {1, 0};
   if (b == 0) {  // triangular from the other side
     std::swap(a, d);
@@ -33,7 +33,7 @@ rotation<double> standardise(double& a, double& b, double& c, double& d) {
   }
   if (a - d == 0 && !same_sign(b, c)) return {1, 0};
 
-  // The eigenvalues are (a + d) / 2 +- the root of p^2 + b c, which is `scale` times `scaled`.
+  // The eigenvalues are (a + d) / 2 +- the root of p^2 + b c; that sum is `scale` times `scaled`.
   const bool more_above = std::fabs(b) > std::fabs(c);  // both take part whatever they are, lest a NaN get lost
   const double p = 0.5 * (a - d), larger = std::fabs(more_above ? b : c),
                smaller = std::fabs(more_above ? c : b) * with_sign(1, b) * with_sign(1, c),
@@ -63,7 +63,7 @@ rotation<double> standardise(double& a, double& b, double& c, double& d) {
 }  // namespace
 
 standard_form lanv2(double& a, double& b, double& c, double& d) {
-  const rotation<double> turn = standardise(a, b, c, d);
+  const rotation<double> turn = bring_into_form(a, b, c, d);
   const double imaginary = c == 0 ? 0 : std::sqrt(std::fabs(b)) * std::sqrt(std::fabs(c));
   return {{a, imaginary}, {d, c == 0 ? 0 : -imaginary}, turn.c, turn.s};
 }

@@ -18,9 +18,9 @@ struct sylvester {
   const matrix<T> c;
   const bool plain_a = op_a == op::none, plain_b = op_b == op::none;
   const double a_norm = lange<T>(norm::largest, m, m, a), b_norm = lange<T>(norm::largest, n, n, b);
-  const double tiny = least_pivot * m * n;                                      // below it reciprocals are too large
-  const double smallest = std::max(tiny, precision* std::max(a_norm, b_norm));  // divisor
-  bool finite = std::isfinite(a_norm) && std::isfinite(b_norm);                 // A, B and C, as far as is known
+  const double tiny = least_pivot * m * n;                                       // below it reciprocals are too large
+  const double smallest = std::max(tiny, std::max(a_norm, b_norm) * precision);  // the least divisor
+  bool finite = std::isfinite(a_norm) && std::isfinite(b_norm);                  // A, B and C, as far as is known
   sylvester_solved so_far{1, false};
 
   void scale(double by) {

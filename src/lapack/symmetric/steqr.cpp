@@ -11,8 +11,7 @@ namespace {
 // One step from row `last` back to row `first`. The rotations, if they are wanted, go where the elements are that they
 // belong to.
 void sweep(const tridiagonal::block& b, index first, index last, double* cosines, double* sines) {
-  // The shift is the eigenvalue of the first two rows that lies nearer to d(first); `pivot` begins as d(last) without
-  // it.
+  // `pivot` begins as d(last) less the shift: the eigenvalue of the first two rows that lies nearer to d(first).
   const double half = (b.d(first + 1) - b.d(first)) / (2 * b.e(first)), length = lapy2(half, 1);
   double pivot = b.d(last) - b.d(first) + b.e(first) / (half >= 0 ? half + length : half - length);
   double s = 1, c = 1, taken = 0;  // from d by the rotation before
