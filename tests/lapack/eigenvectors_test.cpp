@@ -222,50 +222,40 @@ TYPED_TEST(eigenvectors, on_the_edge) {
   EXPECT_TRUE(are_vectors(side::left, any, without->w, without->left, 400));
   EXPECT_TRUE(are_vectors(side::right, any, without->w, without->right, 400));
 
-  // A NaN ends it all at once; what stands alone in front of it and behind has been found.
-  for (const index n : {4, 12, 300}) {
-    dense<T> a = this->random(n, n);
-    for (index i = 0; i < n; ++i) a(i, 0) = a(n - 1, i) = T(0);
-    a(0, 0) = T(3), a(n - 1, n - 1) = T(5);
-    a(1, 2) = nan_of<T>, a(2, 1) = T(1e300);
-    const solved<T> spoilt(a, 'N', 'V', false);
-    EXPECT_EQ(spoilt.info, n - 1);
-    EXPECT_EQ(real(spoilt.w[0]), 3);
-    EXPECT_EQ(real(spoilt.w[n - 1]), 5);
-  }
+  // A NaN ends it all at once, and an infinity soon; what stands alone in front of it and behind has been found.
+  for (const T wrong : {nan_of<T>, T(infinity)})
+    for (const index n : {5, 12, 300}) {
+      dense<T> a = this->random(n, n);
+      for (index i = 0; i < n; ++i) a(i, 0) = a(n - 1, i) = T(0);
+      a(0, 0) = T(3), a(n - 1, n - 1) = T(5);
+      a(1, 2) = wrong, a(2, 1) = T(1e300);
+      const solved<T> spoilt(a, 'N', 'V', false);
+      EXPECT_EQ(spoilt.info, n - 1);
+      EXPECT_DOUBLE_EQ(real(spoilt.w[0]), 3);
+      EXPECT_DOUBLE_EQ(real(spoilt.w[n - 1]), 5);
+    }
 }
 
-TEST(eigenvectors_exported, arguments_and_lengths) {
-  const int query = -1, zero = 0, one = 1, two = 2, five = 5, eleven = 11;
-  double a[8] = {}, w[2], work[8] = {};
-  const auto real_case = [&](const char* l, const char* r, const int& n, const int& ld, const int& ldl, const int& ldr,
-                             const int& length) {
-    return [&, l, r](int* info) { dgeev(l, r, &n, a, &ld, w, w, a, &ldl, a, &ldr, work, &length, info); };
-  };
-  const auto complex_case = [&](const char* l, const char* r, const int& n, const int& ld, const int& ldl,
-                                const int& ldr, const int& length) {
-    return [&, l, r](int* info) { zgeev(l, r, &n, a, &ld, w, a, &ldl, a, &ldr, work, &length, w, info); };
-  };
-  expect_reports({{"DGEEV", 1, real_case("x", "N", two, two, two, two, eleven)},
-                  {"ZGEEV", 2, complex_case("N", "A", two, two, two, two, eleven)},
-                  {"ZGEEV", 3, complex_case("N", "N", query, two, two, two, eleven)},
-                  {"DGEEV", 5, real_case("N", "N", two, one, two, two, eleven)},
-                  {"DGEEV", 9, real_case("V", "N", two, two, one, two, eleven)},
-                  {"ZGEEV", 8, complex_case("N", "N", two, two, zero, two, eleven)},
-                  {"DGEEV", 11, real_case("N", "V", two, two, two, one, eleven)},
-                  {"ZGEEV", 10, complex_case("N", "V", two, two, one, one, eleven)},
-                  {"DGEEV ", 13, real_case("N", "V", two, two, two, two, five)},
-                  {"ZGEEV ", 12, complex_case("N", "N", two, two, two, two, one)}});
-  const struct {
-    const int& n;
-    double real, complex;
-  } lengths[] = {{zero, 1, 1}, {five, 34 * 5, 33 * 5}, {eleven, 34 * 11, 33 * 11}};
-  for (const auto& c : lengths) {
-    int info = 99;
-    real_case("V", "V", c.n, eleven, eleven, eleven, query)(&info);
-    EXPECT_EQ(std::tuple(info, work[0]), std::tuple(0, c.real));
-    complex_case("V", "V", c.n, eleven, eleven, eleven, query)(&info);
-    EXPECT_EQ(std::tuple(info, work[0]), std::tuple(0, c.complex));
+TEST(eigenvectors_exported, wrong_arguments) {
+  double a[8], w[2], work[8];
+  const auto dgeev = good_arguments("DGEEV", ::dgeev, {"N", "N", 2, a, 2, w, w, a, 2, a, 2, work, 11});
+  const auto zgeev = good_arguments("ZGEEV", ::zgeev, {"N", "N", 2, a, 2, w, a, 2, a, 2, work, 11, w});
+  // Work arrays that are too short are reported with a space behind the name.
+  const auto short_dgeev = good_arguments("DGEEV ", ::dgeev, {"N", "V", 2, a, 2, w, w, a, 2, a, 2, work, 11});
+  const auto short_zgeev = good_arguments("ZGEEV ", ::zgeev, {"N", "N", 2, a, 2, w, a, 2, a, 2, work, 11, w});
+  expect_reports({dgeev({{1, "x"}}), zgeev({{2, "A"}}), zgeev({{3, -1}}), dgeev({{5, 1}}), dgeev({{9, 1}, {1, "V"}}),
+                  zgeev({{8, 0}}), dgeev({{11, 1}, {2, "V"}}), zgeev({{10, 1}, {2, "V"}}), short_dgeev({{13, 5}}),
+                  short_zgeev({{12, 1}})});
+}
+
+TEST(eigenvectors_exported, lengths) {
+  for (const int n : {0, 5, 11}) {
+    const guarded<double> a(0), best(1);
+    const guarded<cplx> z(0), complex_best(1);
+    EXPECT_EQ(lapack<double>(dgeev, zgeev, 'V', 'V', n, a, 11, a, a, a, 11, a, 11, best, -1), 0);
+    EXPECT_EQ(best[0], n ? 34 * n : 1);
+    EXPECT_EQ(lapack<cplx>(dgeev, zgeev, 'V', 'V', n, z, 11, z, z, 11, z, 11, complex_best, -1, a), 0);
+    EXPECT_EQ(complex_best[0].re, n ? 33 * n : 1);
   }
 }
 

@@ -135,32 +135,31 @@ TYPED_TEST(general, blocks_move_along_the_diagonal) {
 // Balanced, A V = V B, and reordered, A Q = Q T, through the exported functions.
 TYPED_TEST(general, exported_balancing_and_reordering) {
   using T = TypeParam;
-  const int n = 6, first = 1, third = 3;
+  const int n = 6;
   const dense<T> r = this->random(n, n);
   const auto unit = identity<T>(n);
   const auto a = dense(n, n, [&](index i, index j) {
     return i == 2 && j != 2 ? T(0) : narrow(widen(r(i, j)) * std::exp2(wide(6 * (i - j))));
   });
-  dense<T> b = a, v = unit;
-  int ilo, ihi, info;
-  double scale[n], work[n];
-  (is_complex<T> ? zgebal("b", &n, &b(0, 0), &n, &ilo, &ihi, scale, &info)
-                 : dgebal("b", &n, (double*)&b(0, 0), &n, &ilo, &ihi, scale, &info));
-  EXPECT_EQ(std::tuple(info, ilo, ihi, scale[n - 1]), std::tuple(0, 1, n - 1, 3.0));
-  (is_complex<T> ? zgebak("B", "r", &n, &ilo, &ihi, scale, &n, &v(0, 0), &n, &info)
-                 : dgebak("B", "r", &n, &ilo, &ihi, scale, &n, (double*)&v(0, 0), &n, &info));
-  EXPECT_EQ(info, 0);
-  EXPECT_LT(largest(b), 1e-5L * largest(a));
-  EXPECT_TRUE(near(multiplied(a, v), multiplied(v, b), 0, 0));
+  const argument<T> b(a, CblasColMajor), v(unit, CblasColMajor);
+  const guarded<int> first(1), last(1);
+  const guarded<double> scale(n), work(n);
+  EXPECT_EQ(lapack<T>(dgebal, zgebal, 'b', n, b, b.ld, first, last, scale), 0);
+  EXPECT_EQ(std::tuple(first[0], last[0], scale[n - 1]), std::tuple(1, n - 1, 3.0));
+  EXPECT_EQ(lapack<T>(dgebak, zgebak, 'B', 'r', n, first, last, scale, n, v, v.ld), 0);
+  EXPECT_LT(largest(b.now()), 1e-5L * largest(a));
+  EXPECT_TRUE(near(multiplied(a, v.now()), multiplied(v.now(), b.now()), 0, 0));
 
   const auto triangle = dense(n, n, [&](index i, index j) { return i == j ? T(i + 1.0) : i < j ? r(i, j) : T(0); });
-  dense<T> t = triangle, q = unit;
-  int from = first, to = third;
-  (is_complex<T> ? ztrexc("V", &n, &t(0, 0), &n, &q(0, 0), &n, &from, &to, &info)
-                 : dtrexc("V", &n, (double*)&t(0, 0), &n, (double*)&q(0, 0), &n, &from, &to, work, &info));
-  EXPECT_EQ(std::tuple(info, from, to), std::tuple(0, first, third));
-  EXPECT_LT(std::abs(widen(t(2, 2)) - wide(1)), 1e-13);
-  EXPECT_TRUE(near(multiplied(triangle, q), multiplied(q, t), n, 20));
+  const argument<T> t(triangle, CblasColMajor), q(unit, CblasColMajor);
+  first[0] = 1, last[0] = 3;
+  if constexpr (is_complex<T>)
+    EXPECT_EQ(lapack<T>(dtrexc, ztrexc, 'V', n, t, t.ld, q, q.ld, first, last), 0);
+  else
+    EXPECT_EQ(lapack<T>(dtrexc, ztrexc, 'V', n, t, t.ld, q, q.ld, first, last, work), 0);
+  EXPECT_EQ(std::pair(first[0], last[0]), std::pair(1, 3));
+  EXPECT_LT(std::abs(widen(t.now()(2, 2)) - wide(1)), 1e-13);
+  EXPECT_TRUE(near(multiplied(triangle, q.now()), multiplied(q.now(), t.now()), n, 20));
 }
 
 // A Q = Q H, on both sides of the order from which panels are reduced, and with panels of every width that work allows.
@@ -202,37 +201,28 @@ TYPED_TEST(general, hessenberg_form) {
 }
 
 TEST(general_exports, wrong_arguments) {
-  const int minus = -1, zero = 0, one = 1, two = 2, three = 3;
-  double a[8] = {1}, scale[2] = {}, nan[8] = {1, nan_of<double>, 1, 1};
-  int ilo = 1, ihi = 2;
-  expect_reports({
-      {"DGEBAL", 1, [&](int* info) { dgebal("X", &two, a, &two, &ilo, &ihi, scale, info); }},
-      {"ZGEBAL", 2, [&](int* info) { zgebal("N", &minus, a, &two, &ilo, &ihi, scale, info); }},
-      {"DGEBAL", 4, [&](int* info) { dgebal("B", &two, a, &one, &ilo, &ihi, scale, info); }},
-      {"DGEBAL", 3, [&](int* info) { dgebal("S", &two, nan, &two, &ilo, &ihi, scale, info); }},
-      {"DGEBAK", 1, [&](int* info) { dgebak("X", "R", &two, &one, &two, scale, &two, a, &two, info); }},
-      {"ZGEBAK", 2, [&](int* info) { zgebak("B", "B", &two, &one, &two, scale, &two, a, &two, info); }},
-      {"DGEBAK", 4, [&](int* info) { dgebak("B", "R", &two, &three, &two, scale, &two, a, &two, info); }},
-      {"ZGEBAK", 5, [&](int* info) { zgebak("B", "R", &two, &two, &one, scale, &two, a, &two, info); }},
-      {"DGEBAK", 7, [&](int* info) { dgebak("B", "L", &two, &one, &two, scale, &minus, a, &two, info); }},
-      {"ZGEBAK", 9, [&](int* info) { zgebak("B", "L", &two, &one, &two, scale, &two, a, &one, info); }},
-      {"DGEHRD", 2, [&](int* info) { dgehrd(&two, &zero, &two, a, &two, scale, a, &two, info); }},
-      {"ZGEHRD", 3, [&](int* info) { zgehrd(&two, &one, &three, a, &two, scale, a, &two, info); }},
-      {"ZGEHRD", 8, [&](int* info) { zgehrd(&two, &one, &one, a, &two, scale, a, &one, info); }},
-      {"DORGHR", 5, [&](int* info) { dorghr(&two, &one, &two, a, &one, scale, a, &two, info); }},
-      {"ZUNGHR", 8, [&](int* info) { zunghr(&three, &one, &three, a, &three, scale, a, &one, info); }},
-      {"DTREXC", 1, [&](int* info) { dtrexc("I", &two, a, &two, a, &two, &ilo, &ihi, scale, info); }},
-      {"ZTREXC", 6, [&](int* info) { ztrexc("V", &two, a, &two, a, &one, &one, &two, info); }},
-      {"ZTREXC", 7, [&](int* info) { ztrexc("N", &zero, a, &one, a, &one, &one, &one, info); }},
-      {"ZTREXC", 8, [&](int* info) { ztrexc("N", &two, a, &two, a, &one, &one, &three, info); }},
-      {"ZTRSYL", 1, [&](int* info) { ztrsyl("T", "N", &one, &two, &two, a, &two, a, &two, a, &two, scale, info); }},
-      {"DTRSYL", 2, [&](int* info) { dtrsyl("T", "X", &one, &two, &two, a, &two, a, &two, a, &two, scale, info); }},
-      {"DTRSYL", 3, [&](int* info) { dtrsyl("C", "N", &zero, &two, &two, a, &two, a, &two, a, &two, scale, info); }},
-      {"ZTRSYL", 7, [&](int* info) { ztrsyl("N", "N", &one, &two, &one, a, &one, a, &one, a, &two, scale, info); }},
-      {"DTRSYL", 9, [&](int* info) { dtrsyl("N", "N", &one, &one, &two, a, &one, a, &one, a, &one, scale, info); }},
-      {"DTRSYL", 11, [&](int* info) { dtrsyl("N", "N", &one, &two, &one, a, &two, a, &one, a, &one, scale, info); }},
-  });
-  EXPECT_TRUE(a[0] == 1 && a[1] == 0 && ilo == 1 && ihi == 2);
+  double a[8] = {1}, x[2] = {}, nan[8] = {1, nan_of<double>, 1, 1};
+  int first = 1, last = 2;
+  const auto dgebal = good_arguments("DGEBAL", ::dgebal, {"B", 2, a, 2, &first, &last, x});
+  const auto zgebal = good_arguments("ZGEBAL", ::zgebal, {"N", 2, a, 2, &first, &last, x});
+  const auto dgebak = good_arguments("DGEBAK", ::dgebak, {"B", "L", 2, 1, 2, x, 2, a, 2});
+  const auto zgebak = good_arguments("ZGEBAK", ::zgebak, {"B", "R", 2, 1, 2, x, 2, a, 2});
+  const auto dgehrd = good_arguments("DGEHRD", ::dgehrd, {2, 1, 2, a, 2, x, a, 2});
+  const auto zgehrd = good_arguments("ZGEHRD", ::zgehrd, {2, 1, 1, a, 2, x, a, 2});
+  const auto dorghr = good_arguments("DORGHR", ::dorghr, {2, 1, 2, a, 2, x, a, 2});
+  const auto zunghr = good_arguments("ZUNGHR", ::zunghr, {3, 1, 3, a, 3, x, a, 2});
+  const auto dtrexc = good_arguments("DTREXC", ::dtrexc, {"N", 2, a, 2, a, 2, &first, &last, x});
+  const auto ztrexc = good_arguments("ZTREXC", ::ztrexc, {"N", 2, a, 2, a, 2, 1, 2});
+  const auto dtrsyl = good_arguments("DTRSYL", ::dtrsyl, {"C", "N", 1, 2, 2, a, 2, a, 2, a, 2, x});
+  const auto ztrsyl = good_arguments("ZTRSYL", ::ztrsyl, {"N", "N", 1, 2, 1, a, 2, a, 1, a, 2, x});
+  expect_reports({dgebal({{1, "X"}}),         zgebal({{2, -1}}),        dgebal({{4, 1}}), dgebal({{3, nan}, {1, "S"}}),
+                  dgebak({{1, "X"}}),         zgebak({{2, "B"}}),       dgebak({{4, 3}}), zgebak({{5, 1}, {4, 2}}),
+                  dgebak({{7, -1}}),          zgebak({{9, 1}}),         dgehrd({{2, 0}}), zgehrd({{3, 3}}),
+                  zgehrd({{8, 1}}),           dorghr({{5, 1}}),         zunghr({{8, 1}}), dtrexc({{1, "I"}}),
+                  ztrexc({{6, 1}, {1, "V"}}), ztrexc({{7, 1}, {2, 0}}), ztrexc({{8, 3}}), ztrsyl({{1, "T"}}),
+                  dtrsyl({{2, "X"}}),         dtrsyl({{3, 0}}),         ztrsyl({{7, 1}}), dtrsyl({{9, 1}}),
+                  dtrsyl({{11, 1}})});
+  EXPECT_TRUE(a[0] == 1 && a[1] == 0 && first == 1 && last == 2);
 }
 
 }  // namespace ruv::test

@@ -92,6 +92,18 @@ TYPED_TEST(schur, sweeps_gather_reflectors) {
     }
 }
 
+// Its size says nothing about what may be neglected in front of it.
+TEST(early_deflation, finds_an_eigenvalue_of_0) {
+  const double elements[3][3] = {{5, 1, 1}, {1, 1, 1}, {0, 1e-20, 1e-20}};
+  dense<double> h(3, 3, [&](index i, index j) { return elements[i][j]; });
+  values_of<double> w(3);
+  double v[4], t[4], tall[4], work[2];
+  const split_off found =
+      laqr3<double>(run::inner, {true, 3, h, w.room(), {}, {}}, 0, 3, 2, {v, 2}, {t, 2}, {tall, 2}, 2, {work, 2});
+  EXPECT_EQ(std::pair(found.shifts, found.eigenvalues), std::pair(index(1), index(1)));
+  EXPECT_EQ(w.re[2], 0);
+}
+
 // Sizes that leave the range of a double on the way. Where the iteration gives up, it says so, and what it has done
 // fits.
 TYPED_TEST(schur, of_elements_from_all_over_the_range) {

@@ -172,40 +172,34 @@ TEST(symmetric, modulus_beyond_the_range) {
   }
 }
 
-// Wrong arguments by position, and the lengths that a question brings back.
-TEST(symmetric, arguments) {
-  struct {
-    const char *job, *half;
-    int n, lda, lwork, liwork, info;
-  } const cases[] = {
-      {"X", "U", -1, 1, 1, 1, -1},        {"V", "X", 1, 1, 1, 1, -2},      {"V", "U", -1, 1, 1, 1, -3},
-      {"N", "L", 3, 2, 99, 99, -5},       {"V", "U", 10, 10, 260, 53, -8}, {"V", "U", 10, 10, 261, 52, -10},
-      {"N", "U", 10, 10, 20, 1, -8},      {"V", "U", 10, 10, -1, 0, 0},    {"N", "U", 10, 10, 0, -1, 0},
-      {"V", "U", 40000, 40000, 1, 1, -8}, {"N", "U", 0, 1, 1, 1, 0},
-  };
+TEST(symmetric, wrong_arguments) {
+  double a[1], w[1], work[1];
+  int integers[1];
+  const auto dsyevd = good_arguments("DSYEVD", ::dsyevd, {"V", "U", 10, a, 10, w, work, 261, integers, 53});
+  const auto zheevd = good_arguments("ZHEEVD", ::zheevd, {"V", "U", 3, a, 3, w, work, 15, work, 34, integers, 18});
+  expect_reports({dsyevd({{1, "X"}, {3, -1}}), dsyevd({{2, "X"}}), dsyevd({{3, -1}}), dsyevd({{5, 9}, {1, "N"}}),
+                  dsyevd({{8, 260}}), dsyevd({{10, 52}}), dsyevd({{8, 20}, {1, "N"}}),
+                  dsyevd({{8, 1}, {3, 40000}, {5, 40000}}), zheevd({{8, 3}, {1, "N"}}), zheevd({{10, 2}, {1, "N"}}),
+                  zheevd({{12, 0}, {1, "N"}}), zheevd({{8, 14}}), zheevd({{10, 33}}), zheevd({{12, 17}})});
+}
+
+// A question for either length answers both.
+TEST(symmetric, lengths) {
+  const struct {
+    char job;
+    int n, lwork, liwork, least, integers;
+  } cases[] = {{'V', 10, -1, 0, 261, 53}, {'N', 10, 0, -1, 1, 1}, {'N', 0, 1, 1, 1, 1}};
   for (const auto& c : cases) {
-    double a = 0, w = 0, work = 0;
-    int iwork = 0, info = 99;
-    dsyevd(c.job, c.half, &c.n, &a, &c.lda, &w, &work, &c.lwork, &iwork, &c.liwork, &info);
-    EXPECT_EQ(info, c.info) << c.job << c.half << " " << c.n << ", lengths " << c.lwork << ", " << c.liwork;
-    if (info == 0) {
-      EXPECT_GE(work, *c.job == 'V' ? 261 : 1);
-      EXPECT_EQ(iwork, *c.job == 'V' ? 53 : 1);
-    }
-  }
-  struct {
-    const char* job;
-    int n, lwork, lrwork, liwork, info;
-  } const complex_cases[] = {
-      {"N", 4, 4, 4, 1, -8},     {"N", 4, 5, 3, 1, -10},    {"N", 4, 5, 4, 0, -12}, {"V", 3, 14, 34, 18, -8},
-      {"V", 3, 15, 33, 18, -10}, {"V", 3, 15, 34, 17, -12}, {"N", 4, 5, -1, 1, 0},
-  };
-  for (const auto& c : complex_cases) {
-    cplx a(0), work(0);
-    double w = 0, rwork = 0;
-    int iwork = 0, info = 99;
-    zheevd(c.job, "U", &c.n, &a, &c.n, &w, &work, &c.lwork, &rwork, &c.lrwork, &iwork, &c.liwork, &info);
-    EXPECT_EQ(info, c.info) << c.job << " " << c.n << ", lengths " << c.lwork << ", " << c.lrwork << ", " << c.liwork;
+    const guarded<double> a(0), work(1), real_work(1);
+    const guarded<cplx> z(0), complex_work(1);
+    const guarded<int> integers(1);
+    EXPECT_EQ(lapack<double>(dsyevd, zheevd, c.job, 'U', c.n, a, 10, a, work, c.lwork, integers, c.liwork), 0);
+    EXPECT_GE(work[0], c.least);
+    EXPECT_EQ(integers[0], c.integers);
+    EXPECT_EQ(lapack<cplx>(dsyevd, zheevd, c.job, 'U', c.n, z, 10, a, complex_work, c.lwork, real_work, 1, integers,
+                           c.liwork),
+              0);
+    EXPECT_EQ(integers[0], c.integers);
   }
 }
 

@@ -46,6 +46,8 @@ std::vector<tridiagonal> problems() {
   }
   all.push_back({"squares that are subnormal", 3, {2, -5.0633e-162, 6.64386e-157}, {2, 2}});
   all.push_back({"products that underflow", 3, {-2 * 8.7e40, 0, -8.7e40}, {8.34e-143, -1.34e-139}});
+  all.push_back({"a subnormal cosine", 3, {0x1.8p-608, 0x1p-409, 0}, {0x1.cp169, 0x1p-396}});
+  all.push_back({"a square that is subnormal", 4, {0x1p-706, -0x1p-71, 0, -0x1p-539}, {0x1p-303, 0x1p-78, 0x1p-533}});
   return all;
 }
 
@@ -134,8 +136,12 @@ TEST(tridiagonal, no_numbers) {
           const int info = vectors
                                ? stedc<double>(n, d.data(), e.data(), {z.data(), n}, {}, work.data(), integers.data())
                                : sterf(n, d.data(), e.data());
-          const bool seen = std::any_of(d.begin(), d.end(), [](double x) { return !std::isfinite(x); });
-          EXPECT_TRUE(info > 0 || seen);
+          const index lost = std::count_if(d.begin(), d.end(), [](double x) { return !std::isfinite(x); });
+          EXPECT_TRUE(info > 0 || lost > 0);
+          // Where the matrix is divided, the rows beside a NaN have no values either.
+          if (vectors && n == 60 && std::isnan(wrong)) {
+            EXPECT_EQ(lost, beside ? 2 : 1);
+          }
         }
 }
 

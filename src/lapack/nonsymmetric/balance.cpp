@@ -11,11 +11,11 @@ namespace {
 constexpr double highest = 1 / least_pivot;
 
 template <class T>
-class balance {
+struct balance {
   const index n;
   const matrix<T> a;
   double* const scale;
-  index first = 0, end;
+  index first = 0, end = n;
 
   // Puts row and column j into place `to`. The place that was given up is kept, counted from 1.
   void move(index j, index to) {
@@ -35,26 +35,22 @@ class balance {
     return true;
   }
 
-  // The power of 2 that makes a column and a row of these sizes alike; 1 if it would gain little.
-  double factor(double column, double row, double in_column, double in_row, double before) const {
+  // The power of 2 that makes a column and a row of these sizes alike; 1 if it would gain little. The largest elements
+  // of both, and the factor `before`, keep it where nothing leaves the range.
+  static double factor(double column, double row, double in_column, double in_row, double before) {
     const double sum = column + row;
-    double f = 1, g = row / 2;
-    while (column < g && std::max(std::max(f, column), in_column) < highest / 2 &&
-           std::min(std::min(row, g), in_row) > 2 * least_pivot)
-      f *= 2, column *= 2, in_column *= 2, row /= 2, g /= 2, in_row /= 2;
-    g = column / 2;
-    while (g >= row && std::max(row, in_row) < highest / 2 &&
-           std::min(std::min(f, column), std::min(g, in_column)) > 2 * least_pivot)
-      f /= 2, column /= 2, g /= 2, in_column /= 2, row *= 2, in_row *= 2;
+    double f = 1;
+    while (column < row / 2 && std::max({f, column, in_column}) < highest / 2 &&
+           std::min(row / 2, in_row) > 2 * least_pivot)
+      f *= 2, column *= 2, in_column *= 2, row /= 2, in_row /= 2;
+    while (column / 2 >= row && std::max(row, in_row) < highest / 2 &&
+           std::min({f, column / 2, in_column}) > 2 * least_pivot)
+      f /= 2, column /= 2, in_column /= 2, row *= 2, in_row *= 2;
     if (column + row >= 0.95 * sum) return 1;
     if (f < 1 && before < 1 && f * before <= least_pivot) return 1;
     if (f > 1 && before > 1 && before >= highest / f) return 1;
     return f;
   }
-
- public:
-  balance(index n, matrix<T> a, double* scale) : n(n), a(a), scale(scale), end(n) {}
-  balanced result(bool nan = false) const { return {first, end, nan}; }
 
   void permute() {
     for (index j = end; j-- > 0;)
@@ -70,7 +66,8 @@ class balance {
       }
   }
 
-  balanced equalise(compared sizes) {
+  // False if it met a NaN.
+  bool equalise(compared sizes) const {
     for (bool changed = true; changed;) {
       changed = false;
       for (index i = first; i < end; ++i) {
@@ -83,7 +80,7 @@ class balance {
         }
         if (column == 0 || row == 0) continue;
         // Once and here: a NaN would count as progress for ever.
-        if (std::isnan(column + row + magnitude(a(i, i)))) return result(true);
+        if (std::isnan(column + row + magnitude(a(i, i)))) return false;
         const double in_column = modulus(a(iamax(end, a.column(i), 1) - 1, i)),
                      in_row = modulus(a(i, first + iamax(n - first, &a(i, first), a.ld) - 1)),
                      f = factor(column, row, in_column, in_row, scale[i]);
@@ -94,7 +91,7 @@ class balance {
         scal(end, f, a.column(i), 1);
       }
     }
-    return result();
+    return true;
   }
 };
 
@@ -106,13 +103,11 @@ balanced gebal(balancing job, compared sizes, index n, matrix<T> a, double* scal
     std::fill_n(scale, n, 1.0);
     return {0, n, false};
   }
-  balance<T> b(n, a, scale);
-  if (n == 0) return b.result();
+  balance<T> b{n, a, scale};
   if (job != balancing::scale) b.permute();
-  const balanced found = b.result();
-  if (found.end == 1 && job != balancing::scale) return found;
-  for (index i = found.first; i < found.end; ++i) scale[i] = 1;
-  return job == balancing::permute ? found : b.equalise(sizes);
+  std::fill(scale + b.first, scale + b.end, 1.0);
+  const bool done = job == balancing::permute || (job == balancing::both && b.end == 1);
+  return {b.first, b.end, !done && !b.equalise(sizes)};
 }
 
 template <class T>

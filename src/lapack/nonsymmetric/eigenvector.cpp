@@ -15,7 +15,7 @@ namespace {
 // Diagonal elements that come closer to 0 are raised, so that equal eigenvalues get vectors, too.
 double least(index n, cplx w) { return std::max(least_pivot * n, precision * magnitude(w)); }
 
-class real_eigenvector {
+struct real_eigenvector {
   const side which;
   const index n;
   const matrix<double> t;
@@ -57,12 +57,8 @@ class real_eigenvector {
       if (s.norm > 1 && size_above(rows) > large / s.norm) {
         // Two complex unknowns are multiplied by the reciprocal, fewer numbers are divided.
         const bool four = is_complex<W> && rows.count == 2;
-        const auto less = [&, size = s.norm](double x) { return four ? 1 / size * x : x / size; };
-        for (W& e : s.x)
-          if constexpr (is_complex<W>)
-            e = {less(e.re), less(e.im)};
-          else
-            e = less(e);
+        const auto less = [=, size = s.norm](auto x) { return four ? mul(1 / size, x) : quotient(x, size); };
+        for (W& e : s.x) e = less(e);
         s.scale = less(s.scale);
       }
       if (s.scale != 1) scale({0, block.end()}, s.scale);
@@ -115,11 +111,7 @@ class real_eigenvector {
     for (index i = rows.first; i < rows.end(); ++i) x(i, 0) = -re * row(i, k);
   }
 
- public:
-  real_eigenvector(side which, index n, matrix<double> t, const double* sums, range block, matrix<double> x)
-      : which(which), n(n), t(t), sums(sums), block(block), x(x) {}
-
-  void operator()() const {
+  void find() const {
     begin();
     if (which == side::right)
       block.count == 2 ? solve_up(w) : solve_up(w.re);
@@ -132,7 +124,7 @@ class real_eigenvector {
 
 template <>
 void solve_eigenvector(side which, index n, matrix<double> t, double* sums, range block, matrix<double> x) {
-  real_eigenvector(which, n, t, sums, block, x)();
+  real_eigenvector{which, n, t, sums, block, x}.find();
 }
 
 template <>

@@ -16,7 +16,7 @@ index split(matrix<T> h, index first, index end, index k, double negligible) {
   for (; k > first; --k) {
     if (magnitude(h(k, k - 1)) <= negligible) break;
     double around = magnitude(h(k - 1, k - 1)) + magnitude(h(k, k));
-    if (around == 0) {
+    if (around == 0) {  // nothing to compare with: look farther away
       if (k - 2 >= first) around += below(k - 1);
       if (k + 1 < end) around += below(k + 1);
     }
@@ -26,6 +26,14 @@ index split(matrix<T> h, index first, index end, index k, double negligible) {
   }
   return k;
 }
+
+// Where rows and columns at work reach in all of H.
+template <class T>
+range reach(const hessenberg<T>& a, index top, index last) {
+  return a.schur ? range{0, a.n} : range{top, last + 1 - top};
+}
+
+// Real matrices: two shifts at a time.
 
 struct shift_pair {
   cplx first, second;
@@ -43,6 +51,7 @@ shift_pair usual_shifts(double h11, double h12, double h21, double h22) {
   const cplx nearer((std::fabs(more - h22) <= std::fabs(less - h22) ? more : less) * size);
   return {nearer, nearer};
 }
+// Other shifts come from the size of two elements, at the top of the block or at its end.
 shift_pair shifts(matrix<double> h, index first, index last, index sweep) {
   if (sweep != unusual[0] && sweep != unusual[1])
     return usual_shifts(h(last - 1, last - 1), h(last - 1, last), h(last, last - 1), h(last, last));
@@ -50,12 +59,6 @@ shift_pair shifts(matrix<double> h, index first, index last, index sweep) {
   const index k = top ? first : last, upper = top ? first + 1 : last, lower = top ? first + 2 : last - 1;
   const double size = std::fabs(h(upper, upper - 1)) + std::fabs(h(lower, lower - 1)), d = 0.75 * size + h(k, k);
   return usual_shifts(d, -0.4375 * size, size, d);
-}
-
-// Where rows and columns at work reach in all of H.
-template <class T>
-range reach(const hessenberg<T>& a, index top, index last) {
-  return a.schur ? range{0, a.n} : range{top, last + 1 - top};
 }
 
 // The first column of a step, and the row where it begins: behind two small elements, if there are two in a row.
@@ -86,7 +89,7 @@ void sweep(const hessenberg<double>& a, index top, index last, index number) {
       h(k, k - 1) = v[0];
       for (index i = 1; i < order; ++i) h(k + i, k - 1) = 0;
     } else if (k > top) {
-      h(k, k - 1) *= 1 - t1;
+      h(k, k - 1) *= 1 - t1;  // what would come below it is next to nothing
     }
     const auto reflect = [=](double& x, double& y, double* z) {
       const double sum = z ? x + v2 * y + v3 * *z : x + v2 * y;
@@ -117,6 +120,8 @@ void finish(const hessenberg<double>& a, index top, index last) {
   a.w.set(top, pair.first), a.w.set(last, pair.second);
 }
 
+// Complex matrices: one shift at a time, and a subdiagonal that is made real and stays so.
+
 // x / |x|, also for a subnormal x; 1 for 0.
 cplx phase(cplx x) {
   if (x == cplx(0.0)) return cplx(1.0);
@@ -131,7 +136,6 @@ void turn_phase(const hessenberg<cplx>& a, range all, index i, cplx x, index col
   if (a.z) scal(a.rows.count, conj(x), &a.z(a.rows.first, i), 1);
 }
 
-// The subdiagonal stays real from here on.
 void prepare(const hessenberg<cplx>& a, index first, index end) {
   const range all = reach(a, first, end - 1);
   for (index i = first + 1; i < end; ++i) {
@@ -149,7 +153,8 @@ cplx shift(matrix<cplx> h, index top, index last, index number) {
   };
   if (number == unusual[0]) return moved(top, top + 1);
   if (number == unusual[1]) return moved(last, last);
-  // The eigenvalue of the last block of order 2 that lies nearer to the corner.
+  // The eigenvalue of the last block of order 2 that lies nearer to the corner: u^2 / (x + y) away from it, with y for
+  // the root of x^2 + u^2 on the side of x.
   const cplx corner = h(last, last), u = mul(square_root(h(last - 1, last)), square_root(h(last, last - 1)));
   if (magnitude(u) == 0) return corner;
   const cplx x = mul(0.5, h(last - 1, last - 1) - corner);

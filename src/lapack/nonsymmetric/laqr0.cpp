@@ -26,48 +26,36 @@ index usual_shifts(index n, index active) {
 }
 
 template <class T>
-class multishift {
+struct multishift {
   const run depth;
   const hessenberg<T>& a;
-  const matrix<T> h;
-  const eigenvalues<T> w;
   const work<T> space;
-  const index active, widest, usual_width, most_shifts;
-  index width;                      // of the window at the end of the block
-  index sweeps = 1, narrower = -1;  // since the last eigenvalue; by how much the window shrinks
-  index top = 0, bottom;            // the block at work
+  const index start;          // of the rows to solve
+  index bottom, top = start;  // the block at work ends before row `bottom`
+  const matrix<T> h = a.h;
+  const eigenvalues<T> w = a.w;
+  const index active = bottom - start, widest = (a.n - 1) / 3;
+  index width = widest;  // of the window at the end of the block
+  index sweeps = 1;      // since the last eigenvalue
+  index narrower = -1;   // by how much the window shrinks
 
   void choose_window();
   index set_other_shifts(index count);
   index set_own_shifts(index first, index count);
   void order_shifts(index first) const;
   void sweep(index found);
-
- public:
-  multishift(run depth, const hessenberg<T>& a, index first, index end, work<T> space)
-      : depth(depth),
-        a(a),
-        h(a.h),
-        w(a.w),
-        space(space),
-        active(end - first),
-        widest((a.n - 1) / 3),
-        usual_width(usual_window(a.n, active)),
-        most_shifts(usual_shifts(a.n, active)),
-        width(widest),
-        bottom(end) {}
-  index solve(index first);
+  index solve();
 };
 
 // Without success the window grows as far as it can, and then shrinks again.
 template <class T>
 void multishift<T>::choose_window() {
   const index order = bottom - top, limit = at_most(order, widest);
-  width = at_most(limit, sweeps < patience ? usual_width : 2 * width);
+  width = at_most(limit, sweeps < patience ? usual_window(a.n, active) : 2 * width);
   if (width < widest) {
     if (width >= order - 1) {
       width = order;
-    } else {  // it had better begin behind the smaller one of two elements
+    } else {  // of two rows to begin with, the one behind the smaller element
       const index begin = bottom - width;
       width += magnitude(h(begin, begin - 1)) > magnitude(h(begin - 1, begin - 2));
     }
@@ -81,15 +69,25 @@ void multishift<T>::choose_window() {
   }
 }
 
+// The eigenvalues of (a b; c d) become values k and k + 1.
+void set_pair(eigenvalues<double> w, index k, double a, double b, double c, double d) {
+  const standard_form pair = lanv2(a, b, c, d);
+  w.set(k, pair.first), w.set(k + 1, pair.second);
+}
+void set_pair(eigenvalues<cplx> w, index k, cplx a, cplx b, cplx c, cplx d) {
+  const double size = magnitude(a) + magnitude(c) + magnitude(b) + magnitude(d);
+  const cplx aa = quotient(a, size), bb = quotient(b, size), cc = quotient(c, size), dd = quotient(d, size),
+             mean = quotient(aa + dd, 2), root = square_root(-(cmul(aa - mean, dd - mean) - cmul(bb, cc)));
+  w.set(k, mul(size, mean + root)), w.set(k + 1, mul(size, mean - root));
+}
+
 // Shifts from the sizes of a few elements, where the usual ones lead nowhere.
 template <>
 index multishift<double>::set_other_shifts(index count) {
   const index first = bottom - count;
   for (index i = bottom - 1; i >= at_least(first + 1, top + 2); i -= 2) {
-    const double size = std::fabs(h(i, i - 1)) + std::fabs(h(i - 1, i - 2));
-    double a = 0.75 * size + h(i, i), b = size, c = -0.4375 * size, d = a;
-    const standard_form pair = lanv2(a, b, c, d);
-    w.set(i - 1, pair.first), w.set(i, pair.second);
+    const double size = std::fabs(h(i, i - 1)) + std::fabs(h(i - 1, i - 2)), diagonal = 0.75 * size + h(i, i);
+    set_pair(w, i - 1, diagonal, size, -0.4375 * size, diagonal);
   }
   if (first == top) w.set(first + 1, cplx(h(first + 1, first + 1))), w.set(first, w[first + 1]);
   return first;
@@ -104,19 +102,6 @@ index multishift<cplx>::set_other_shifts(index count) {
   return first;
 }
 
-void set_last_pair(matrix<double> h, index k, eigenvalues<double> w) {
-  double a = h(k, k), b = h(k, k + 1), c = h(k + 1, k), d = h(k + 1, k + 1);
-  const standard_form pair = lanv2(a, b, c, d);
-  w.set(k, pair.first), w.set(k + 1, pair.second);
-}
-void set_last_pair(matrix<cplx> h, index k, eigenvalues<cplx> w) {
-  const cplx a = h(k, k), b = h(k, k + 1), c = h(k + 1, k), d = h(k + 1, k + 1);
-  const double size = magnitude(a) + magnitude(c) + magnitude(b) + magnitude(d);
-  const cplx aa = quotient(a, size), bb = quotient(b, size), cc = quotient(c, size), dd = quotient(d, size),
-             mean = quotient(aa + dd, 2), root = square_root(-(cmul(aa - mean, dd - mean) - cmul(bb, cc)));
-  w.set(k, mul(size, mean + root)), w.set(k + 1, mul(size, mean - root));
-}
-
 // Where the window has too few shifts to offer: the eigenvalues of the last rows. Returns the first one.
 template <class T>
 index multishift<T>::set_own_shifts(index first, index count) {
@@ -126,8 +111,9 @@ index multishift<T>::set_own_shifts(index first, index count) {
   lacpy(part::full, count, count, h.block(first, first), copy);
   first += solve_block<T>(depth, {false, count, copy, w.after(first), {}, {}}, space);
   if (first < bottom - 1) return first;
-  set_last_pair(h, bottom - 2, w);
-  return bottom - 2;
+  const index k = bottom - 2;
+  set_pair(w, k, h(k, k), h(k, k + 1), h(k + 1, k), h(k + 1, k + 1));
+  return k;
 }
 
 // The largest first, and for real data complex pairs side by side.
@@ -147,7 +133,7 @@ void multishift<T>::order_shifts(index first) const {
 // `found` shifts stand in front of the end of the block.
 template <class T>
 void multishift<T>::sweep(index found) {
-  index count = even(at_most(most_shifts, at_least(2, bottom - top - 1)));
+  index count = even(at_most(usual_shifts(a.n, active), at_least(2, bottom - top - 1)));
   index first;
   if (sweeps % exceptional_each == 0) {
     first = set_other_shifts(count);
@@ -169,10 +155,10 @@ void multishift<T>::sweep(index found) {
 }
 
 template <class T>
-index multishift<T>::solve(index first) {
-  for (index left = 30 * at_least(10, active); bottom > first; --left) {
+index multishift<T>::solve() {
+  for (index left = 30 * at_least(10, active); bottom > start; --left) {
     top = bottom - 1;
-    while (top > first && !(h(top, top - 1) == T(0))) --top;
+    while (top > start && !(h(top, top - 1) == T(0))) --top;
     // A NaN stays one, whatever is done.
     if (left == 0 || (top < bottom - 1 && std::isnan(magnitude(h(bottom - 1, bottom - 2))))) return bottom;
     choose_window();
@@ -192,7 +178,7 @@ index multishift<T>::solve(index first) {
 
 template <class T>
 index laqr0(run depth, const hessenberg<T>& a, index first, index end, work<T> space) {
-  return a.n <= tiny_order ? lahqr(a, first, end) : multishift<T>(depth, a, first, end, space).solve(first);
+  return a.n <= tiny_order ? lahqr(a, first, end) : multishift<T>{depth, a, space, first, end}.solve();
 }
 template <class T>
 index solve_block(run depth, const hessenberg<T>& a, work<T> space) {

@@ -39,14 +39,16 @@ void order_blocks(index n, index first, index end, matrix<cplx> t, matrix<cplx> 
 template <class T>
 struct window {
   const hessenberg<T>& a;
-  const index first, begin, end, order;  // the block at work, and the last rows of it
+  const index first, begin, end;  // the block at work, and where its last rows begin
   const matrix<T> v, t;
   T spike;
+  const index order = end - begin;
 
-  // Eigenvalues that are found are kept at the end; the others go to the front. Returns how many those are.
+  // An eigenvalue that is found stays at the end; any other goes to the front, behind those that went there before it.
+  // Returns how many have not been found, `missing` included.
   index separate(index missing, double negligible) const {
     index rest = order;
-    for (index kept = missing; kept < rest;) {
+    for (index seen = missing; seen < rest;) {
       const range block = block_at(rest, t, rest - 1);
       double compared = magnitude(eigenvalue(rest, t, rest - 1));
       if (compared == 0) compared = magnitude(spike);
@@ -56,7 +58,7 @@ struct window {
       if (found)
         rest = block.first;
       else
-        kept = trexc(order, t, v, block.first, kept).to + block.count;
+        seen = trexc(order, t, v, block.first, seen).to + block.count;
     }
     return rest;
   }
@@ -120,7 +122,7 @@ split_off laqr3(run depth, const hessenberg<T>& a, index first, index end, index
     return {0, 1};
   }
 
-  window<T> last{a, first, begin, end, order, v, t, in_front};
+  window<T> last{a, first, begin, end, v, t, in_front};
   lacpy(part::hessenberg, order, order, a.h.block(begin, begin), t);
   laset(part::full, order, order, T(0), T(1), v);
   const index missing = solve_block<T>(depth, {true, order, t, a.w.after(begin), v, {0, order}}, space);

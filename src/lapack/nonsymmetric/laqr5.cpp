@@ -1,6 +1,12 @@
 // A sweep of the QR iteration with many shifts. Each pair of them drives a bulge of order 3; the bulges follow each
 // other down the diagonal, three rows apart. While they pass through a window, all that lies farther from the diagonal
-// may wait for the product U of their reflectors.
+// may wait for the product U of their reflectors. A bulge + goes one row down:
+//
+//   x x x x x        x x x x x
+//   x x x x x        x x x x x
+//   + x x x x   ->   0 x x x x
+//   + + x x x        0 + x x x
+//       x x x          + + x x
 #include "core/blas.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/nonsymmetric/hessenberg_qr.h"
@@ -17,41 +23,26 @@ struct reflector {
 };
 
 template <class T>
-class bulge_chase {
+struct bulge_chase {
   const gathered mode;
   const hessenberg<T>& a;
-  const matrix<T> h;
   const index top, end, count;  // the block, and the bulges
   const eigenvalues<T> shift;
-  const index order;              // of U
-  const matrix<T> u, wide, tall;  // below the subdiagonal of H: U and `wide` in the last rows, `tall` above U
-  const index room;               // for so many columns of `wide` and rows of `tall`
-  const double negligible;
+  const matrix<T> h = a.h;
+  const index order = 6 * count - 3;  // of U
+  // Below the subdiagonal of H: U and `wide` in the last rows, `tall` above U.
+  const matrix<T> u = h.block(a.n - order, 0), wide = h.block(a.n - order, order), tall = h.block(order + 3, 0);
+  const index room = a.n - 2 * order - 3;  // for so many columns of `wide` and rows of `tall`
+  const double negligible = least_pivot * a.n;
 
   reflector<T> drive(index k, index row, index size) const;
   void apply_right(matrix<const T> bulge, index k, index row, index size, index window) const;
   range touched(index k, index column, index window) const;
   void drop_negligible(index k) const;
-  [[gnu::noinline]] void step(index window, index row);  // its reflectors need the stack for no longer
+  [[gnu::noinline]] void step(index window, index row) const;  // its reflectors need the stack for no longer
   void turn(side at, bool by_blocks, range used, index lines, matrix<T> c) const;
   void turn_far(index window) const;
-
- public:
-  bulge_chase(gathered mode, const hessenberg<T>& a, index first, index end, index shifts, eigenvalues<T> shift)
-      : mode(mode),
-        a(a),
-        h(a.h),
-        top(first),
-        end(end),
-        count(shifts / 2),
-        shift(shift),
-        order(6 * count - 3),
-        u(h.block(a.n - order, 0)),
-        wide(h.block(a.n - order, order)),
-        tall(h.block(order + 3, 0)),
-        room(a.n - 2 * order - 3),
-        negligible(least_pivot * a.n) {}
-  void sweep();
+  void sweep() const;
 };
 
 // Starts bulge k at this row, or moves it there and leaves zeros in H. Returns the reflector that does it.
@@ -131,30 +122,31 @@ void bulge_chase<T>::drop_negligible(index k) const {
   if (c.size == 0 || c.of_element <= std::max(negligible, precision * c.size)) below = T(0);
 }
 
-// All bulges go one row down. The last one may have two rows left only.
+// All bulges go one row down; bulge k gets to row + 3 k.
 template <class T>
-void bulge_chase<T>::step(index window, index row) {
-  const index begin = at_least(0, (top - row + 2) / 3), next = at_most(count, (end - row) / 3);
-  const bool half = next < count && row + 3 * next == end - 2;
+void bulge_chase<T>::step(index window, index row) const {
+  // Some have not entered the block, others have left it; the last one may have two rows left only.
+  const index begin = at_least(0, (top - row + 2) / 3), full = at_most(count, (end - row) / 3);
+  const bool half = full < count && row + 3 * full == end - 2;
   T factors[3 * most_bulges];
   const matrix<T> bulge{factors, most_bulges};  // tau, p and q of each
-  for (index k = begin; k < next + half; ++k) {
-    const reflector<T> r = drive(k, row + 3 * k, k < next ? 3 : 2);
+  for (index k = begin; k < full + half; ++k) {
+    const reflector<T> r = drive(k, row + 3 * k, k < full ? 3 : 2);
     bulge(k, 0) = r.tau, bulge(k, 1) = r.v[1], bulge(k, 2) = r.v[2];
   }
 
   const index columns = mode != gathered::no ? at_most(window + order, end) : a.schur ? a.n : end;
   const index first = row + 3 * begin;
-  if (begin < next) refl3_apart(next - begin, bulge.block(begin, 0), columns - first, h.block(first, first));
+  if (begin < full) refl3_apart(full - begin, bulge.block(begin, 0), columns - first, h.block(first, first));
   for (index j = end - 2; half && j < columns; ++j) {
     T &x = h(end - 2, j), &y = h(end - 1, j);
-    const T sum = mul(conj(bulge(next, 0)), x + mul(conj(bulge(next, 1)), y));
-    x = x - sum, y = y - mul(sum, bulge(next, 1));
+    const T sum = mul(conj(bulge(full, 0)), x + mul(conj(bulge(full, 1)), y));
+    x = x - sum, y = y - mul(sum, bulge(full, 1));
   }
-  for (index k = begin; k < next + half; ++k) apply_right(bulge, k, row + 3 * k, k < next ? 3 : 2, window);
+  for (index k = begin; k < full + half; ++k) apply_right(bulge, k, row + 3 * k, k < full ? 3 : 2, window);
 
   // What the bulges leave behind them on the subdiagonal, and at the end of the block its last element.
-  for (index k = begin + (first <= top); k < next + half + (row == end - 2); ++k)
+  for (index k = begin + (first <= top); k < full + half + (row == end - 2); ++k)
     drop_negligible(at_most(end - 1, row + 3 * k));
 
   // The row below each bulge.
@@ -219,7 +211,7 @@ void bulge_chase<T>::turn_far(index window) const {
 }
 
 template <class T>
-void bulge_chase<T>::sweep() {
+void bulge_chase<T>::sweep() const {
   if constexpr (!is_complex<T>)  // pairs stand side by side
     for (index i = 0; i + 2 < 2 * count; i += 2)
       if (shift[i].im != -shift[i + 1].im) exchange(shift, i, i + 1), exchange(shift, i + 1, i + 2);
@@ -235,7 +227,7 @@ void bulge_chase<T>::sweep() {
 
 template <class T>
 void laqr5(gathered mode, const hessenberg<T>& a, index first, index end, index shifts, eigenvalues<T> shift) {
-  if (shifts > 1 && first + 1 < end) bulge_chase<T>(mode, a, first, end, shifts, shift).sweep();
+  if (shifts > 1 && first + 1 < end) bulge_chase<T>{mode, a, first, end, shifts / 2, shift}.sweep();
 }
 RUV_INSTANTIATE(laqr5)
 

@@ -22,20 +22,22 @@ T* placed_like(const T* model, T* room) {
 
 // The vectors of one side. Without memory they go one by one, with the same results.
 template <class T>
-class vectors_of {
+struct vectors_of {
   const side which;
   const bool onto_q;
   const index n;
   const matrix<T> t, v;
+  T* const work;
   double* const sums;
   const index results_ld = n + (v.ld - n) % 8;
   const workspace<T> room{most_columns * (n + results_ld) + 16};
-  const matrix<T> x, results;
+  const matrix<T> x{room ? placed_like(work, static_cast<T*>(room)) : work, n};
+  const matrix<T> results{room ? placed_like(v.data, x.column(most_columns)) : nullptr, results_ld};
   struct {
     range block;
     matrix<T> x;
     index column;
-  } vectors[together];
+  } vectors[together] = {};
   index count = 0;
 
   // f(vector, its part, the column for it)
@@ -88,17 +90,6 @@ class vectors_of {
     for (index p = 0; p < block.count; ++p) scal(n, 1 / size, v.column(column + p), 1);
   }
 
- public:
-  vectors_of(side which, bool onto_q, index n, matrix<T> t, matrix<T> v, T* work, double* sums)
-      : which(which),
-        onto_q(onto_q),
-        n(n),
-        t(t),
-        v(v),
-        sums(sums),
-        x{room ? placed_like(work, static_cast<T*>(room)) : work, n},
-        results{room ? placed_like(v.data, x.column(most_columns)) : nullptr, results_ld} {}
-
   void add(range block, index column) {
     const matrix<T> own = x.block(0, 2 * count);
     solve_eigenvector(which, n, t, sums, block, own);
@@ -123,7 +114,7 @@ void trevc(which_vectors which, const int* selected, index n, matrix<T> t, matri
   for (const auto& [at, v] : {std::pair{side::right, vr}, {side::left, vl}}) {
     if (!v) continue;
     const bool down = at == side::left;
-    vectors_of<T> found(at, which == which_vectors::carried_back, n, t, v, work, sums);
+    vectors_of<T> found{at, which == which_vectors::carried_back, n, t, v, work, sums};
     range block;
     index column = down ? 0 : columns;
     for (index k = down ? 0 : n - 1; k >= 0 && k < n; k = down ? block.end() : block.first - 1) {

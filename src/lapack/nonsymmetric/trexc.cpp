@@ -35,9 +35,12 @@ struct exchanging {
   double v[2][3], tau[2];
 
   exchanging(index n1, index n2, const small_sylvester& s) : count(n1 + n2 - 2), place(n1 == 1 ? 2 : 0) {
-    n1 == 1 ? find(0, s.scale, s.x[0], s.x[1]) : find(0, -s.x[0], -s.x[1], s.scale);
+    if (n1 == 1)
+      find(0, s.scale, s.x[0], s.x[1]);  // (1 X) is at right angles to the space, and goes to the end
+    else
+      find(0, -s.x[0], -s.x[1], s.scale);  // the first column of (-X; 1)
     if (count == 1) return;
-    const double along = -tau[0] * (s.x[2] + v[0][1] * s.x[3]);
+    const double along = -tau[0] * (s.x[2] + v[0][1] * s.x[3]);  // the second one turns with the first reflector
     find(1, -along * v[0][1] - s.x[3], -along * v[0][2], s.scale);
   }
   void find(index k, double x, double y, double z) {
@@ -52,7 +55,10 @@ struct exchanging {
 // The blocks of orders n1 and n2 from row j on change places, unless T would suffer.
 bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, index n2) {
   if (j + n1 >= n) return true;
-  if (n1 == 1 && n2 == 1) return exchange_single(n, t, q, j), true;
+  if (n1 == 1 && n2 == 1) {
+    exchange_single(n, t, q, j);
+    return true;
+  }
   const index order = n1 + n2;
   double copied[16] = {}, unit = 1;
   const matrix<double> d{copied, 4}, block = t.block(j, j);

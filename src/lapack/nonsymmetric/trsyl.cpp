@@ -10,15 +10,17 @@ namespace ruv {
 namespace {
 
 template <class T>
-class sylvester {
+struct sylvester {
   const op op_a, op_b;
-  const bool plain_a, plain_b;
   const double sign;
   const index m, n;
   const matrix<const T> a, b;
   const matrix<T> c;
-  const double a_norm, b_norm, tiny, smallest;  // tiny: below it reciprocals are too large; smallest: for divisors
-  bool finite;                                  // A, B and C, as far as is known
+  const bool plain_a = op_a == op::none, plain_b = op_b == op::none;
+  const double a_norm = lange<T>(norm::largest, m, m, a), b_norm = lange<T>(norm::largest, n, n, b);
+  const double tiny = least_pivot * m * n;                                       // below it reciprocals are too large
+  const double smallest = std::max(tiny, std::max(a_norm, b_norm) * precision);  // the least divisor
+  bool finite = std::isfinite(a_norm) && std::isfinite(b_norm);                  // A, B and C, as far as is known
   sylvester_solved so_far{1, false};
 
   void scale(double by) {
@@ -84,25 +86,7 @@ class sylvester {
     }
   }
 
- public:
-  sylvester(op op_a, op op_b, double sign, index m, index n, matrix<const T> a, matrix<const T> b, matrix<T> c)
-      : op_a(op_a),
-        op_b(op_b),
-        plain_a(op_a == op::none),
-        plain_b(op_b == op::none),
-        sign(sign),
-        m(m),
-        n(n),
-        a(a),
-        b(b),
-        c(c),
-        a_norm(lange<T>(norm::largest, m, m, a)),
-        b_norm(lange<T>(norm::largest, n, n, b)),
-        tiny(least_pivot * m * n),
-        smallest(std::max(tiny, std::max(precision * a_norm, precision * b_norm))),
-        finite(std::isfinite(a_norm) && std::isfinite(b_norm)) {}
-
-  sylvester_solved operator()() {
+  sylvester_solved solve_all() {
     // Each block needs those below it, or above it with op(A) transposed, and those in front, or behind.
     const auto next = [](range block, bool forward) { return forward ? block.end() : block.first - 1; };
     for (index j = plain_b ? 0 : n - 1; j >= 0 && j < n;) {
@@ -127,7 +111,7 @@ sylvester_solved trsyl(op op_a, op op_b, double sign, index m, index n, matrix<c
   // A transposed matrix is read by columns, any other by rows.
   const well_spaced near_a(part::full, m, m, a, op_a == op::none), near_b(part::full, n, n, b, op_b != op::none);
   const well_spaced near_c(part::full, m, n, c);
-  return sylvester<T>(op_a, op_b, sign, m, n, near_a.block, near_b.block, near_c.block)();
+  return sylvester<T>{op_a, op_b, sign, m, n, near_a.block, near_b.block, near_c.block}.solve_all();
 }
 RUV_INSTANTIATE(trsyl)
 

@@ -60,18 +60,17 @@ void factor_at_once(bool upper, index m, index n, matrix<T> a, T* tau, const pan
   trmm(side::right, upper ? uplo::lower : uplo::upper, op::none, diag::non_unit, m, n, T(1), t, f.vt);
 }
 
-// The same column by column, for panels that are wide or without a buffer for T. Products wait where V and V T get
-// zeros.
+// The same column by column, for panels that are wide or without a buffer for T.
 template <class T>
 void factor_by_columns(bool upper, index m, index n, matrix<T> a, T* tau, const panel_factors<T>& f) {
   for (index done = 0; done < n; ++done) {
     const index c = upper ? n - 1 - done : done, others = upper ? c + 1 : 0, rows = m - done;
-    const index spare = upper ? at_least(0, rows) : 0;
+    const index zeros = upper ? at_least(0, rows) : 0;  // v has `done` of them from here on, where products may wait
     const matrix<T> v = f.v.block(0, others), vt = f.vt.block(0, others);
     T *const column = a.column(c), *const own = f.v.column(c), *const own_t = f.vt.column(c);
     if (done > 0) {
-      gemv(adjoint<T>, m, done, T(1), vt, column, 1, T(0), own_t + spare, 1);
-      gemv(op::none, m, done, T(-1), v, own_t + spare, 1, T(1), column, 1);
+      gemv(adjoint<T>, m, done, T(1), vt, column, 1, T(0), own_t + zeros, 1);
+      gemv(op::none, m, done, T(-1), v, own_t + zeros, 1, T(1), column, 1);
     }
     if (rows <= 0) {
       std::fill_n(own, m, T(0)), std::fill_n(own_t, m, T(0));
@@ -82,9 +81,9 @@ void factor_by_columns(bool upper, index m, index n, matrix<T> a, T* tau, const 
     write_out(upper, m, unit, column, own);
     for (index i = 0; i < m; ++i) own_t[i] = mul(tau[c], own[i]);
     if (done == 0) continue;
-    gemv(adjoint<T>, rows, done, T(1), v.block(first, 0), own_t + first, 1, T(0), own + spare, 1);
-    gemv(op::none, m, done, T(-1), vt, own + spare, 1, T(1), own_t, 1);
-    std::fill_n(own + spare, done, T(0));
+    gemv(adjoint<T>, rows, done, T(1), v.block(first, 0), own_t + first, 1, T(0), own + zeros, 1);
+    gemv(op::none, m, done, T(-1), vt, own + zeros, 1, T(1), own_t, 1);
+    std::fill_n(own + zeros, done, T(0));
   }
 }
 

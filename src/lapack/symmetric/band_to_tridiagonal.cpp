@@ -1,5 +1,11 @@
 // Q^H B Q = T for a band: each column gets its zeros from a short reflector, which makes a bulge below the band, and
-// further ones chase that down to the end.
+// further ones chase that down to the end. Column 0 of a lower band of width 2, where the bulge is +:
+//
+//   x                 x
+//   x x               x x
+//   x x x      ->     0 x x
+//     x x x             x x x
+//       x x x           + x x x
 //
 // With a leading dimension that is one less, a stored band reads as an ordinary matrix. The upper band is the lower one
 // lying down: its reflectors stand in rows, and left and right change places.
@@ -68,11 +74,8 @@ template <class T>
 struct kept_reflectors {
   const index rows, width;  // of Z; rows of the store, too
   T* const y;
-  T* const tau;
-  const matrix<T> v;
-
-  kept_reflectors(index rows, index width, T* w)
-      : rows(rows), width(width), y(w), tau(w + rows), v{w + 2 * rows, rows} {}
+  T* const tau = y + rows;
+  const matrix<T> v{tau + rows, rows};
 
   void keep(index p, index column, const reflector<T>& h) const {
     tau[p] = h.tau;
@@ -86,7 +89,6 @@ struct kept_reflectors {
     if constexpr (!is_complex<T>)
       if (crossover_sbapq < rows)
         if (const workspace<T> buffer(5 * width * width); buffer) {
-          std::fill_n(static_cast<T*>(buffer), 5 * width * width, T(0));
           for (index p = last; p >= 0; p -= width) apply_group(p, columns, z.block(0, p), buffer);
           return;
         }
@@ -97,13 +99,20 @@ struct kept_reflectors {
   void apply_group(index p, index columns, matrix<T> z, T* buffer) const;
 };
 
-// Z := Z + (Z W) V^T with W = -V T, which grows by a column with each reflector. Below row `count` both V and W are
-// triangles, cut off where Z ends.
+// Z := Z + (Z W) V^T with W = -V T, which grows by a column with each reflector. Both look like this for a width of 3,
+// but that W has no zeros at the top; below row `count` they are triangles, cut off where Z ends.
+//
+//   1
+//   x 1
+//   x x 1
+//     x x
+//       x
 template <class T>
 void kept_reflectors<T>::apply_group(index p, index columns, matrix<T> z, T* buffer) const {
   const index span = at_most(columns - p, 2 * width - 1), count = at_most(columns - p, width), below = span - count;
   const matrix<T> w{buffer, 2 * width}, product{buffer + 2 * width * width, width};
-  const matrix<T> whole{buffer + 3 * width * width, 2 * width}, own = v.block(p, 0);
+  const matrix<T> whole{buffer + 3 * width * width, 2 * width}, own = v.block(p, 0);  // V with its zeros, and without
+  std::fill_n(buffer, 5 * width * width, T(0));
   for (index j = 0; j < count && columns - p - j >= shortest<T>; ++j) {
     const reflector<T> h = at(p, j, columns);
     T *const column = w.column(j), *const low = column + count, *const sums = y + p;
@@ -129,25 +138,25 @@ void kept_reflectors<T>::apply_group(index p, index columns, matrix<T> z, T* buf
     gemm(op::none, op::none, height, count, span, T(1), z.block(i, 0), w, T(0), product);
     gemm(op::none, op::trans, height, span, count, T(1), product, whole, T(1), z.block(i, 0));
   }
-  std::fill_n(buffer, 2 * width * width, T(0));
 }
 
 }  // namespace
 
 template <class T>
 void sbtot(uplo half, index n, index width, matrix<T> band, double* d, double* e, matrix<T> z, work<T> w) {
-  const bool upper = half == uplo::upper, kept = z && w.size >= (width + 2) * n;
   if (n == 0) return;
+  const bool upper = half == uplo::upper, kept = z && w.size >= (width + 2) * n;
   const matrix<T> a{band.data + (upper ? at_least(0, 2 * width - 1) : 0), band.ld - 1};
   const index along = upper ? a.ld : 1, columns = width < shortest<T> ? 0 : n - shortest<T>;
-  const kept_reflectors<T> store(n, width, w.data);
-  // Element (i, j) of the lower triangle, and the block that begins there.
+  const kept_reflectors<T> store{n, width, w.data};
+  // The block that begins with element (i, j) of the lower triangle.
   const auto at = [=](index i, index j) { return upper ? a.block(j, i) : a.block(i, j); };
 
   if (columns > 0)
     laset(part::full, width - 1, n - width, T(0), T(0), upper ? band.block(0, width) : band.block(width + 1, 0));
   for (index i = 0; i < columns; i += width) {
     for (index j = i; j < at_most(i + width, columns); ++j)
+      // Column j gets its zeros, and then each column in which a bulge stands.
       for (index column = j, first = j + 1; n - first >= shortest<T>; column = first, first += width) {
         const index size = at_most(width, n - first), next = first + size, between = first - column - 1;
         T *const v = at(first, column).data, *const rest = v + (size > 1 ? along : 0);
@@ -167,8 +176,8 @@ void sbtot(uplo half, index n, index width, matrix<T> band, double* d, double* e
       }
     if (kept) store.apply(n - i - 1, z.block(0, i + 1));
   }
-  for (index j = 0; j < n; ++j) d[j] = real_part_of(*at(j, j).data);
-  for (index j = 0; j < n - 1; ++j) e[j] = width == 0 ? 0 : real_part_of(*at(j + 1, j).data);
+  for (index j = 0; j < n; ++j) d[j] = real_part_of(at(j, j)(0, 0));
+  for (index j = 0; j < n - 1; ++j) e[j] = width == 0 ? 0 : real_part_of(at(j + 1, j)(0, 0));
 }
 
 RUV_INSTANTIATE(sbtot)

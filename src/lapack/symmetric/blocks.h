@@ -18,33 +18,24 @@ inline bool negligible(double e, double above, double below) {
   return std::fabs(e) <= std::sqrt(std::fabs(above)) * std::sqrt(std::fabs(below)) * rounding;
 }
 
-// A block seen from the end at which eigenvalues appear first, the one with the smaller element: its rows go from
-// `first` to `last` in steps of `to`. So one code is both QL (to = 1) and QR (to = -1).
-struct walk {
-  double *const d, *const e;
-  const index to;
-  index first;
-  const index last;
+// Rows `top` to `bottom` as a block of its own, seen from the end at which eigenvalues appear first, the one with the
+// smaller element: from there its rows are 0 to `last`. So one code is both QL (step = 1) and QR (step = -1).
+struct block {
+  double *const all_d, *const all_e;
+  const index top, bottom;
+  const index last = bottom - top, step = std::fabs(all_d[bottom]) < std::fabs(all_d[top]) ? -1 : 1;
 
-  walk(double* d, double* e, index top, index bottom)
-      : d(d),
-        e(e),
-        to(std::fabs(d[bottom]) < std::fabs(d[top]) ? -1 : 1),
-        first(to > 0 ? top : bottom),
-        last(to > 0 ? bottom : top) {}
-  bool done() const { return to > 0 ? first > last : first < last; }
-  // The element between rows i and i + to.
-  index between(index i) const { return to > 0 ? i : i - 1; }
-  double& beside(index i) const { return e[between(i)]; }
-  // Splits at the next negligible element, which becomes 0. Returns the last row before it.
+  double& d(index i) const { return all_d[(step > 0 ? top : bottom) + i * step]; }
+  // Between rows i and i + 1, and where that is in all of e.
+  double& e(index i) const { return all_e[place(i)]; }
+  index place(index i) const { return (step > 0 ? top : bottom - 1) + i * step; }
+  // Splits at the next negligible element from row `first` on, which becomes 0. Returns the last row before it.
   template <class Small>
-  index split(Small small) const {
-    for (index m = first; m != last; m += to)
-      if (small(beside(m), d[m], d[m + to])) {
-        beside(m) = 0;
-        return m;
-      }
-    return last;
+  index split(index first, Small small) const {
+    index m = first;
+    while (m < last && !small(e(m), d(m), d(m + 1))) ++m;
+    if (m < last) e(m) = 0;
+    return m;
   }
 };
 
@@ -64,15 +55,12 @@ int each_block(index n, double* d, double* e, Splits splits, Solve solve) {
     const double norm = lanst(rows, d + top, e + top);
     if (norm == 0) continue;
     const double scaled = std::clamp(norm, smallest_norm, largest_norm);
-    if (scaled != norm && !std::isnan(norm)) {
-      lascl(norm, scaled, rows, d + top);
-      lascl(norm, scaled, rows - 1, e + top);
-    }
-    solve(walk(d, e, top, bottom), scaled, sweeps, most);
-    if (scaled != norm && !std::isnan(norm)) {
-      lascl(scaled, norm, rows, d + top);
-      lascl(scaled, norm, rows - 1, e + top);
-    }
+    const auto scale = [&](double from, double to) {
+      if (from != to && !std::isnan(norm)) lascl(from, to, rows, d + top), lascl(from, to, rows - 1, e + top);
+    };
+    scale(norm, scaled);
+    solve(block{d, e, top, bottom}, scaled, sweeps, most);
+    scale(scaled, norm);
   }
   return sweeps < most ? 0 : static_cast<int>(std::count_if(e, e + n - 1, [](double x) { return x != 0; }));
 }

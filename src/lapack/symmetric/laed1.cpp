@@ -14,23 +14,14 @@ enum kind { upper, both, lower, out, kinds };
 
 struct merge : rank_one {
   const matrix<double> q;
-  double* const packed;  // the columns of Q by kind without the halves that are 0
-  int* const type;
-  int* const place;  // of the columns by kind, among those by value
+  double* const packed = work + 3 * n;  // the columns of Q by kind without the halves that are 0
+  int* const type = integers + 2 * n;
+  int* const place = integers + 3 * n;  // of the columns by kind, among those by value
   index counts[kinds] = {};
-
-  merge(index n, index n1, double* d, matrix<double> q, int* by_value, double rho, double* work, int* integers)
-      : rank_one{n, n1, d, by_value, rho, work, work + n, work + 2 * n, integers, integers + 3 * n},
-        q(q),
-        packed(work + 3 * n),
-        type(integers + 2 * n),
-        place(integers + n) {}
 
   void take_out();
   void pack();
   bool solve_and_unpack();
-
- private:
   index upper_columns() const { return counts[upper] + counts[both]; }
   index lower_columns() const { return counts[both] + counts[lower]; }
   double* packed_lower() const { return packed + n1 * upper_columns(); }
@@ -105,7 +96,7 @@ bool merge::solve_and_unpack() {
 }  // namespace
 
 bool laed1(index n, index n1, double* d, matrix<double> q, int* by_value, double rho, double* work, int* integers) {
-  merge m(n, n1, d, q, by_value, rho, work, integers);
+  merge m{{n, n1, d, by_value, rho, work, integers}, q};
   m.take_out();
   m.pack();
   if (!m.solve_and_unpack()) return false;

@@ -41,8 +41,7 @@ bool carried<T>::join(range block, index half, double rho) const {
   const index n = block.count;
   const matrix<T> own = to.block(0, block.first), sorted = q.block(0, block.first);
   double* const ends[] = {first_row + block.first, last_row + block.first};
-  rank_one m{n,        half,        d + block.first, by_value + block.first, rho, work, work + n, work + 2 * n,
-             integers, integers + n};
+  rank_one m{n, half, d + block.first, by_value + block.first, rho, work, integers};
   copy(half, ends[1], 1, m.z, 1), copy(n - half, ends[0] + half, 1, m.z + half, 1);
   std::fill_n(ends[0] + half, n - half, 0.0), std::fill_n(ends[1], half, 0.0);
   m.prepare();

@@ -14,9 +14,12 @@ struct rank_one {
   double* const d;
   int* const by_value;  // lists those of each half from the least on
   double rho;
-  double *const z, *const poles, *const weights;
-  int* const ascending;  // lists all values
-  int* const columns;    // lists those that are left to solve, ascending, and those that are out, descending
+  double* const work;   // 3 n elements
+  int* const integers;  // 2 n
+  double *const z = work, *const poles = work + n, *const weights = work + 2 * n;
+  int* const ascending = integers;  // lists all values
+  // Lists those that are left to solve, ascending, and those that are out, descending.
+  int* const columns = integers + n;
   index left = 0;
 
   // Gives z the length 1, and sorts. Returns the largest element of z.
@@ -38,7 +41,7 @@ struct rank_one {
 template <class Turn>
 void rank_one::deflate(double tolerance, Turn turn) {
   index back = n;
-  int last = -1;
+  int last = -1;  // the value before, which waits: it may have to go into the next one
   const auto keep = [&](int j) { poles[left] = d[j], weights[left] = z[j], columns[left++] = j; };
   for (index i = 0; i < n; ++i) {
     const int j = ascending[i];

@@ -8,27 +8,26 @@
 namespace ruv {
 namespace {
 
-// One step over rows first to m. The rotations, if they are wanted, go where the elements are that they belong to.
-void sweep(const tridiagonal::walk& b, index m, double* cosines, double* sines) {
-  double* const d = b.d;
-  const index l = b.first, to = b.to;
-  const double half = (d[l + to] - d[l]) / (2 * b.beside(l)), length = lapy2(half, 1);
-  double g = d[m] - d[l] + b.beside(l) / (half >= 0 ? half + length : half - length), s = 1, c = 1, p = 0;
-  for (index i = m - to;; i -= to) {
-    const double f = s * b.beside(i), h = c * b.beside(i);
-    const auto turn = lartg(g, f);
+// One step from row `last` back to row `first`. The rotations, if they are wanted, go where the elements are that they
+// belong to.
+void sweep(const tridiagonal::block& b, index first, index last, double* cosines, double* sines) {
+  // `pivot` begins as d(last) less the shift: the eigenvalue of the first two rows that lies nearer to d(first).
+  const double half = (b.d(first + 1) - b.d(first)) / (2 * b.e(first)), length = lapy2(half, 1);
+  double pivot = b.d(last) - b.d(first) + b.e(first) / (half >= 0 ? half + length : half - length);
+  double s = 1, c = 1, taken = 0;  // from d by the rotation before
+  for (index i = last - 1; i >= first; --i) {
+    const double bulge = s * b.e(i), rest = c * b.e(i);
+    const auto turn = lartg(pivot, bulge);
     c = turn.c, s = turn.s;
-    if (i != m - to) b.beside(i + to) = turn.r;
-    g = d[i + to] - p;
-    const double r = (d[i] - g) * s + 2 * c * h;
-    p = s * r;
-    d[i + to] = g + p;
-    g = c * r - h;
-    if (cosines) cosines[b.between(i)] = c, sines[b.between(i)] = to > 0 ? -s : s;
-    if (i == l) break;
+    if (i + 1 < last) b.e(i + 1) = turn.r;
+    const double before = b.d(i + 1) - taken, r = (b.d(i) - before) * s + 2 * c * rest;
+    taken = s * r;
+    b.d(i + 1) = before + taken;
+    pivot = c * r - rest;
+    if (cosines) cosines[b.place(i)] = c, sines[b.place(i)] = b.step > 0 ? -s : s;
   }
-  d[l] -= p;
-  b.beside(l) = g;
+  b.d(first) -= taken;
+  b.e(first) = pivot;
 }
 
 constexpr index sweeps_together(index n) { return n < 1000 ? 32 : n <= 1500 ? 48 : n <= 7500 ? 80 : 160; }
@@ -38,32 +37,24 @@ constexpr index sweeps_together(index n) { return n < 1000 ? 32 : n <= 1500 ? 48
 // and without a buffer it cannot be: then a sweep is applied at once. All but the last see a complex Z as a real matrix
 // with twice the rows.
 template <class T>
-class gathered_sweeps {
+struct gathered_sweeps {
   static constexpr index parts = is_complex<T> ? 2 : 1;  // which are turned alike
 
   const index n;
   const matrix<T> z;
-  const bool forward, together;
-  const index most;
-  const matrix<double> rotations;
+  const bool forward;
+  double *const buffer, *const work;
+  const index most = sweeps_together(n);
+  const matrix<double> rotations{buffer ? buffer : work, n - 1};
   index count = 0, first = n, last = 0;
 
   static bool is_short(index n) { return parts * n <= short_line; }
   matrix<double> real_columns(index from) const { return {reinterpret_cast<double*>(z.column(from)), parts * z.ld}; }
-
- public:
   static index buffer_size(index n) {
     const index most = sweeps_together(n);
     return !is_short(n) ? most * (2 * (n - 1) + parts * n + 4 * most) : 0;
   }
 
-  gathered_sweeps(index n, matrix<T> z, bool forward, double* buffer, double* work)
-      : n(n),
-        z(z),
-        forward(forward),
-        together(buffer),
-        most(sweeps_together(n)),
-        rotations{buffer ? buffer : work, n - 1} {}
   // Where the next sweep goes.
   double* cosines() const { return rotations.column(2 * count); }
   double* sines() const { return rotations.column(2 * count + 1); }
@@ -74,7 +65,7 @@ class gathered_sweeps {
       lasr(side::right, forward, rows, to - from + 1, cosines() + from, sines() + from, columns);
     };
     if (is_short(n)) return apply_at_once(real_columns(from), parts * n);
-    if (!together) return apply_at_once(z.block(0, from), n);
+    if (!buffer) return apply_at_once(z.block(0, from), n);
     cover_same_lines(rotations, count, first, last, from, to);
     first = at_most(first, from), last = at_least(last, to);
     if (++count == most) apply();
@@ -103,28 +94,29 @@ int steqr(index n, double* d, double* e, matrix<T> z, double* work) {
   const auto splits = [](double x, double above, double below) {
     return x == 0 || tridiagonal::negligible(x, above, below);
   };
-  const auto solve = [&](tridiagonal::walk b, double norm, index& sweeps, index most) {
-    gathered_sweeps<T> turns(n, z, b.to < 0, buffer, work);
+  const auto solve = [&](tridiagonal::block b, double norm, index& sweeps, index most) {
+    gathered_sweeps<T> turns{n, z, b.step < 0, buffer, work};
     // Products in a sweep underflow where the norm is large: such elements would never become smaller.
     const double tiny = safe_minimum * std::max(1.0, norm);
-    while (!b.done()) {
-      const index m = b.split([=](double x, double above, double below) {
+    for (index first = 0; first <= b.last;) {
+      const index last = b.split(first, [=](double x, double above, double below) {
         return x * x <= rounding * rounding * std::fabs(above) * std::fabs(below) + tiny;
       });
-      const index top = b.to > 0 ? b.first : m;
-      if (m == b.first) {
-        b.first += b.to;
-      } else if (m == b.first + b.to) {
+      if (last == first) {
+        ++first;
+      } else if (last == first + 1) {
         turns.apply();
-        const auto [values, c, s] = laev2(b.d[top], b.e[top], b.d[top + 1]);
-        if (z) lasr(side::right, b.to < 0, n, 2, &c, &s, z.block(0, top));
-        b.d[top] = values.larger, b.d[top + 1] = values.smaller, b.e[top] = 0;
-        b.first += 2 * b.to;
+        const index k = b.place(first);
+        const auto [values, c, s] = laev2(d[k], e[k], d[k + 1]);
+        if (z) lasr(side::right, b.step < 0, n, 2, &c, &s, z.block(0, k));
+        d[k] = values.larger, d[k + 1] = values.smaller, e[k] = 0;
+        first += 2;
       } else {
         if (sweeps == most) break;
         ++sweeps;
-        sweep(b, m, z ? turns.cosines() : nullptr, turns.sines());
-        if (z) turns.add(top, top + (m - b.first) * b.to);
+        sweep(b, first, last, z ? turns.cosines() : nullptr, turns.sines());
+        const index upper = at_most(b.place(first), b.place(last - 1));
+        if (z) turns.add(upper, upper + last - first);
       }
     }
     turns.apply();

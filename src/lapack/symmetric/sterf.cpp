@@ -7,25 +7,22 @@
 namespace ruv {
 namespace {
 
-void sweep(const tridiagonal::walk& b, index m) {
-  double* const d = b.d;
-  const index l = b.first, to = b.to;
-  const double root = std::sqrt(b.beside(l)), half = (d[l + to] - d[l]) / (2 * root), length = lapy2(half, 1);
-  const double shift = d[l] - root / (half + (half < 0 ? -length : length));
-  double c = 1, s = 0, gamma = d[m] - shift, p = gamma * gamma;
-  for (index i = m - to;; i -= to) {
-    const double square = b.beside(i), r = p + square, before = c, last_gamma = gamma, alpha = d[i];
-    if (i != m - to) b.beside(i + to) = s * r;
+void sweep(const tridiagonal::block& b, index first, index last) {
+  const double root = std::sqrt(b.e(first)), half = (b.d(first + 1) - b.d(first)) / (2 * root), length = lapy2(half, 1);
+  const double shift = b.d(first) - root / (half + (half < 0 ? -length : length));
+  double c = 1, s = 0, gamma = b.d(last) - shift, p = gamma * gamma;
+  for (index i = last - 1; i >= first; --i) {
+    const double square = b.e(i), r = p + square, before = c, last_gamma = gamma, alpha = b.d(i);
+    if (i + 1 < last) b.e(i + 1) = s * r;
     c = p / r, s = square / r;
     gamma = c * (alpha - shift) - s * last_gamma;
-    d[i + to] = last_gamma + (alpha - gamma);
+    b.d(i + 1) = last_gamma + (alpha - gamma);
     // Subnormal numbers have no correct digits left to divide.
     const bool lost = c < safe_minimum || (c < 0x1p-150 && gamma * gamma < safe_minimum);
     p = lost ? before * square : gamma * gamma / c;
-    if (i == l) break;
   }
-  b.beside(l) = s * p;
-  d[l] = shift + gamma;
+  b.e(first) = s * p;
+  b.d(first) = shift + gamma;
 }
 
 }  // namespace
@@ -33,23 +30,22 @@ void sweep(const tridiagonal::walk& b, index m) {
 int sterf(index n, double* d, double* e) {
   if (n <= 1) return 0;
   const int left = tridiagonal::each_block(
-      n, d, e, tridiagonal::negligible, [](tridiagonal::walk b, double, index& sweeps, index most) {
-        const index low = b.to > 0 ? b.first : b.last, high = b.to > 0 ? b.last : b.first;
-        for (index i = low; i < high; ++i) b.e[i] *= b.e[i];
-        while (!b.done()) {
-          const index m = b.split([](double square, double x, double y) {
+      n, d, e, tridiagonal::negligible, [](tridiagonal::block b, double, index& sweeps, index most) {
+        for (index i = 0; i < b.last; ++i) b.e(i) *= b.e(i);
+        for (index first = 0; first <= b.last;) {
+          const index last = b.split(first, [](double square, double x, double y) {
             return std::fabs(square) <= rounding * rounding * std::fabs(x * y);
           });
-          if (m == b.first) {
-            b.first += b.to;
-          } else if (m == b.first + b.to) {
-            const auto [larger, smaller] = lae2(b.d[b.first], std::sqrt(b.beside(b.first)), b.d[m]);
-            b.d[b.first] = larger, b.d[m] = smaller, b.beside(b.first) = 0;
-            b.first += 2 * b.to;
+          if (last == first) {
+            ++first;
+          } else if (last == first + 1) {
+            const auto [larger, smaller] = lae2(b.d(first), std::sqrt(b.e(first)), b.d(last));
+            b.d(first) = larger, b.d(last) = smaller, b.e(first) = 0;
+            first += 2;
           } else {
             if (sweeps == most) return;
             ++sweeps;
-            sweep(b, m);
+            sweep(b, first, last);
           }
         }
       });

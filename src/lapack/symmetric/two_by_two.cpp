@@ -6,17 +6,19 @@
 namespace ruv {
 namespace {
 
-// The distance of the two eigenvalues.
-double distance(double apart, double twice) {
-  if (apart > twice) return apart * std::sqrt(1 + (twice / apart) * (twice / apart));
-  if (apart < twice) return twice * std::sqrt(1 + (apart / twice) * (apart / twice));
-  return twice * 1.4142135623730951;
+// The length of (x, y), infinite also where both are.
+double length(double x, double y) {
+  x = std::fabs(x), y = std::fabs(y);
+  if (x > y) return x * std::sqrt(1 + (y / x) * (y / x));
+  if (x < y) return y * std::sqrt(1 + (x / y) * (x / y));
+  return y * 1.4142135623730951;
 }
 
 }  // namespace
 
+// (a + c +- between) / 2: the sum that does not cancel is the larger one, and the determinant gives the other.
 pair_of_values lae2(double a, double b, double c) {
-  const double sum = a + c, between = distance(std::fabs(a - c), std::fabs(b + b));
+  const double sum = a + c, between = length(a - c, b + b);
   if (std::isnan(sum)) return {sum, sum};
   if (sum == 0) return {0.5 * between, -0.5 * between};
   const bool first = std::fabs(a) > std::fabs(c);
@@ -25,19 +27,20 @@ pair_of_values lae2(double a, double b, double c) {
 }
 
 pair_of_vectors laev2(double a, double b, double c) {
-  const double apart = a - c, twice = b + b, between = distance(std::fabs(apart), std::fabs(twice));
-  const bool same_sign = (a + c < 0) == !(apart >= 0);
-  // The vector lies along (to, twice) with the same sign, else at right angles to it.
-  const double to = apart >= 0 ? apart + between : apart - between;
-  double c1 = 1, s1 = 0;
-  if (std::fabs(to) > std::fabs(twice)) {
-    const double cotangent = -twice / to;
-    s1 = 1 / std::sqrt(1 + cotangent * cotangent), c1 = cotangent * s1;
+  const double apart = a - c, twice = b + b, between = length(apart, twice);
+  // Without cancellation (along, twice) is a vector of the eigenvalue on the side of `apart`. (x, y) is at right angles
+  // to it, and of length 1.
+  const double along = apart >= 0 ? apart + between : apart - between;
+  double x = 1, y = 0;
+  if (std::fabs(along) > std::fabs(twice)) {
+    const double ratio = -twice / along;
+    y = 1 / std::sqrt(1 + ratio * ratio), x = ratio * y;
   } else if (twice != 0) {
-    const double tangent = -to / twice;
-    c1 = 1 / std::sqrt(1 + tangent * tangent), s1 = tangent * c1;
+    const double ratio = -along / twice;
+    x = 1 / std::sqrt(1 + ratio * ratio), y = ratio * x;
   }
-  return same_sign ? pair_of_vectors{lae2(a, b, c), -s1, c1} : pair_of_vectors{lae2(a, b, c), c1, s1};
+  const bool same_side = (a + c < 0) == !(apart >= 0);  // the larger eigenvalue is on the side of a + c
+  return {lae2(a, b, c), same_side ? -y : x, same_side ? x : y};
 }
 
 }  // namespace ruv
