@@ -150,20 +150,38 @@ TEST(gemm, addresses_that_change_sums) {
     }
 }
 
-// The last of an odd number of terms joins the lanes only where a slice of B is so large that it counts as packed.
+// The last of an odd number of terms joins the lanes only where a slice of B is so large that it counts as packed. No
+// more than 5000 of its columns are counted.
 TEST(gemm, large_slices_count_as_packed) {
-  constexpr index m = 3, k = 253;
-  std::vector<double> a(m * k);
-  a[2] = 1, a[2 + m] = -1, a[2 + m * (k - 1)] = 0x1p-53;
-  for (const auto& [number, largest] : {std::pair{ssse3, 4 << 20}, {sse42, 6 << 20}}) {
+  constexpr index m = 3;
+  const struct {
+    int level;
+    index k, n;
+    bool packed;
+  } cases[] = {{ssse3, 253, 2072, false}, {ssse3, 253, 2073, true}, {ssse3, 101, 5200, false},
+               {sse42, 253, 3108, false}, {sse42, 253, 3109, true}, {sse42, 157, 5010, false}};
+  for (const auto& [number, k, n, packed] : cases) {
     const auto k_of_level = level(number);
     if (!k_of_level) continue;
-    const index n = largest / (8 * k);
-    std::vector<double> b(k * (n + 1), 1.0), c(m * (n + 1));
-    for (const bool beyond : {false, true}) {
-      k_of_level->dgemm(op::none, op::none, m, n + beyond, k, 1, {a.data(), m}, {b.data(), k}, 0, {c.data(), m});
-      EXPECT_EQ(c[2], beyond ? 0 : 0x1p-53) << k_of_level->level;
-    }
+    std::vector<double> a(m * k), b(k * n, 1.0), c(m * n);
+    a[2] = 1, a[2 + m] = -1, a[2 + m * (k - 1)] = 0x1p-53;
+    k_of_level->dgemm(op::none, op::none, m, n, k, 1, {a.data(), m}, {b.data(), k}, 0, {c.data(), m});
+    EXPECT_EQ(c[2], packed ? 0 : 0x1p-53) << k_of_level->level << ", " << n << " columns";
+  }
+}
+
+// The two lowest levels leave the last of an odd number of columns to gemv: in one call, or in one for each slice where
+// B has a shape that once was not packed. Up to 600 rows are such a shape beside a long B.
+TEST(gemm, lowest_levels_take_the_last_column_apart) {
+  constexpr index n = 601;
+  for (const auto& [m, k, sliced] : {std::tuple<index, index, bool>{600, 701, true}, {601, 702, false}}) {
+    random_numbers numbers;
+    std::vector<double> a(m * k), b(k * n), c(m * n), column(m);
+    numbers.fill(a), numbers.fill(b);
+    const kernels lowest = *level(sse2);
+    lowest.dgemm(op::none, op::none, m, n, k, 1, {a.data(), m}, {b.data(), k}, 0, {c.data(), m});
+    lowest.dgemv(op::none, m, k, 1, {a.data(), m}, &b[(n - 1) * k], 1, 0, column.data(), 1);
+    EXPECT_EQ(!same_bits(&c[(n - 1) * m], column.data(), m), sliced) << m << " rows";
   }
 }
 
