@@ -120,6 +120,38 @@ TYPED_TEST(level2, hermitian_updates) {
       });
 }
 
+// The product and the update of the reductions to tridiagonal form. They know only the last columns of an upper
+// triangle, or the first ones of a lower one.
+TYPED_TEST(level2, hermitian_multiply_and_update_with_some_columns) {
+  using T = TypeParam;
+  const T alpha = number<T>(0.7, -0.2);
+  for (const auto half : halves)
+    for (const int n : {1, 2, 3, 4, 5, 8, 9, 13, 22, 39, 40})
+      for (const int columns : {n, n - 1, n / 2})
+        for (const T beta : {number<T>(-1.3, 0.4), T(0)}) {
+          SCOPED_TRACE(testing::Message() << "half " << half << ", n " << n << ", columns " << columns);
+          if (columns == 0 && beta == T(0)) continue;
+          const choice known = [=](index i, index j) {
+            return inside(half, i, j) && (half == CblasUpper ? j >= n - columns : j < columns);
+          };
+          const auto a = this->random(n, n), x = this->random(n, 1), y = this->random(n, 1);
+          const auto with_known = [&](const dense<T>& from, T elsewhere) {
+            return dense(n, n, [&](index i, index j) { return known(i, j) ? from(i, j) : elsewhere; });
+          };
+          const auto whole = mirrored(half, true, with_known(a, T(0)));
+          const argument<T> as(with_known(only(half, diagonal::real, a), nan_of<T>), CblasColMajor),
+              xs(x, by_increment(n, 1)), ys(unless_zero(beta, y), by_increment(n, 1)), other(y, by_increment(n, 1));
+          const auto u = static_cast<uplo>(half - CblasUpper);
+          hemv_lapack(u, n, columns, alpha, as, xs, beta, ys);
+          EXPECT_TRUE(ys.is(every, columns == 0 ? T(1) : beta, y, {{alpha, whole, x}}));
+          if (columns == 0) continue;
+          her2_lapack(u, n, columns, alpha, xs, other, as);
+          EXPECT_TRUE(
+              as.is(known, T(1), whole,
+                    {{alpha, x, applied(CblasConjTrans, y)}, {conjugate(alpha), y, applied(CblasConjTrans, x)}}));
+        }
+}
+
 // x := op(A) x, and the solution z of op(A) z = x by its residual, in all kinds of storage.
 TYPED_TEST(level2, triangular_multiply_and_solve) {
   using T = TypeParam;

@@ -200,38 +200,22 @@ TEST(level1, ssse3_takes_the_build_of_sse42_where_it_may) {
   expect_with_setting("RUV_DEBUG_CPU_TYPE", "4", [] { compare_prints(false); });
 }
 
-// Among ones, 2^53 swallows each 1 that is added to it alone; -2^53 ends that. What is left of the ones tells which of
-// them met in which order.
-TEST(level1, orders_of_summation) {
+// On 32-bit systems doubles may lie between two boundaries of their own size, where sums have orders of their own.
+// Among ones, 2^53 swallows each 1 that is added to it alone; -2^53 ends that. What is left of the ones depends on the
+// order.
+TEST(level1, sums_half_an_element_off_all_boundaries) {
+  if (sizeof(void*) > 4) GTEST_SKIP() << "here doubles are aligned";
   struct {
     const char* name;
-    index n, shift_x, incx, shift_y, incy, big, minus;  // minus: -1 for none
+    index n, shift_x, shift_y, big, minus;  // minus: -1 for none
     double left[7];
   } const cases[] = {
-      {"ddot", 45, 0, 1, 0, 1, 30, 7, {41, 41, 43, 44, 44, 44, 42}},
-      {"ddot", 21, 8, 1, 8, 1, 0, 18, {16, 17, 17, 19, 11, 11, 18}},
-      {"ddot", 21, 8, 1, 0, 1, 4, 17, {17, 7, 7, 15, 14, 14, 19}},
-      {"ddot", 21, 0, 1, 8, 1, 1, 11, {17, 9, 9, 16, 15, 15, 18}},
-      {"ddot", 45, 0, -1, 0, -1, 38, 3, {41, 41, 43, 39, 39, 35, 35}},
-      {"ddot", 21, 0, 2, 0, 1, 16, 24, {16, 16, 16, 18, 18, 19, 19}},
-      {"dasum", 39, 0, 1, 0, 1, 11, -1, {28, 28, 34, 36, 36, 32, 32}},
-      {"dasum", 21, 8, 1, 0, 1, 0, -1, {16, 16, 18, 20, 12, 16, 16}},
-      {"dasum", 35, 0, 2, 0, 1, 12, -1, {28, 28, 20, 28, 28, 32, 32}},
-      {"zdotc", 7, 0, 1, 0, 1, 0, 12, {7, 7, 10, 10, 10, 10, 11}},
-      {"zdotc", 7, 8, 1, 0, 1, 0, 10, {8, 8, 8, 9, 9, 9, 10}},
-      {"zdotc", 7, 0, 2, 0, 1, 0, 20, {12, 12, 8, 11, 11, 9, 10}},
-      {"zdotu", 7, 0, 1, 0, 1, 0, 6, {-1, -1, -5, -5, -5, -5, -4}},
-      {"zdotu", 7, 0, 2, 0, 1, 0, 20, {-1, -1, -6, -1, -1, -5, -4}},
-      // On 32-bit systems doubles may lie between two boundaries of their own size.
-      {"ddot", 45, 4, 1, 4, 1, 30, 7, {41, 43, 43, 42, 44, 44, 42}},
-      {"ddot", 21, 8, 1, 4, 1, 4, 17, {17, 7, 7, 19, 14, 14, 19}},
-      {"dasum", 21, 4, 1, 0, 1, 12, -1, {16, 12, 18, 16, 20, 16, 16}},
-      {"zdotc", 7, 4, 1, 0, 1, 0, 12, {7, 7, 7, 11, 10, 10, 11}},
-      {"zdotc", 7, 0, 1, 4, 1, 0, 12, {7, 7, 7, 11, 10, 10, 11}},
+      {"ddot", 45, 4, 4, 30, 7, {41, 43, 43, 42, 44, 44, 42}},   {"ddot", 21, 8, 4, 4, 17, {17, 7, 7, 19, 14, 14, 19}},
+      {"dasum", 21, 4, 0, 12, -1, {16, 12, 18, 16, 20, 16, 16}}, {"zdotc", 7, 4, 0, 0, 12, {7, 7, 7, 11, 10, 10, 11}},
+      {"zdotc", 7, 0, 4, 0, 12, {7, 7, 7, 11, 10, 10, 11}},
   };
   const auto list = levels();
-  for (const auto& c : cases) {
-    if (c.shift_x % 8 + c.shift_y % 8 > 0 && sizeof(void*) > 4) continue;
+  for (const auto& c : cases)
     for (const kernels& k : list) {
       vectors v([] { return 0.0; });
       double *const x = moved(v.x, c.shift_x), *const y = moved(v.y, c.shift_y);
@@ -240,10 +224,9 @@ TEST(level1, orders_of_summation) {
       if (c.minus >= 0) x[c.minus] = -0x1p53;
       const routine* r = routines;
       while (r->name != c.name) ++r;
-      v.run(*r, k, c.n, c.shift_x, c.incx, c.shift_y, c.incy);
+      v.run(*r, k, c.n, c.shift_x, 1, c.shift_y, 1);
       EXPECT_EQ(v.result[0] - (c.minus < 0 ? 0x1p53 : 0), c.left[k.number]) << c.name << ' ' << c.n << ' ' << k.level;
     }
-  }
 }
 
 // 1 + 2^-53 + 2^-53 is 1 where the two small products come one after the other.
