@@ -10,8 +10,7 @@ namespace ruv::test {
 
 template <class T>
 struct gemv_test : testing::Test {};
-using scalars = testing::Types<double, cplx>;
-TYPED_TEST_SUITE(gemv_test, scalars);
+TYPED_TEST_SUITE(gemv_test, scalar_types);
 
 constexpr op every_op[] = {op::none, op::trans, op::conj_trans};
 

@@ -8,8 +8,7 @@ namespace ruv::test {
 
 template <class T>
 class one_triangle : public testing::Test {};
-using scalars = testing::Types<double, cplx>;
-TYPED_TEST_SUITE(one_triangle, scalars);
+TYPED_TEST_SUITE(one_triangle, scalar_types);
 
 constexpr uplo halves[] = {uplo::upper, uplo::lower};
 bool in(uplo half, index i, index j) { return half == uplo::upper ? i <= j : i >= j; }

@@ -22,7 +22,6 @@ class level2 : public operations<T> {
   }
   unsigned turn = 0;
 };
-using scalar_types = testing::Types<double, cplx>;
 TYPED_TEST_SUITE(level2, scalar_types);
 
 TYPED_TEST(level2, general_multiply) {

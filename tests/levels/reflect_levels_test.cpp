@@ -7,7 +7,6 @@ namespace ruv::test {
 
 template <class T>
 struct reflect : testing::Test {};
-using scalar_types = testing::Types<double, cplx>;
 TYPED_TEST_SUITE(reflect, scalar_types);
 
 // From the left, one after the other; every level gives the same.

@@ -200,6 +200,5 @@ class matrices : public testing::Test {
     return near(times(inverse, times(a, x)), x, largest_row(inverse) * largest_row(a), 4 + a.rows);
   }
 };
-using scalar_types = testing::Types<double, cplx>;
 
 }  // namespace ruv::test
