@@ -57,7 +57,7 @@ TEST(gemm, upper_levels_form_the_textbook_sum_of_each_slice) {
         const op trans = transposed ? op::trans : op::none;
         level.dgemm(trans, trans, m, n, k, 0.7, a, b, 0.3, got);
         for (index j = 0; j < n; ++j)
-          ASSERT_TRUE(same_bits(&got(0, j), &want(0, j), m)) << level.level << ", depth " << k << ", column " << j;
+          ASSERT_TRUE(same_bits(&got(0, j), &want(0, j), m)) << level.name << ", depth " << k << ", column " << j;
       }
     }
 }
@@ -82,7 +82,7 @@ bool keeps_small_term(const kernels& level, const element& e, index one, index s
   const auto term = [&](index l) -> double& { return e.transa == op::none ? a(e.i, l) : a(l, e.i); };
   term(one) = 1, term(small) = 0x1p-53, term(minus_one) = -1;
   level.dgemm(e.transa, e.transb, e.m, e.n, e.k, 1, a, view('b'), e.beta, c);
-  EXPECT_TRUE(c(e.i, e.j) == 0x1p-53 || c(e.i, e.j) == 0) << level.level << ' ' << e;
+  EXPECT_TRUE(c(e.i, e.j) == 0x1p-53 || c(e.i, e.j) == 0) << level.name << ' ' << e;
   return c(e.i, e.j) != 0;
 }
 
@@ -108,7 +108,7 @@ TEST(gemm, small_products_and_last_rows_are_summed_in_parts) {
     for (const kernels& level : levels()) {
       int found = 1;
       while (found < 16 && keeps_small_term(level, e, 0, found, 16)) found *= 2;
-      EXPECT_EQ(found, parts[level.number]) << level.level << ' ' << e;
+      EXPECT_EQ(found, parts[level.number]) << level.name << ' ' << e;
     }
 }
 
@@ -121,7 +121,7 @@ TEST(gemm, lowest_levels_exchange_steps) {
         const bool exchanged = row < 2 && (transb == op::none || beta == 1);
         for (const kernels& level : levels())
           if (level.number <= sse3) {
-            EXPECT_EQ(keeps_small_term(level, e, 0, 1, 2), exchanged && level.number < sse3) << level.level << ' ' << e;
+            EXPECT_EQ(keeps_small_term(level, e, 0, 1, 2), exchanged && level.number < sse3) << level.name << ' ' << e;
           }
       }
 }
@@ -146,7 +146,7 @@ TEST(gemm, addresses_that_change_sums) {
       const bool kept = keeps_small_term(level, e, 0, small, minus_one);
       for (const char moved : {'a', 'b', 'c'})
         EXPECT_EQ(keeps_small_term(level, e, 0, small, minus_one, moved) != kept, moved == guides[level.number])
-            << level.level << ' ' << e << ", " << moved;
+            << level.name << ' ' << e << ", " << moved;
     }
 }
 
@@ -166,7 +166,7 @@ TEST(gemm, large_slices_count_as_packed) {
     std::vector<double> a(m * k), b(k * n, 1.0), c(m * n);
     a[2] = 1, a[2 + m] = -1, a[2 + m * (k - 1)] = 0x1p-53;
     k_of_level->dgemm(op::none, op::none, m, n, k, 1, {a.data(), m}, {b.data(), k}, 0, {c.data(), m});
-    EXPECT_EQ(c[2], packed ? 0 : 0x1p-53) << k_of_level->level << ", " << n << " columns";
+    EXPECT_EQ(c[2], packed ? 0 : 0x1p-53) << k_of_level->name << ", " << n << " columns";
   }
 }
 
@@ -229,7 +229,7 @@ TEST(gemm, only_avx2_fuses_and_never_in_whole_rows) {
       term(product) = (e.transb == op::none ? b(product, e.j) : b(e.j, product)) = 1 + 0x1p-30;
       term(other) = -(1 + 0x1p-29);
       level.dgemm(e.transa, e.transb, e.m, e.n, e.k, 1, a, b, e.beta, c);
-      EXPECT_EQ(c(e.i, e.j), fused && level.level == std::string("avx2") ? 0x1p-60 : 0) << level.level << ' ' << e;
+      EXPECT_EQ(c(e.i, e.j), fused && level.number == avx2 ? 0x1p-60 : 0) << level.name << ' ' << e;
     }
 }
 

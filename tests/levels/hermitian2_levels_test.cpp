@@ -85,36 +85,34 @@ constexpr double big = 0x1p53;
 
 TEST(hermitian2, long_columns_are_summed_in_lanes) {
   for (const kernels& k : levels()) {
-    const std::string level = k.level;
     // One column of nine rows below which nothing is left: eight products.
     std::vector<double> a(81), x(9, 1.0), y(10);
     a[8 * 9] = big, a[8 * 9 + 1] = 1, a[8 * 9 + 4] = -big;
     k.dsymv(uplo::upper, 9, 1, {a.data(), 9}, x.data(), 1, 0, y.data(), 1);
-    EXPECT_EQ(y[8], level == "avx" || level == "avx2" ? 0 : 1) << level;
+    EXPECT_EQ(y[8], k.number >= avx ? 0 : 1) << k.name;
     k.dsymv(uplo::upper, 9, 1, {a.data(), 9}, x.data(), 1, 0, y.data() + 1, 1);
-    EXPECT_EQ(y[9], level == "sse42" || level == "compat" ? 1 : 0) << level << ", off the boundary";
+    EXPECT_EQ(y[9], k.number == sse42 || k.number == compat ? 1 : 0) << k.name << ", off the boundary";
 
     std::vector<cplx> za(25, cplx(0.0)), zx(5, cplx(1.0)), zy(5);
     za[4 * 5] = cplx(big), za[4 * 5 + 1] = cplx(1.0), za[4 * 5 + 2] = cplx(-big);
     k.zhemv(uplo::upper, 5, cplx(1.0), {za.data(), 5}, zx.data(), 1, cplx(0.0), zy.data(), 1);
-    EXPECT_EQ(zy[4], cplx(level == "avx" || level == "avx2" ? 1.0 : 0.0)) << level;
+    EXPECT_EQ(zy[4], cplx(k.number >= avx ? 1.0 : 0.0)) << k.name;
   }
 }
 
 TEST(hermitian2, rank_two_terms_are_joined_in_pairs_of_columns) {
   for (const kernels& k : levels()) {
-    const std::string level = k.level;
     const std::vector<double> ones(3, 1.0);
     std::vector<double> a(9, big);
     k.dsyr2(uplo::upper, 2, 1, ones.data(), 1, ones.data(), 1, {a.data(), 3});
-    EXPECT_EQ(a[0], level == "avx2" ? big : big + 2) << level;
-    EXPECT_EQ(a[4], big) << level;  // the diagonal that the pair does not share
+    EXPECT_EQ(a[0], k.number == avx2 ? big : big + 2) << k.name;
+    EXPECT_EQ(a[4], big) << k.name;  // the diagonal that the pair does not share
 
     const std::vector<cplx> zones(3, cplx(1.0));
     std::vector<cplx> za(9, cplx(big));
     k.zher2(uplo::upper, 3, cplx(1.0), zones.data(), 1, zones.data(), 1, {za.data(), 3});
-    EXPECT_EQ(za[6], cplx(level == "sse2" || level == "compat" ? big + 2 : big)) << level;
-    EXPECT_EQ(za[7], cplx(big)) << level;
+    EXPECT_EQ(za[6], cplx(k.number <= sse2 ? big + 2 : big)) << k.name;
+    EXPECT_EQ(za[7], cplx(big)) << k.name;
   }
 }
 
@@ -124,7 +122,7 @@ TEST(hermitian2, conjugates_keep_signs_of_zero) {
     const std::vector<cplx> x{{1, 1}, {1, -0.0}}, y{{0, 0}, {1, -0.0}};
     std::vector<cplx> a(4, cplx(0, -0.0));
     k.zher2(uplo::lower, 2, {1, -1}, x.data(), 1, y.data(), 1, {a.data(), 2});
-    EXPECT_TRUE(same_bits(a[1], cplx(2, -0.0))) << k.level;
+    EXPECT_TRUE(same_bits(a[1], cplx(2, -0.0))) << k.name;
   }
 }
 
@@ -135,14 +133,14 @@ TEST(hermitian2, rank_one_columns_are_those_of_axpy) {
   std::vector<cplx> x(n), before(n * n);
   numbers.fill(x), numbers.fill(before);
   for (const kernels& k : levels()) {
-    if (k.level == std::string("sse3") || k.level == std::string("sse2") || k.level == std::string("compat")) continue;
+    if (k.number <= sse3) continue;
     std::vector<cplx> got = before, want = before;
     k.zher(uplo::lower, n, 0.7, x.data(), 1, {got.data(), n});
     for (index j = 0; j < n; ++j) {
       k.zaxpy(n - j - 1, {0.7 * x[j].re, 0.7 * -x[j].im}, &x[j] + 1, 1, &want[j * n + j] + 1, 1);
       want[j * n + j] = got[j * n + j];
     }
-    EXPECT_TRUE(same_bits(got.data(), want.data(), n * n)) << k.level;
+    EXPECT_TRUE(same_bits(got.data(), want.data(), n * n)) << k.name;
   }
 }
 

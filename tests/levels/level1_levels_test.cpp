@@ -187,7 +187,7 @@ void compare_prints(bool own_build) {
     for (std::size_t l = 0; l < list.size(); ++l) {
       const std::string& expected = r.prints[letters[list[l].number] - 'a'];
       EXPECT_EQ(prints[l].text(), expected)
-          << r.name << " has changed at " << list[l].level << ": " << prints[l].changed_since(expected);
+          << r.name << " has changed at " << list[l].name << ": " << prints[l].changed_since(expected);
     }
   }
 }
@@ -225,7 +225,7 @@ TEST(level1, sums_half_an_element_off_all_boundaries) {
       const routine* r = routines;
       while (r->name != c.name) ++r;
       v.run(*r, k, c.n, c.shift_x, 1, c.shift_y, 1);
-      EXPECT_EQ(v.result[0] - (c.minus < 0 ? 0x1p53 : 0), c.left[k.number]) << c.name << ' ' << c.n << ' ' << k.level;
+      EXPECT_EQ(v.result[0] - (c.minus < 0 ? 0x1p53 : 0), c.left[k.number]) << c.name << ' ' << c.n << ' ' << k.name;
     }
 }
 
@@ -243,19 +243,19 @@ TEST(level1, orders_of_complex_updates) {
       y[c.shift_y] = 1, y[c.shift_y + 1] = 0;
       k.zaxpy(1, cplx(0x1p-53, 0x1p-53), reinterpret_cast<cplx*>(x), c.inc, reinterpret_cast<cplx*>(y + c.shift_y),
               c.inc);
-      EXPECT_EQ((y[c.shift_y] - 1) * 0x1p52, c.more[k.number]) << c.shift_y << ' ' << c.inc << ' ' << k.level;
+      EXPECT_EQ((y[c.shift_y] - 1) * 0x1p52, c.more[k.number]) << c.shift_y << ' ' << c.inc << ' ' << k.name;
     }
 }
 
 TEST(level1, updates_fuse_at_avx2_only) {
   for (const kernels& k : levels()) {
-    const double x = 1 + 0x1p-30, left = k.level == std::string("avx2") ? 0x1p-60 : 0;
+    const double x = 1 + 0x1p-30, left = k.number == avx2 ? 0x1p-60 : 0;
     double y = -(1 + 0x1p-29);
     k.daxpy(1, x, &x, 1, &y, 1);
-    EXPECT_EQ(y, left) << k.level;
+    EXPECT_EQ(y, left) << k.name;
     cplx z(x, 1 + 0x1p-29);
     k.zscal(1, cplx(x, 1), &z, 1);
-    EXPECT_EQ(z.re, left) << k.level;
+    EXPECT_EQ(z.re, left) << k.name;
   }
 }
 
@@ -264,8 +264,7 @@ TEST(level1, sums_of_products_that_vanish) {
   const std::vector<cplx> x(15, cplx(-0x1p-600, -0x1p-600)), y(15, cplx(0x1p-600, 0x1p-600));
   for (const kernels& k : levels())
     for (const index n : {1, 2, 3, 4, 6, 8, 15})
-      EXPECT_EQ(std::signbit(k.zdotc(n, x.data(), 1, y.data(), 1).re), k.level == std::string("avx2"))
-          << n << ' ' << k.level;
+      EXPECT_EQ(std::signbit(k.zdotc(n, x.data(), 1, y.data(), 1).re), k.number == avx2) << n << ' ' << k.name;
 }
 
 // A NaN met by itself gives way to the next element; one met in a lane leaves the extreme alone.
@@ -279,7 +278,7 @@ TEST(level1, searches_next_to_a_nan) {
   const auto list = levels();
   for (const auto& c : cases)
     for (const kernels& k : list)
-      EXPECT_EQ(k.idamax((c.x.size() - 1) / c.inc + 1, c.x.data(), c.inc), c.position[k.number]) << k.level;
+      EXPECT_EQ(k.idamax((c.x.size() - 1) / c.inc + 1, c.x.data(), c.inc), c.position[k.number]) << k.name;
 }
 
 // A NaN takes the place of an extreme that it follows in the same lane: so the result tells how many lanes there are,
@@ -298,7 +297,7 @@ TEST(level1, lanes_of_searches) {
     for (const kernels& k : list) {
       const cplx* const pairs = reinterpret_cast<cplx*>(v.x);
       EXPECT_EQ(c.parts == 1 ? k.idamax(c.n, v.x, 1) : k.izamax(c.n, pairs, 1), c.position[k.number])
-          << c.n << ' ' << k.level;
+          << c.n << ' ' << k.name;
     }
   }
 }
@@ -313,8 +312,8 @@ TEST(level1, moves_of_signalling_nans) {
       const auto doubles = [](std::uint64_t* words) { return reinterpret_cast<double*>(words); };
       k.dcopy(8, doubles(x), inc, doubles(copied), inc);
       k.dswap(8, doubles(x), inc, doubles(swapped), inc);
-      EXPECT_EQ(copied[0], inc == 2 && k.number <= ssse3 ? quiet : signalling) << k.level << ' ' << inc;
-      EXPECT_EQ(swapped[0], inc == 2 && k.number <= sse42 ? quiet : signalling) << k.level << ' ' << inc;
+      EXPECT_EQ(copied[0], inc == 2 && k.number <= ssse3 ? quiet : signalling) << k.name << ' ' << inc;
+      EXPECT_EQ(swapped[0], inc == 2 && k.number <= sse42 ? quiet : signalling) << k.name << ' ' << inc;
     }
 }
 

@@ -26,7 +26,7 @@ TEST(long_matrices, are_multiplied_in_parts) {
   constexpr uplo upper = uplo::upper, lower = uplo::lower;
   for (const kernels& k : levels()) {
     for (const uplo half : {upper, lower}) {
-      const std::string name = k.level + std::string(half == upper ? ", upper " : ", lower ");
+      const std::string name = k.name + std::string(half == upper ? ", upper " : ", lower ");
       expect_end_of_part<double>(name + "dtrmm", 300, 2048, [&](auto a, index n, auto, auto b) {
         k.dtrmm(side::left, half, op::none, diag::non_unit, 300, n, 0.7, a, b);
       });

@@ -41,9 +41,9 @@ TEST(rotations, construction_fuses_at_avx2_only) {
     k.zrotg(&o.r, &b, &o.cosine, &o.t);
     k.drotmg(&o.d1, &o.d2, &o.x1, 3, param);
     EXPECT_TRUE(same_bits(reinterpret_cast<double*>(&o),
-                          reinterpret_cast<const double*>(k.level == std::string("avx2") ? &fused : &separate),
+                          reinterpret_cast<const double*>(k.number == avx2 ? &fused : &separate),
                           sizeof o / sizeof(double)))
-        << k.level;
+        << k.name;
   }
 }
 
@@ -69,7 +69,7 @@ TEST(rotations, the_fused_loops_end_where_they_should) {
     return std::string(before, '.') + std::string(fused, 'f') + std::string(after, '.');
   };
   for (const kernels& k : levels()) {
-    const bool fuses = k.level == std::string("avx2"), extended = k.level != std::string("avx") && !fuses;
+    const bool fuses = k.number == avx2, extended = k.number < avx;
     const auto drot = [&](auto... xy) { k.drot(xy..., c, s); };
     const auto zdrot = [&](auto... xy) { k.zdrot(xy..., c, s); };
     const auto zrot = [&](auto... xy) { k.zrot(xy..., c, cplx(s)); };
@@ -83,11 +83,11 @@ TEST(rotations, the_fused_loops_end_where_they_should) {
       EXPECT_EQ(
           fused_elements<cplx>(zdrot, t.n, t.shift),
           extended ? line(0, t.n, 0) : line(t.before, fuses ? t.fused : 0, t.n - t.before - (fuses ? t.fused : 0)))
-          << k.level;
+          << k.name;
     for (const auto& t : of_zrot)
       EXPECT_EQ(fused_elements<cplx>(zrot, t.n, t.shift),
                 line(t.before, fuses ? t.fused : 0, t.n - t.before - (fuses ? t.fused : 0)))
-          << k.level;
+          << k.name;
     for (const index n : {1, 6, 159}) EXPECT_EQ(fused_elements<double>(drot, n, 8), std::string(n, fuses ? 'f' : '.'));
   }
 }
@@ -120,13 +120,13 @@ TEST(rotations, sequences_fuse_by_column) {
                      {partner::last, false, blocks, whole}};
   for (const kernels& k : levels())
     for (const auto& t : cases) {
-      const bool fuses = k.level == std::string("avx2");
+      const bool fuses = k.number == avx2;
       const std::string none = std::string(n, '.') + ' ' + std::string(n, '.') + ' ';
       EXPECT_EQ(fused_columns<double>(k.dlasr_left, t.with, t.forward, n), fuses ? t.above + ' ' + t.below + ' ' : none)
-          << k.level;
+          << k.name;
       EXPECT_EQ(fused_columns<cplx>(k.zlasr_left, t.with, t.forward, 15),
                 fuses ? complex + complex : std::string(15, '.') + ' ' + std::string(15, '.') + ' ')
-          << k.level;
+          << k.name;
     }
 }
 
@@ -137,17 +137,17 @@ TEST(norms, have_their_own_sums) {
   std::vector<double> x(2 * n, 1.0);
   x[1] = x[2] = 0x1p32;
   for (const kernels& k : levels()) {
-    const bool scaled = k.level == std::string("avx2");
+    const bool scaled = k.number == avx2;
     const auto lost = [&](double norm) { return (norm * 0x1p-32 - 1) * 0x1p52; };
     const double two_infinities[] = {infinity, infinity};
     x[2] = 1;
-    EXPECT_EQ(lost(k.dnrm2(n, x.data(), 1)), scaled ? 0 : 3) << k.level;
-    EXPECT_EQ(lost(k.dznrm2(n / 2, reinterpret_cast<cplx*>(x.data()), 1)), scaled ? 0 : 3) << k.level;
+    EXPECT_EQ(lost(k.dnrm2(n, x.data(), 1)), scaled ? 0 : 3) << k.name;
+    EXPECT_EQ(lost(k.dznrm2(n / 2, reinterpret_cast<cplx*>(x.data()), 1)), scaled ? 0 : 3) << k.name;
     std::swap(x[1], x[2]);
-    EXPECT_EQ(lost(k.dnrm2(n, x.data(), 2)), scaled ? 0 : 2) << k.level;
+    EXPECT_EQ(lost(k.dnrm2(n, x.data(), 2)), scaled ? 0 : 2) << k.name;
     std::swap(x[1], x[2]);
-    EXPECT_EQ(std::isnan(k.dnrm2(2, two_infinities, 1)), scaled) << k.level;
-    EXPECT_EQ(std::isnan(k.dznrm2(1, reinterpret_cast<const cplx*>(two_infinities), 1)), scaled) << k.level;
+    EXPECT_EQ(std::isnan(k.dnrm2(2, two_infinities, 1)), scaled) << k.name;
+    EXPECT_EQ(std::isnan(k.dznrm2(1, reinterpret_cast<const cplx*>(two_infinities), 1)), scaled) << k.name;
   }
 }
 
@@ -184,8 +184,8 @@ void expect_same_rows(const char* level, Together together, One one) {
 }
 TEST(rotations, of_many_rows_together) {
   for (const kernels& k : levels()) {
-    expect_same_rows<double>(k.level, k.drot_rows, k.drot);
-    expect_same_rows<cplx>(k.level, k.zrot_rows, k.zrot);
+    expect_same_rows<double>(k.name, k.drot_rows, k.drot);
+    expect_same_rows<cplx>(k.name, k.zrot_rows, k.zrot);
   }
 }
 

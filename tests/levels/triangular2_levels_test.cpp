@@ -106,8 +106,8 @@ TEST(triangular2, columns_are_added_one_by_one_but_in_packed_storage) {
     std::vector<double> x(n, 1), y(n, 1);
     k.dtrmv(upper, none, diag::unit, n, {full, n}, x.data(), 1);
     k.dtpmv(upper, none, diag::unit, n, packed, y.data(), 1);
-    EXPECT_EQ(x[0], 0) << k.level;
-    EXPECT_EQ(y[0], 1) << k.level;
+    EXPECT_EQ(x[0], 0) << k.name;
+    EXPECT_EQ(y[0], 1) << k.name;
   }
 }
 
@@ -123,7 +123,7 @@ TEST(triangular2, transposed_columns_are_summed_in_lanes) {
         double& last = x[(n - 1) * incx] = 0;
         k.dtrmv(upper, trans, diag::unit, n, {a + shift, n}, x.data(), incx);
         const bool one_ahead = shift == 1 && k.number >= sse2 && k.number <= ssse3;
-        EXPECT_EQ(last, incx == 1 && !one_ahead ? 2 : 0) << k.level << ", shift " << shift << ", increment " << incx;
+        EXPECT_EQ(last, incx == 1 && !one_ahead ? 2 : 0) << k.name << ", shift " << shift << ", increment " << incx;
       }
 }
 
@@ -133,7 +133,7 @@ TEST(triangular2, sign_of_zero) {
     double ap[15] = {}, x[] = {1, 1, 1, 1, 0};
     ap[11] = -0.0;  // what the third element gives to the last
     k.dtpsv(lower, none, diag::unit, 5, ap, x, 1);
-    EXPECT_EQ(std::signbit(x[4]), k.level == std::string("avx2")) << k.level;
+    EXPECT_EQ(std::signbit(x[4]), k.number == avx2) << k.name;
   }
 }
 
@@ -144,15 +144,15 @@ TEST(triangular2, quotients_and_fused_products) {
     const cplx a[] = {cplx(1), cplx(0), {1 + e, 1}, cplx(1)};
     cplx x[] = {{1 + e, 1 + 2 * e}, cplx(0)};
     k.ztrsv(upper, trans, diag::unit, 2, {a, 2}, x, 1);
-    EXPECT_EQ(x[1].re, k.level == std::string("avx2") ? -e * e : 0) << k.level;
+    EXPECT_EQ(x[1].re, k.number == avx2 ? -e * e : 0) << k.name;
 
     const cplx huge(1e200, 1e200), tiny(1e-200);
     for (const index incx : {1, 2}) {
       cplx y(1e200), z(1e-200);
       k.ztpsv(upper, conj_trans, diag::non_unit, 1, &huge, &y, incx);
       k.ztpsv(lower, trans, diag::non_unit, 1, &tiny, &z, incx);
-      EXPECT_EQ(y, cplx(0.5, 0.5)) << k.level;
-      EXPECT_EQ(z, cplx(1)) << k.level;
+      EXPECT_EQ(y, cplx(0.5, 0.5)) << k.name;
+      EXPECT_EQ(z, cplx(1)) << k.name;
     }
   }
 }

@@ -148,7 +148,7 @@ TEST(triangular3, orders_of_sums) {
   for (const kernels& k : levels())
     for (std::size_t c = 0; c < std::size(cases); ++c)
       EXPECT_EQ(outcome(k, cases[c].p, cases[c].start, cases[c].factors), cases[c].expected[k.number])
-          << "case " << c << ", " << k.level;
+          << "case " << c << ", " << k.name;
 }
 
 }  // namespace

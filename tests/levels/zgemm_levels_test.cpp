@@ -53,9 +53,9 @@ TEST(zgemm, signs_of_nan) {
       return c;
     };
     const cplx product = result(1, {1, q}, {0, 0}, {5, 6}), scaled = result(0, {1, 0}, {2, q}, {5, 6});
-    EXPECT_TRUE(same_bits(product, negated ? cplx(-q, -q) : cplx(q, q))) << k_of_level.level;
-    EXPECT_TRUE(same_bits(scaled, cplx(negated ? -q : q, q))) << k_of_level.level;
-    EXPECT_TRUE(same_bits(result(1, {0, 0}, {2, q}, {5, 6}), scaled)) << k_of_level.level;
+    EXPECT_TRUE(same_bits(product, negated ? cplx(-q, -q) : cplx(q, q))) << k_of_level.name;
+    EXPECT_TRUE(same_bits(scaled, cplx(negated ? -q : q, q))) << k_of_level.name;
+    EXPECT_TRUE(same_bits(result(1, {0, 0}, {2, q}, {5, 6}), scaled)) << k_of_level.name;
     EXPECT_TRUE(same_bits(result(1, {0, 0}, {2, 0}, {q, other}), negated ? cplx(other, other) : cplx(q, q)));
 
     // In sums over a column of A it is the factor from B that keeps the sign of its NaN, where beta is 0 that from A.
@@ -63,10 +63,10 @@ TEST(zgemm, signs_of_nan) {
     cplx added[2] = {}, stored[2] = {};
     k_of_level.zgemm(T, T, 2, 1, 1, cplx(1), {ones, 1}, {nans, 1}, cplx(1), {added, 2});
     k_of_level.zgemm(C, T, 2, 1, 1, cplx(1), {nans, 1}, {ones, 1}, cplx(0), {stored, 2});
-    EXPECT_TRUE(same_bits(added[0], cplx(q, q)) && same_bits(stored[0], cplx(-q, -q))) << k_of_level.level;
+    EXPECT_TRUE(same_bits(added[0], cplx(q, q)) && same_bits(stored[0], cplx(-q, -q))) << k_of_level.name;
     cplx one = {};
     k_of_level.zgemm(T, T, 1, 1, 0, {1, q}, {ones, 1}, {ones, 1}, cplx(1), {&one, 1});
-    EXPECT_TRUE(same_bits(one, cplx(negated ? -q : q, q))) << k_of_level.level;
+    EXPECT_TRUE(same_bits(one, cplx(negated ? -q : q, q))) << k_of_level.name;
   }
 }
 
