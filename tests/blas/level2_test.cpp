@@ -26,9 +26,13 @@ TYPED_TEST_SUITE(level2, scalar_types);
 
 TYPED_TEST(level2, general_multiply) {
   using T = TypeParam;
-  for (const auto trans : transpositions)
-    this->every_size([&](CBLAS_LAYOUT layout, int m, int n, int incx, int incy, T alpha, T beta) {
-      SCOPED_TRACE(testing::Message() << "trans " << trans << ", incy " << incy);
+  const int own_sizes[][2] = {{5, 15},   {9, 3},   {20, 13}, {40, 6}, {39, 6},
+                              {152, 15}, {270, 5}, {297, 2}, {600, 7}};  // beside those of all routines
+  const int increments[][2] = {{1, 1}, {-1, 1}, {1, -1}, {2, 1}, {1, 3}, {-2, -3}, {64, 1}};
+  for (const auto trans : transpositions) {
+    const auto check = [&](CBLAS_LAYOUT layout, int m, int n, int incx, int incy, T alpha, T beta) {
+      SCOPED_TRACE(testing::Message() << "trans " << trans << ", " << m << " by " << n << ", increments " << incx << ' '
+                                      << incy << ", beta " << beta);
       const int terms = trans == CblasNoTrans ? n : m, results = m + n - terms;
       const auto a = this->random(m, n), x = this->random(terms, 1), y = this->random(results, 1);
       const argument<T> as(unless_zero(alpha, a), layout), xs(unless_zero(alpha, x), by_increment(terms, incx)),
@@ -39,7 +43,13 @@ TYPED_TEST(level2, general_multiply) {
       else
         EXPECT_TRUE(ys.is(every, beta, y, {{alpha, applied(trans, a), x}}));
       EXPECT_TRUE(as.kept_except(none) && xs.kept_except(none));
-    });
+    };
+    this->every_size(check);
+    for (const auto& [m, n] : own_sizes)
+      for (const auto& [incx, incy] : increments)
+        for (const T beta : {T(0), T(1), number<T>(-0.6, 0.9)})
+          check(CblasColMajor, m, n, incx, incy, number<T>(0.7, -0.4), beta);
+  }
 }
 
 TYPED_TEST(level2, hermitian_multiply) {
