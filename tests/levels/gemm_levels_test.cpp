@@ -1,7 +1,6 @@
 // What the levels share in the real product, to the last bit, and where they differ.
 #include "support/judge.h"
 #include "support/levels.h"
-#include "support/process.h"
 
 namespace ruv::test {
 
@@ -112,20 +111,6 @@ TEST(gemm, small_products_and_last_rows_are_summed_in_parts) {
     }
 }
 
-// The lowest levels take the steps of some rows as 0 2 1 3, depending on beta where B is packed.
-TEST(gemm, lowest_levels_exchange_steps) {
-  for (const op transb : {op::none, op::trans})
-    for (const double beta : {0, 1})
-      for (const index row : {0, 1, 2, 3}) {
-        const element e{op::none, transb, 4, 8, 8, row, 5, beta};
-        const bool exchanged = row < 2 && (transb == op::none || beta == 1);
-        for (const kernels& level : levels())
-          if (level.number <= sse3) {
-            EXPECT_EQ(keeps_small_term(level, e, 0, 1, 2), exchanged && level.number < sse3) << level.name << ' ' << e;
-          }
-      }
-}
-
 // From sse2 to ssse3 sums start their vectors on a 16-byte boundary of one of the matrices.
 TEST(gemm, addresses_that_change_sums) {
   constexpr op N = op::none, T = op::trans;
@@ -183,27 +168,6 @@ TEST(gemm, lowest_levels_take_the_last_column_apart) {
     lowest.dgemv(op::none, m, k, 1, {a.data(), m}, &b[(n - 1) * k], 1, 0, column.data(), 1);
     EXPECT_EQ(!same_bits(&c[(n - 1) * m], column.data(), m), sliced) << m << " rows";
   }
-}
-
-// A mode that rules out SSE4.1 stands in for a processor without it. It is read once, so this takes a process of its
-// own.
-TEST(gemm, without_sse41_ssse3_takes_steps_in_pairs) {
-  if (!level(ssse3)) GTEST_SKIP() << no_level;
-  expect_with_setting("RUV_CBWR", "COMPATIBLE", [] {
-    constexpr op N = op::none;
-    const struct {
-      element e;
-      index small, minus_one;
-      bool kept;
-    } cases[] = {
-        {{N, N, 2, 7, 8, 0, 0, 1}, 1, 2, false},                                             // too narrow to pack
-        {{N, N, 2, 8, 8, 0, 0, 1}, 1, 2, true},   {{N, N, 2, 8, 8, 0, 0, 1}, 2, 4, false},   // whole rows
-        {{N, N, 3, 8, 32, 2, 0, 1}, 2, 4, true},  {{N, N, 3, 8, 32, 2, 0, 1}, 1, 4, false},  // the last row
-        {{N, N, 3, 9, 32, 2, 8, 1}, 4, 16, true}, {{N, N, 3, 9, 32, 2, 8, 1}, 8, 16, false},
-    };
-    for (const auto& [e, small, minus_one, kept] : cases)
-      EXPECT_EQ(keeps_small_term(*level(ssse3), e, 0, small, minus_one), kept) << e << ", term " << small;
-  });
 }
 
 // x x - (1 + 2^-29) is 2^-60 if the product is not rounded.

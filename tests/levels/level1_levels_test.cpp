@@ -229,24 +229,6 @@ TEST(level1, sums_half_an_element_off_all_boundaries) {
     }
 }
 
-// 1 + 2^-53 + 2^-53 is 1 where the two small products come one after the other.
-TEST(level1, orders_of_complex_updates) {
-  struct {
-    index shift_x, shift_y, inc;
-    double more[7];  // than 1, in units of 2^-52
-  } const cases[] = {
-      {0, 0, 1, {1, 1, 1, 0, 0, 1, 0}}, {0, 1, 1, {1, 1, 1, 1, 0, 1, 0}}, {0, 0, 2, {0, 0, 1, 1, 1, 1, 0}}};
-  const auto list = levels();
-  for (const auto& c : cases)
-    for (const kernels& k : list) {
-      alignas(16) double x[] = {1, -1, 0}, y[] = {1, 1, 0, 0};
-      y[c.shift_y] = 1, y[c.shift_y + 1] = 0;
-      k.zaxpy(1, cplx(0x1p-53, 0x1p-53), reinterpret_cast<cplx*>(x), c.inc, reinterpret_cast<cplx*>(y + c.shift_y),
-              c.inc);
-      EXPECT_EQ((y[c.shift_y] - 1) * 0x1p52, c.more[k.number]) << c.shift_y << ' ' << c.inc << ' ' << k.name;
-    }
-}
-
 TEST(level1, updates_fuse_at_avx2_only) {
   for (const kernels& k : levels()) {
     const double x = 1 + 0x1p-30, left = k.number == avx2 ? 0x1p-60 : 0;

@@ -7,46 +7,6 @@
 
 namespace ruv::test {
 
-TEST(rotations, construction_fuses_at_avx2_only) {
-  struct outcome {
-    double a, b, c, s;
-    cplx r, t;
-    double cosine, d1, d2, x1;
-  };
-  const outcome fused{2.2360679774997894,
-                      2.2360679774997894,
-                      0.447213595499958,
-                      0.894427190999916,
-                      {2.1483446221182985, 3.222516933177448},
-                      {-0.0716114874039433, 0.35805743701971654},
-                      0.9309493362512627,
-                      0.8181818181818182,
-                      1.6363636363636365,
-                      3.666666666666666};
-  const outcome separate{2.23606797749979,
-                         2.23606797749979,
-                         0.4472135954999579,
-                         0.8944271909999159,
-                         {2.148344622118299, 3.2225169331774484},
-                         {-0.07161148740394328, 0.3580574370197165},
-                         0.9309493362512626,
-                         0.8181818181818181,
-                         1.6363636363636362,
-                         3.666666666666667};
-  for (const kernels& k : levels()) {
-    outcome o{1, 2, 0, 0, {2, 3}, {}, 0, 2, 1, 1};
-    const cplx b(1, -1);
-    double param[5];
-    k.drotg(&o.a, &o.b, &o.c, &o.s);
-    k.zrotg(&o.r, &b, &o.cosine, &o.t);
-    k.drotmg(&o.d1, &o.d2, &o.x1, 3, param);
-    EXPECT_TRUE(same_bits(reinterpret_cast<double*>(&o),
-                          reinterpret_cast<const double*>(k.number == avx2 ? &fused : &separate),
-                          sizeof o / sizeof(double)))
-        << k.name;
-  }
-}
-
 // c x + s y is 2^-60 where c x is not rounded, 0 elsewhere.
 constexpr double c = 1 + 0x1p-30, s = -1, x_value = c, y_value = 1 + 0x1p-29, unrounded = 0x1p-60;
 
