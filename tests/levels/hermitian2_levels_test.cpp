@@ -13,71 +13,60 @@ struct operands {
   T* second() { return y.data() + 1; }  // 8 bytes past a 16-byte boundary if real
 };
 
-// Both triangles, at the sizes where sums and blocks change.
+// Both triangles, at the sizes where sums and blocks change; with letters for the increments 1 and 2, if it has them.
 template <class T>
-void expect_groups(const char* routine, index inc, const std::string& letters,
-                   void (*call)(uplo, operands<T>&, const kernels&)) {
-  SCOPED_TRACE(testing::Message() << routine << ", increment " << inc);
-  expect_families(letters, [&](const kernels& k, level_results& results) {
-    random_numbers numbers;
-    for (const index n : {1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 13, 18, 23, 37, 201})
-      for (const uplo half : {uplo::upper, uplo::lower}) {
-        operands<T> o{n, inc, std::vector<T>((n + 1) * n), std::vector<T>(n * inc), std::vector<T>(n * inc + 1)};
-        numbers.fill(o.a), numbers.fill(o.x), numbers.fill(o.y);
-        call(half, o, k);
-        add(results, o.a.data(), o.a.size()), add(results, o.y.data(), o.y.size());
-      }
-  });
+void expect_families(const char* routine, const std::string& adjacent, const std::string& apart,
+                     void (*call)(uplo, operands<T>&, const kernels&)) {
+  for (const index inc : {1, 2}) {
+    const std::string& letters = inc == 1 ? adjacent : apart;
+    if (letters.empty()) continue;
+    SCOPED_TRACE(testing::Message() << routine << ", increment " << inc);
+    expect_families(letters, [&](const kernels& k, level_results& results) {
+      random_numbers numbers;
+      for (const index n : {1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 13, 18, 23, 37, 201})
+        for (const uplo half : {uplo::upper, uplo::lower}) {
+          operands<T> o{n, inc, std::vector<T>((n + 1) * n), std::vector<T>(n * inc), std::vector<T>(n * inc + 1)};
+          numbers.fill(o.a), numbers.fill(o.x), numbers.fill(o.y);
+          call(half, o, k);
+          add(results, o.a.data(), o.a.size()), add(results, o.y.data(), o.y.size());
+        }
+    });
+  }
 }
 
 TEST(hermitian2, families_of_levels) {
-  const auto dsymv = [](uplo half, operands<double>& o, const kernels& k) {
+  expect_families<double>("dsymv", "cdddcba", "bbbbbba", [](uplo half, operands<double>& o, const kernels& k) {
     k.dsymv(half, o.n, 0.7, o.full(), o.x.data(), o.inc, 0.3, o.second(), o.inc);
-  };
-  const auto zhemv = [](uplo half, operands<cplx>& o, const kernels& k) {
+  });
+  expect_families<cplx>("zhemv", "ddcccba", "ddbbbba", [](uplo half, operands<cplx>& o, const kernels& k) {
     k.zhemv(half, o.n, {0.7, 0.1}, o.full(), o.x.data(), o.inc, {0.3, 0.2}, o.y.data(), o.inc);
-  };
-  const auto dsyr = [](uplo half, operands<double>& o, const kernels& k) {
+  });
+  expect_families<double>("dsyr", "bbbbbba", "bbbbbba", [](uplo half, operands<double>& o, const kernels& k) {
     k.dsyr(half, o.n, 0.7, o.x.data(), o.inc, o.full());
     k.dspr(half, o.n, 0.7, o.x.data(), o.inc, o.a.data());
-  };
-  const auto zher = [](uplo half, operands<cplx>& o, const kernels& k) {
+  });
+  expect_families<cplx>("zher", "", "bbbbbba", [](uplo half, operands<cplx>& o, const kernels& k) {
     k.zher(half, o.n, 0.7, o.x.data(), o.inc, o.full());
     k.zhpr(half, o.n, 0.7, o.x.data(), o.inc, o.a.data());
-  };
-  const auto dsyr2 = [](uplo half, operands<double>& o, const kernels& k) {
+  });
+  expect_families<double>("dsyr2", "ccccbba", "bbbbbba", [](uplo half, operands<double>& o, const kernels& k) {
     k.dsyr2(half, o.n, 0.7, o.x.data(), o.inc, o.y.data(), o.inc, o.full());
-  };
-  const auto zher2 = [](uplo half, operands<cplx>& o, const kernels& k) {
+  });
+  expect_families<cplx>("zher2", "ccbbbba", "bbbbbba", [](uplo half, operands<cplx>& o, const kernels& k) {
     k.zher2(half, o.n, {0.7, 0.1}, o.x.data(), o.inc, o.y.data(), o.inc, o.full());
-  };
-  const auto dsymv_lapack = [](uplo half, operands<double>& o, const kernels& k) {
+  });
+  expect_families<double>("dsymv_lapack", "cccccba", "", [](uplo half, operands<double>& o, const kernels& k) {
     k.dsymv_lapack(half, o.n, o.n, 0.7, o.full(), o.x.data(), 0.3, o.second());
-  };
-  const auto zhemv_lapack = [](uplo half, operands<cplx>& o, const kernels& k) {
+  });
+  expect_families<cplx>("zhemv_lapack", "cccccba", "", [](uplo half, operands<cplx>& o, const kernels& k) {
     k.zhemv_lapack(half, o.n, o.n, {0.7, 0.1}, o.full(), o.x.data(), {0.3, 0.2}, o.y.data());
-  };
-  const auto dsyr2_lapack = [](uplo half, operands<double>& o, const kernels& k) {
+  });
+  expect_families<double>("dsyr2_lapack", "cccccba", "", [](uplo half, operands<double>& o, const kernels& k) {
     k.dsyr2_lapack(half, o.n, o.n, 0.7, o.x.data(), o.second(), o.full());
-  };
-  const auto zher2_lapack = [](uplo half, operands<cplx>& o, const kernels& k) {
+  });
+  expect_families<cplx>("zher2_lapack", "cccccba", "", [](uplo half, operands<cplx>& o, const kernels& k) {
     k.zher2_lapack(half, o.n, o.n, {0.7, 0.1}, o.x.data(), o.y.data(), o.full());
-  };
-  expect_groups<double>("dsymv_lapack", 1, "cccccba", dsymv_lapack);
-  expect_groups<cplx>("zhemv_lapack", 1, "cccccba", zhemv_lapack);
-  expect_groups<double>("dsyr2_lapack", 1, "cccccba", dsyr2_lapack);
-  expect_groups<cplx>("zher2_lapack", 1, "cccccba", zher2_lapack);
-  expect_groups<double>("dsymv", 1, "cdddcba", dsymv);
-  expect_groups<double>("dsymv", 2, "bbbbbba", dsymv);
-  expect_groups<cplx>("zhemv", 1, "ddcccba", zhemv);
-  expect_groups<cplx>("zhemv", 2, "ddbbbba", zhemv);
-  expect_groups<double>("dsyr", 1, "bbbbbba", dsyr);
-  expect_groups<double>("dsyr", 2, "bbbbbba", dsyr);
-  expect_groups<cplx>("zher", 2, "bbbbbba", zher);
-  expect_groups<double>("dsyr2", 1, "ccccbba", dsyr2);
-  expect_groups<double>("dsyr2", 2, "bbbbbba", dsyr2);
-  expect_groups<cplx>("zher2", 1, "ccbbbba", zher2);
-  expect_groups<cplx>("zher2", 2, "bbbbbba", zher2);
+  });
 }
 
 // 2^53 swallows a 1 that is added to it: what is left tells in which order a sum was formed.
