@@ -155,6 +155,32 @@ struct vectors {
   double result[2] = {};
 };
 
+// What a routine gives at each level, for many vectors.
+std::vector<print_by_kind> prints_of(const routine& r, const std::vector<kernels>& list) {
+  random_numbers numbers;
+  std::vector<print_by_kind> prints(list.size());
+  for (const int n : {1, 2, 3, 4, 7, 9, 14, 19, 33, 38, 71, 400})
+    for (const auto& [incx, incy] : {std::pair{1, 1}, {-1, -1}, {2, 1}, {0, 1}, {1, 0}, {-2, -1}})
+      for (int shifts = 0; shifts < 4; ++shifts) {
+        const std::string length = n <= 4 ? "n to 4" : n <= 38 ? "n to 38" : "n to 400";
+        const std::string increments = "increments " + std::to_string(incx) + ' ' + std::to_string(incy);
+        vectors start([&] { return numbers.real(); });
+        // Searches differ next to a NaN only, copies where one is signalling.
+        if (r.name[0] == 'i' || r.name.find("copy") == 1 || r.name.find("swap") == 1)
+          for (int i = n % 7; i < 1700; i += 7) std::memcpy(&start.x[i], &signalling_nan, sizeof(double));
+        for (std::size_t l = 0; l < list.size(); ++l) {
+          vectors v = start;
+          v.run(r, list[l], n, shifts % 2 * 8, incx, shifts / 2 * 8, incy);
+          print results;
+          results.add(v.x, std::size(v.x), true);
+          results.add(v.y, std::size(v.y), true);
+          results.add(v.result, 2, true);
+          prints[l].add({increments, length}, results);
+        }
+      }
+  return prints;
+}
+
 // The prints were taken when every routine agreed with a plain transcript of its steps. They hold for all compilers and
 // targets; other ones mean that some result has changed.
 void compare_prints(bool own_build) {
@@ -162,28 +188,7 @@ void compare_prints(bool own_build) {
   for (const routine& r : routines) {
     std::string letters = r.letters;
     if (r.two_builds && !own_build) letters[ssse3] = letters[sse42];
-    random_numbers numbers;
-    std::vector<print_by_kind> prints(list.size());
-    for (const int n : {1, 2, 3, 4, 7, 9, 14, 19, 33, 38, 71, 400})
-      for (const auto& [incx, incy] : {std::pair{1, 1}, {-1, -1}, {2, 1}, {0, 1}, {1, 0}, {-2, -1}})
-        for (int shifts = 0; shifts < 4; ++shifts) {
-          vectors start([&] { return numbers.real(); });
-          // Searches differ next to a NaN only, copies where one is signalling.
-          if (r.name[0] == 'i' || r.name.find("copy") == 1 || r.name.find("swap") == 1)
-            for (int i = n % 7; i < 1700; i += 7) std::memcpy(&start.x[i], &signalling_nan, sizeof(double));
-          for (std::size_t l = 0; l < list.size(); ++l) {
-            vectors v = start;
-            v.run(r, list[l], n, shifts % 2 * 8, incx, shifts / 2 * 8, incy);
-            print results;
-            results.add(v.x, std::size(v.x), true);
-            results.add(v.y, std::size(v.y), true);
-            results.add(v.result, 2, true);
-            prints[l].add({"increments " + std::to_string(incx) + ' ' + std::to_string(incy), n <= 4    ? "n to 4"
-                                                                                              : n <= 38 ? "n to 38"
-                                                                                                        : "n to 400"},
-                          results);
-          }
-        }
+    const std::vector<print_by_kind> prints = prints_of(r, list);
     for (std::size_t l = 0; l < list.size(); ++l) {
       const std::string& expected = r.prints[letters[list[l].number] - 'a'];
       EXPECT_EQ(prints[l].text(), expected)
