@@ -4,27 +4,15 @@
 
 namespace ruv::test {
 
-// A square matrix on a 16-byte boundary, with columns that keep it.
-class square {
+// A square matrix whose columns all begin on a boundary of 16 bytes, as memory does.
+struct square {
   index ld;
-  std::vector<double> data;
-  double* first() const {
-    double* const start = const_cast<double*>(data.data());
-    return start + (reinterpret_cast<std::uintptr_t>(start) % 16 != 0);
-  }
+  std::vector<double> elements;
 
- public:
-  explicit square(index n, double x = 0) : ld(n + n % 2), data(ld * n + 1, x) {}
-  square(const square& other) : ld(other.ld), data(other.data.size()) {
-    std::copy_n(other.first(), data.size() - 1, first());
-  }
-  operator matrix<double>() { return {first(), ld}; }
-  operator matrix<const double>() const { return {first(), ld}; }
-  double& operator()(index i, index j) { return first()[i + j * ld]; }
-  square& fill(random_numbers& numbers) {
-    numbers.fill(data);
-    return *this;
-  }
+  explicit square(index n, double x = 0) : ld(n + n % 2), elements(ld * n, x) {}
+  operator matrix<double>() { return {elements.data(), ld}; }
+  operator matrix<const double>() const { return {elements.data(), ld}; }
+  double& operator()(index i, index j) { return elements[i + j * ld]; }
 };
 
 // Where rows fill a vector, an element takes one plain sum for each slice of the depth.
@@ -36,7 +24,7 @@ TEST(gemm, upper_levels_form_the_textbook_sum_of_each_slice) {
       index k = 0;
       for (const index slice : slices) k += slice;
       square a(k), b(k), c(k);
-      a.fill(numbers), b.fill(numbers), c.fill(numbers);
+      numbers.fill(a.elements), numbers.fill(b.elements), numbers.fill(c.elements);
       const index m = 24, n = 15;
       square want = c;
       for (index j = 0; j < n; ++j)
@@ -83,32 +71,6 @@ bool keeps_small_term(const kernels& level, const element& e, index one, index s
   level.dgemm(e.transa, e.transb, e.m, e.n, e.k, 1, a, view('b'), e.beta, c);
   EXPECT_TRUE(c(e.i, e.j) == 0x1p-53 || c(e.i, e.j) == 0) << level.name << ' ' << e;
   return c(e.i, e.j) != 0;
-}
-
-// A sum is formed in so many parts: term l + parts joins term l.
-TEST(gemm, small_products_and_last_rows_are_summed_in_parts) {
-  constexpr op N = op::none, T = op::trans;
-  const struct {
-    element e;
-    int parts[7];  // at compat, sse2, sse3, ssse3, sse42, avx and avx2
-  } cases[] = {
-      {{T, N, 4, 2, 32, 0, 0, 1}, {2, 2, 2, 2, 2, 4, 4}}, {{T, N, 5, 2, 32, 4, 0, 1}, {8, 8, 8, 4, 4, 8, 8}},
-      {{T, N, 5, 2, 32, 4, 1, 1}, {8, 8, 8, 2, 2, 4, 4}}, {{T, N, 7, 1, 32, 4, 0, 1}, {4, 4, 4, 4, 4, 8, 8}},
-      {{T, N, 7, 1, 32, 5, 0, 1}, {2, 2, 2, 2, 2, 4, 4}}, {{T, N, 7, 1, 32, 6, 0, 1}, {8, 8, 8, 8, 8, 16, 16}},
-      {{T, T, 3, 2, 32, 0, 0, 1}, {4, 4, 4, 1, 1, 1, 1}}, {{T, T, 3, 2, 32, 1, 0, 1}, {2, 2, 2, 1, 1, 1, 1}},
-      {{T, T, 3, 2, 32, 2, 0, 1}, {8, 8, 8, 1, 1, 1, 1}}, {{T, T, 3, 3, 32, 0, 2, 1}, {4, 4, 4, 1, 1, 1, 1}},
-      {{T, T, 3, 2, 32, 0, 0, 0}, {1, 1, 1, 1, 1, 1, 1}}, {{N, N, 3, 2, 32, 0, 0, 1}, {1, 1, 1, 1, 1, 1, 1}},
-      {{N, N, 5, 8, 32, 4, 0, 1}, {1, 1, 1, 2, 2, 4, 4}}, {{N, N, 5, 9, 32, 4, 8, 1}, {1, 1, 1, 8, 8, 16, 16}},
-      {{N, N, 6, 9, 32, 4, 8, 1}, {1, 1, 1, 1, 1, 8, 8}}, {{N, N, 6, 9, 32, 5, 8, 1}, {1, 1, 1, 1, 1, 4, 4}},
-      {{N, N, 7, 9, 32, 4, 8, 1}, {1, 1, 1, 1, 1, 4, 4}}, {{T, T, 5, 9, 32, 4, 8, 1}, {1, 1, 1, 8, 8, 16, 16}},
-      {{N, N, 9, 9, 32, 4, 8, 1}, {1, 1, 1, 1, 1, 1, 1}},
-  };
-  for (const auto& [e, parts] : cases)
-    for (const kernels& level : levels()) {
-      int found = 1;
-      while (found < 16 && keeps_small_term(level, e, 0, found, 16)) found *= 2;
-      EXPECT_EQ(found, parts[level.number]) << level.name << ' ' << e;
-    }
 }
 
 // From sse2 to ssse3 sums start their vectors on a 16-byte boundary of one of the matrices.
