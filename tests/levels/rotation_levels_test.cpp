@@ -14,9 +14,8 @@ constexpr double c = 1 + 0x1p-30, s = -1, x_value = c, y_value = 1 + 0x1p-29, un
 template <class T, class Rotate>
 std::string fused_elements(Rotate rotate, index n, index shift) {
   std::vector<T> x(n, T(x_value));
-  std::vector<char> room(n * sizeof(T) + 64);
-  char* start = room.data() + (32 - reinterpret_cast<std::uintptr_t>(room.data()) % 32) + shift;
-  T* y = reinterpret_cast<T*>(start);
+  alignas(32) char room[4096];
+  T* const y = reinterpret_cast<T*>(room + shift);
   for (index i = 0; i < n; ++i) y[i] = T(y_value);
   rotate(n, x.data(), 1, y, 1);
   std::string map;
@@ -25,30 +24,25 @@ std::string fused_elements(Rotate rotate, index n, index shift) {
 }
 
 TEST(rotations, the_fused_loops_end_where_they_should) {
-  const auto line = [](index before, index fused, index after) {
-    return std::string(before, '.') + std::string(fused, 'f') + std::string(after, '.');
-  };
+  const struct ends {
+    index n, shift, before, fused;  // so many elements are fused, behind so many that are not
+  } of_zdrot[] = {{3, 0, 0, 0},  {4, 0, 0, 0},  {5, 0, 0, 0},    {8, 0, 0, 8},
+                  {11, 0, 3, 8}, {14, 0, 2, 8}, {17, 16, 1, 16}, {200, 16, 0, 200}},
+    of_zrot[] = {{3, 0, 0, 0},     {4, 16, 0, 4},     {7, 0, 0, 4},      {162, 16, 0, 160},
+                 {163, 0, 0, 160}, {163, 16, 1, 160}, {165, 16, 1, 164}, {163, 8, 0, 0}};
   for (const kernels& k : levels()) {
-    const bool fuses = k.number == avx2, extended = k.number < avx;
+    const auto map = [&](const ends& e) {
+      const index fused = k.number == avx2 ? e.fused : 0;
+      return std::string(e.before, '.') + std::string(fused, 'f') + std::string(e.n - e.before - fused, '.');
+    };
     const auto drot = [&](auto... xy) { k.drot(xy..., c, s); };
     const auto zdrot = [&](auto... xy) { k.zdrot(xy..., c, s); };
     const auto zrot = [&](auto... xy) { k.zrot(xy..., c, cplx(s)); };
-    struct {
-      index n, shift, before, fused;
-    } const of_zdrot[] = {{3, 0, 0, 0},  {4, 0, 0, 0},  {5, 0, 0, 0},    {8, 0, 0, 8},
-                          {11, 0, 3, 8}, {14, 0, 2, 8}, {17, 16, 1, 16}, {200, 16, 0, 200}},
-            of_zrot[] = {{3, 0, 0, 0},     {4, 16, 0, 4},     {7, 0, 0, 4},      {162, 16, 0, 160},
-                         {163, 0, 0, 160}, {163, 16, 1, 160}, {165, 16, 1, 164}, {163, 8, 0, 0}};
-    for (const auto& t : of_zdrot)
-      EXPECT_EQ(
-          fused_elements<cplx>(zdrot, t.n, t.shift),
-          extended ? line(0, t.n, 0) : line(t.before, fuses ? t.fused : 0, t.n - t.before - (fuses ? t.fused : 0)))
-          << k.name;
-    for (const auto& t : of_zrot)
-      EXPECT_EQ(fused_elements<cplx>(zrot, t.n, t.shift),
-                line(t.before, fuses ? t.fused : 0, t.n - t.before - (fuses ? t.fused : 0)))
-          << k.name;
-    for (const index n : {1, 6, 159}) EXPECT_EQ(fused_elements<double>(drot, n, 8), std::string(n, fuses ? 'f' : '.'));
+    for (const ends& e : of_zdrot)  // below avx in extended precision, which holds the whole product
+      EXPECT_EQ(fused_elements<cplx>(zdrot, e.n, e.shift), k.number < avx ? std::string(e.n, 'f') : map(e)) << k.name;
+    for (const ends& e : of_zrot) EXPECT_EQ(fused_elements<cplx>(zrot, e.n, e.shift), map(e)) << k.name;
+    for (const index n : {1, 6, 159})
+      EXPECT_EQ(fused_elements<double>(drot, n, 8), std::string(n, k.number == avx2 ? 'f' : '.')) << k.name;
   }
 }
 

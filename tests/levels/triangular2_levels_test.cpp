@@ -1,5 +1,4 @@
-// Products and solves with a triangle and one vector: which levels agree to the last bit, and exact inputs that tell
-// their orders of summation apart.
+// Products and solves with a triangle and one vector: which levels agree to the last bit, and where they differ.
 #include <string>
 
 #include "levels/families.h"
