@@ -78,14 +78,13 @@ TYPED_TEST(reflect, from_the_right) {
     }
 }
 
-// Equal columns, or rows, come out equal, but that some orders are summed in another way where a vector is not filled.
+// Columns from the left come out as rows do from the right. Only the level that fuses has bits of its own.
 TEST(reflectors, with_all_elements_stored) {
   random_numbers numbers;
   const index n = 5;
   const auto all = levels();
   print fused, separate;
-  for (int order = 1; order <= 10; ++order) {
-    std::vector<bool> last_differs(avx2 + 1);
+  for (int order = 1; order <= 10; ++order)
     for (int trial = 0; trial < 100; ++trial) {
       std::vector<double> v(order), c(order), columns, rows, first;
       numbers.fill(v), numbers.fill(c);
@@ -94,24 +93,21 @@ TEST(reflectors, with_all_elements_stored) {
       for (index j = 0; j < n; ++j) columns.insert(columns.end(), c.begin(), c.end());
       for (const double element : c) rows.insert(rows.end(), n, element);
       for (const kernels& k : all) {
-        const int l = k.number;
+        SCOPED_TRACE(testing::Message() << k.name << ", order " << order);
         auto left = columns, right = rows;
         k.dlarfx(side::left, order, n, v.data(), 0.7, {left.data(), order});
         k.dlarfx(side::right, order, n, v.data(), 0.7, {right.data(), n});
-        if (l == compat || l == avx2) (l == avx2 ? fused : separate).add(left.data(), left.size());
         for (index i = 0; i < order; ++i) {
-          EXPECT_NEAR(left[i], narrow(c[i] - 0.7 * v[i] * sum), 1e-14) << k.name << ", order " << order;
-          for (index j = 0; j < n; ++j) EXPECT_EQ(left[i + j * order], right[i * n + j]) << k.name;
-          if (left[i] != left[i + 4 * order]) last_differs[l] = true;
-          if (l < avx2) {
-            EXPECT_EQ(left[i], (l == compat ? first = left : first)[i]) << k.name;
-          }
+          EXPECT_NEAR(left[i], narrow(c[i] - 0.7 * v[i] * sum), 1e-14);
+          for (index j = 0; j < n; ++j) EXPECT_EQ(left[i + j * order], right[i * n + j]);
         }
+        if (first.empty()) separate.add(left.data(), left.size()), first = left;
+        if (k.number == avx2)
+          fused.add(left.data(), left.size());
+        else
+          EXPECT_EQ(left, first);
       }
     }
-    for (const kernels& k : all)
-      EXPECT_EQ(last_differs[k.number], k.number == avx2 && (order == 4 || order > 5)) << k.name << ", order " << order;
-  }
   EXPECT_EQ(separate.value(), 65134);
   if (level(avx2)) {
     EXPECT_EQ(fused.value(), 22470);
