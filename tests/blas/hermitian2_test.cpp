@@ -35,19 +35,16 @@ TYPED_TEST(one_triangle, packed_updates_are_those_of_full_storage) {
           guarded<T> packed(n * (n + 1) / 2, e), x(n ? (n - 1) * std::abs(inc) + 1 : 0, e);
           numbers.fill(x);
           std::vector<T> full = half_stored<T>(numbers, half, n);
-          index at = 0;
-          for (index j = 0; j < n; ++j)
-            for (index i = 0; i < n; ++i)
-              if (in(half, i, j)) packed[at++] = full[i + j * n];
+          const auto each_stored = [&](auto visit) {
+            T* element = packed;
+            for (index j = 0; j < n; ++j)
+              for (index i = 0; i < n; ++i)
+                if (in(half, i, j)) visit(*element++, full[i + j * n]);
+          };
+          each_stored([](T& packed, T full) { packed = full; });
           hpr(half, n, -0.7, x.data(), inc, packed.data());
           her(half, n, -0.7, x.data(), inc, {full.data(), n});
-          at = 0;
-          for (index j = 0; j < n; ++j)
-            for (index i = 0; i < n; ++i)
-              if (in(half, i, j)) {
-                EXPECT_EQ(packed[at], full[i + j * n]) << n << ' ' << inc << ' ' << i << ' ' << j;  // no NaN
-                ++at;
-              }
+          each_stored([=](T packed, T full) { EXPECT_EQ(packed, full) << n << ' ' << inc; });  // and no NaN
         }
 }
 
