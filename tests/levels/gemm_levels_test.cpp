@@ -60,14 +60,14 @@ std::ostream& operator<<(std::ostream& out, const element& e) {
              << " (" << e.i << ", " << e.j << ") beta " << e.beta;
 }
 
-// The sum of three terms at the places given, all others being 0: 1, 2^-53 and -1. Where 2^-53 comes to a sum that
-// holds the 1 it is lost; else it is the result. The matrix `moved` lies 8 bytes behind a 16-byte boundary.
-bool keeps_small_term(const kernels& level, const element& e, index one, index small, index minus_one, char moved = 0) {
+// The sum of 1 and, at the places given, 2^-53 and -1; all other terms are 0. Where 2^-53 comes to a sum that holds the
+// 1 it is lost; else it is the result. The matrix `moved` lies 8 bytes behind a 16-byte boundary.
+bool keeps_small_term(const kernels& level, const element& e, index small, index minus_one, char moved = 0) {
   square squares[] = {square(40), square(40, 1), square(40)};
   const auto view = [&](char name) { return matrix<double>(squares[name - 'a']).block(name == moved, 0); };
   const matrix<double> a = view('a'), c = view('c');
   const auto term = [&](index l) -> double& { return e.transa == op::none ? a(e.i, l) : a(l, e.i); };
-  term(one) = 1, term(small) = 0x1p-53, term(minus_one) = -1;
+  term(0) = 1, term(small) = 0x1p-53, term(minus_one) = -1;
   level.dgemm(e.transa, e.transb, e.m, e.n, e.k, 1, a, view('b'), e.beta, c);
   EXPECT_TRUE(c(e.i, e.j) == 0x1p-53 || c(e.i, e.j) == 0) << level.name << ' ' << e;
   return c(e.i, e.j) != 0;
@@ -90,9 +90,9 @@ TEST(gemm, addresses_that_change_sums) {
   };
   for (const auto& [e, small, minus_one, guides] : cases)
     for (const kernels& level : levels()) {
-      const bool kept = keeps_small_term(level, e, 0, small, minus_one);
+      const bool kept = keeps_small_term(level, e, small, minus_one);
       for (const char moved : {'a', 'b', 'c'})
-        EXPECT_EQ(keeps_small_term(level, e, 0, small, minus_one, moved) != kept, moved == guides[level.number])
+        EXPECT_EQ(keeps_small_term(level, e, small, minus_one, moved) != kept, moved == guides[level.number])
             << level.name << ' ' << e << ", " << moved;
     }
 }
@@ -117,8 +117,8 @@ TEST(gemm, large_slices_count_as_packed) {
   }
 }
 
-// The two lowest levels leave the last of an odd number of columns to gemv: in one call, or in one for each slice where
-// B has a shape that once was not packed. Up to 600 rows are such a shape beside a long B.
+// The two lowest levels leave the last of an odd number of columns to gemv: in one call or, for shapes whose B need not
+// be packed, in one for each slice. Beside a long B such shapes end at 600 rows.
 TEST(gemm, lowest_levels_take_the_last_column_apart) {
   constexpr index n = 601;
   for (const auto& [m, k, sliced] : {std::tuple<index, index, bool>{600, 701, true}, {601, 702, false}}) {

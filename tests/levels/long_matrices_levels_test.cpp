@@ -23,24 +23,21 @@ void expect_end_of_part(const std::string& name, index order, index end, Multipl
 }
 
 TEST(long_matrices, are_multiplied_in_parts) {
-  constexpr uplo upper = uplo::upper, lower = uplo::lower;
-  for (const kernels& k : levels()) {
-    for (const uplo half : {upper, lower}) {
-      const std::string name = k.name + std::string(half == upper ? ", upper " : ", lower ");
-      expect_end_of_part<double>(name + "dtrmm", 300, 2048, [&](auto a, index n, auto, auto b) {
+  for (const kernels& k : levels())
+    for (const uplo half : {uplo::upper, uplo::lower}) {
+      const bool upper = half == uplo::upper;
+      const std::string name = k.name + std::string(upper ? ", upper " : ", lower ");
+      const auto dtrmm = [&](auto a, index n, auto, auto b) {
         k.dtrmm(side::left, half, op::none, diag::non_unit, 300, n, 0.7, a, b);
-      });
-      // Below avx the columns stay together.
-      if (k.number >= avx)
-        expect_end_of_part<double>(
-            name + "dsymm", 9, half == upper ? 1000 : 5000,
-            [&](auto a, index n, auto b, auto c) { k.dsymm(side::left, half, 9, n, 0.7, a, b, 0, c); });
-      expect_end_of_part<cplx>(name + "zsymm", 9, half == lower && k.number < avx ? 1000 : 5000,
-                               [&](auto a, index n, auto b, auto c) {
-                                 k.zsymm(side::left, half, 9, n, {0.7, 0.1}, a, b, cplx(0), c);
-                               });
+      };
+      const auto dsymm = [&](auto a, index n, auto b, auto c) { k.dsymm(side::left, half, 9, n, 0.7, a, b, 0, c); };
+      const auto zsymm = [&](auto a, index n, auto b, auto c) {
+        k.zsymm(side::left, half, 9, n, {0.7, 0.1}, a, b, cplx(0), c);
+      };
+      expect_end_of_part<double>(name + "dtrmm", 300, 2048, dtrmm);
+      if (k.number >= avx) expect_end_of_part<double>(name + "dsymm", 9, upper ? 1000 : 5000, dsymm);
+      expect_end_of_part<cplx>(name + "zsymm", 9, upper || k.number >= avx ? 5000 : 1000, zsymm);
     }
-  }
 }
 
 }  // namespace ruv::test
