@@ -64,6 +64,13 @@ TEST(zgemm, signs_of_nan) {
     k_of_level.zgemm(T, T, 2, 1, 1, cplx(1), {ones, 1}, {nans, 1}, cplx(1), {added, 2});
     k_of_level.zgemm(C, T, 2, 1, 1, cplx(1), {nans, 1}, {ones, 1}, cplx(0), {stored, 2});
     EXPECT_TRUE(same_bits(added[0], cplx(q, q)) && same_bits(stored[0], cplx(-q, -q))) << k_of_level.name;
+    // So it is where both have one.
+    const cplx minus_nans[] = {{1, -q}, {1, -q}};
+    for (const double beta : {0, 1}) {
+      cplx met[2] = {};
+      k_of_level.zgemm(T, T, 2, 1, 1, cplx(1), {nans, 1}, {minus_nans, 1}, cplx(beta), {met, 2});
+      EXPECT_TRUE(same_bits(met[0], negated && beta == 1 ? cplx(-q, -q) : cplx(q, q))) << k_of_level.name;
+    }
     cplx one = {};
     k_of_level.zgemm(T, T, 1, 1, 0, {1, q}, {ones, 1}, {ones, 1}, cplx(1), {&one, 1});
     EXPECT_TRUE(same_bits(one, cplx(negated ? -q : q, q))) << k_of_level.name;
