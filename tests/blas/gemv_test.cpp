@@ -1,60 +1,19 @@
+// Products of a matrix and a vector: what their scalars rule out, and in which order a level adds the terms. Whether
+// results are right at all is asked in level2_test.cpp.
 #include <string>
 
 #include "core/blas.h"
 #include "core/view.h"
 #include "service/service.h"
 #include "support/judge.h"
-#include "support/memory.h"
 
 namespace ruv::test {
 
 template <class T>
-struct gemv_test : testing::Test {};
-using scalars = testing::Types<double, cplx>;
-TYPED_TEST_SUITE(gemv_test, scalars);
+struct gemv_scalars : testing::Test {};
+TYPED_TEST_SUITE(gemv_scalars, scalar_types);
 
-constexpr op every_op[] = {op::none, op::trans, op::conj_trans};
-
-TYPED_TEST(gemv_test, multiplies_at_every_size_stride_and_address) {
-  using T = TypeParam;
-  const struct {
-    index m, n;
-  } sizes[] = {{1, 1}, {3, 4}, {5, 15}, {9, 3}, {17, 7}, {20, 13}, {40, 6}, {152, 15}, {270, 5}, {297, 2}, {600, 7}};
-  const struct { index x, y; } strides[] = {{1, 1}, {-1, 1}, {1, -1}, {2, 1}, {1, 3}, {-2, -3}, {64, 1}};
-  const T alpha = number<T>(0.7, -0.4), betas[] = {T(0), T(1), number<T>(-0.6, 0.9)};
-  random_numbers numbers;
-  for (const auto [m, n] : sizes)
-    for (const op trans : every_op)
-      for (const auto inc : strides)
-        for (const edge e : {edge::end, edge::begin})
-          for (const T beta : betas) {
-            const index ld = m + (e == edge::end ? 3 : 0), terms = trans == op::none ? n : m, results = m + n - terms;
-            guarded<T> a(ld * (n - 1) + m, e), x((terms - 1) * std::abs(inc.x) + 1, e),
-                y((results - 1) * std::abs(inc.y) + 1, e);
-            numbers.fill(a), numbers.fill(x), numbers.fill(y);
-            for (index i = 0; i < a.size(); ++i)
-              if (i % ld >= m) a[i] = nan_of<T>;
-            const strided<T> xs(x, terms, inc.x), ys(y, results, inc.y);
-            if (beta == T(0))
-              for (index i = 0; i < results; ++i) ys[i] = nan_of<T>;
-            std::vector<T> before(y.begin(), y.end());
-            const strided<T> old(before.data(), results, inc.y);
-
-            gemv(trans, m, n, alpha, {a, ld}, x, inc.x, beta, y, inc.y);
-
-            for (index i = 0; i < results; ++i) {
-              judge<T> want;
-              if (!(beta == T(0))) want.add(beta, old[i]);
-              for (index l = 0; l < terms; ++l) want.add(alpha, op_matrix<T>({a, ld}, trans)(i, l), xs[l]);
-              ASSERT_TRUE(want.accepts(ys[i])) << m << 'x' << n << " op " << int(trans) << " increments " << inc.x
-                                               << ' ' << inc.y << " beta " << beta << " element " << i;
-              old[i] = ys[i];
-            }
-            ASSERT_TRUE(same_bits(before.data(), y.data(), y.size())) << "between the elements";
-          }
-}
-
-TYPED_TEST(gemv_test, leaves_or_scales_y_without_reading_the_rest) {
+TYPED_TEST(gemv_scalars, leave_or_scale_y_without_reading_the_rest) {
   using T = TypeParam;
   const T nan = nan_of<T>, zero = number<T>(-0.0, -0.0), two = T(2), three = T(3);
   const auto is_nan = [](T x) { return std::isnan(std::abs(widen(x))); };
@@ -65,14 +24,15 @@ TYPED_TEST(gemv_test, leaves_or_scales_y_without_reading_the_rest) {
                {1, 1, zero, zero, nan, T(0)}, {1, 1, zero, two, three, T(6)}, {1, 1, zero, nan, three, nan},
                {1, 1, nan, T(0), three, nan}};
   for (const auto& c : cases)
-    for (const op trans : every_op) {
+    for (const op trans : {op::none, op::trans, op::conj_trans}) {
       T y = c.y;
       gemv(trans, c.m, c.n, c.alpha, {&nan, 1}, &nan, 1, c.beta, &y, 1);
       EXPECT_TRUE(same_bits(y, c.want) || (is_nan(y) && is_nan(c.want))) << y << ", not " << c.want;
     }
 }
 
-// Orders are written as sums within brackets, from left to right: y, +0 (0) and the terms 1, 2, ..
+// Orders are written as sums from left to right of y, the terms 1, 2, .. and +0 (0); what stands in brackets is summed
+// first. So "(y 1 2) (3 4)" adds the terms 3 and 4 to each other, and then that to the rest.
 template <class T>
 T sum_in_order(const char*& text, T y, const std::vector<T>& terms) {
   T sum{};

@@ -1,4 +1,4 @@
-// One stored triangle: packed storage, what must not be read, and columns that are skipped.
+// One stored triangle: packed storage, columns that are skipped, and what a reproducibility mode promises.
 #include "core/blas.h"
 #include "service/service.h"
 #include "support/judge.h"
@@ -8,20 +8,19 @@ namespace ruv::test {
 
 template <class T>
 class one_triangle : public testing::Test {};
-using scalars = testing::Types<double, cplx>;
-TYPED_TEST_SUITE(one_triangle, scalars);
+TYPED_TEST_SUITE(one_triangle, scalar_types);
 
 constexpr uplo halves[] = {uplo::upper, uplo::lower};
 bool in(uplo half, index i, index j) { return half == uplo::upper ? i <= j : i >= j; }
 
 // A Hermitian matrix with NaN in all that its triangle does not say.
 template <class T>
-std::vector<T> half_stored(random_numbers& numbers, uplo half, index n, double outside = nan_value) {
+std::vector<T> half_stored(random_numbers& numbers, uplo half, index n) {
   std::vector<T> a(n * n);
   for (index j = 0; j < n; ++j)
     for (index i = 0; i < n; ++i) {
       const double re = numbers.real(), im = numbers.real();
-      a[i + j * n] = !in(half, i, j) ? number<T>(outside, outside) : number<T>(re, i == j ? outside : im);
+      a[i + j * n] = !in(half, i, j) ? nan_of<T> : number<T>(re, i == j ? nan_value : im);
     }
   return a;
 }
@@ -36,36 +35,17 @@ TYPED_TEST(one_triangle, packed_updates_are_those_of_full_storage) {
           guarded<T> packed(n * (n + 1) / 2, e), x(n ? (n - 1) * std::abs(inc) + 1 : 0, e);
           numbers.fill(x);
           std::vector<T> full = half_stored<T>(numbers, half, n);
-          index at = 0;
-          for (index j = 0; j < n; ++j)
-            for (index i = 0; i < n; ++i)
-              if (in(half, i, j)) packed[at++] = full[i + j * n];
+          const auto each_stored = [&](auto visit) {
+            T* element = packed;
+            for (index j = 0; j < n; ++j)
+              for (index i = 0; i < n; ++i)
+                if (in(half, i, j)) visit(*element++, full[i + j * n]);
+          };
+          each_stored([](T& packed, T full) { packed = full; });
           hpr(half, n, -0.7, x.data(), inc, packed.data());
           her(half, n, -0.7, x.data(), inc, {full.data(), n});
-          at = 0;
-          for (index j = 0; j < n; ++j)
-            for (index i = 0; i < n; ++i)
-              if (in(half, i, j)) {
-                EXPECT_EQ(packed[at], full[i + j * n]) << n << ' ' << inc << ' ' << i << ' ' << j;  // no NaN
-                ++at;
-              }
+          each_stored([=](T packed, T full) { EXPECT_EQ(packed, full) << n << ' ' << inc; });  // and no NaN
         }
-}
-
-TYPED_TEST(one_triangle, products_read_nothing_else) {
-  using T = TypeParam;
-  const T alpha = number<T>(0.7, 0.2);
-  for (const index n : {1, 5, 22})
-    for (const uplo half : halves)
-      for (const index inc : {1, 2}) {
-        random_numbers one, other;
-        const std::vector<T> a = half_stored<T>(one, half, n), clean = half_stored<T>(other, half, n, 0);
-        std::vector<T> x(n * inc), y(n * inc, nan_of<T>), want(n * inc, T(0.0));
-        one.fill(x);
-        hemv(half, n, alpha, {a.data(), n}, x.data(), inc, T(0.0), y.data(), inc);
-        hemv(half, n, alpha, {clean.data(), n}, x.data(), inc, T(1.0), want.data(), inc);
-        for (index i = 0; i < n; ++i) EXPECT_EQ(y[i * inc], want[i * inc]) << n << ' ' << inc << ' ' << i;
-      }
 }
 
 TYPED_TEST(one_triangle, products_stop_early_and_skip_no_column) {

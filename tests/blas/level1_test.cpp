@@ -127,6 +127,17 @@ TEST(level1, every_length_increment_and_address) {
           }
 }
 
+// Long vectors are searched in blocks; of equal extremes the first counts.
+TEST(level1, searches_find_extremes_anywhere) {
+  constexpr int n = 1700;
+  for (const int at : {0, 511, 512, 1100, n - 1})
+    for (const double extreme : {-3.0, 1.0}) {
+      std::vector<double> x(n, 2.0);
+      x[at] = x[n - 1] = extreme;
+      EXPECT_EQ((extreme == 1 ? cblas_idamin : cblas_idamax)(n, x.data(), 1), at);
+    }
+}
+
 template <class T>
 void check_untouched() {
   T* const none = nullptr;

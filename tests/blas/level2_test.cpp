@@ -22,14 +22,17 @@ class level2 : public operations<T> {
   }
   unsigned turn = 0;
 };
-using scalar_types = testing::Types<double, cplx>;
 TYPED_TEST_SUITE(level2, scalar_types);
 
 TYPED_TEST(level2, general_multiply) {
   using T = TypeParam;
-  for (const auto trans : transpositions)
-    this->every_size([&](CBLAS_LAYOUT layout, int m, int n, int incx, int incy, T alpha, T beta) {
-      SCOPED_TRACE(testing::Message() << "trans " << trans << ", incy " << incy);
+  const int own_sizes[][2] = {{5, 15},   {9, 3},   {20, 13}, {40, 6}, {39, 6},
+                              {152, 15}, {270, 5}, {297, 2}, {600, 7}};  // beside those of all routines
+  const int increments[][2] = {{1, 1}, {-1, 1}, {1, -1}, {2, 1}, {1, 3}, {-2, -3}, {64, 1}};
+  for (const auto trans : transpositions) {
+    const auto check = [&](CBLAS_LAYOUT layout, int m, int n, int incx, int incy, T alpha, T beta) {
+      SCOPED_TRACE(testing::Message() << "trans " << trans << ", " << m << " by " << n << ", increments " << incx << ' '
+                                      << incy << ", beta " << beta);
       const int terms = trans == CblasNoTrans ? n : m, results = m + n - terms;
       const auto a = this->random(m, n), x = this->random(terms, 1), y = this->random(results, 1);
       const argument<T> as(unless_zero(alpha, a), layout), xs(unless_zero(alpha, x), by_increment(terms, incx)),
@@ -40,7 +43,13 @@ TYPED_TEST(level2, general_multiply) {
       else
         EXPECT_TRUE(ys.is(every, beta, y, {{alpha, applied(trans, a), x}}));
       EXPECT_TRUE(as.kept_except(none) && xs.kept_except(none));
-    });
+    };
+    this->every_size(check);
+    for (const auto& [m, n] : own_sizes)
+      for (const auto& [incx, incy] : increments)
+        for (const T beta : {T(0), T(1), number<T>(-0.6, 0.9)})
+          check(CblasColMajor, m, n, incx, incy, number<T>(0.7, -0.4), beta);
+  }
 }
 
 TYPED_TEST(level2, hermitian_multiply) {
@@ -118,6 +127,38 @@ TYPED_TEST(level2, hermitian_updates) {
           EXPECT_TRUE(as.is(written, T(1), a, {{alpha, x, xh}}));
         EXPECT_TRUE(xs.kept_except(none) && ys.kept_except(none));
       });
+}
+
+// The product and the update of the reductions to tridiagonal form. They know only the last columns of an upper
+// triangle, or the first ones of a lower one.
+TYPED_TEST(level2, hermitian_multiply_and_update_with_some_columns) {
+  using T = TypeParam;
+  const T alpha = number<T>(0.7, -0.2);
+  for (const auto half : halves)
+    for (const int n : {1, 2, 3, 4, 5, 8, 9, 13, 22, 39, 40})
+      for (const int columns : {n, n - 1, n / 2})
+        for (const T beta : {number<T>(-1.3, 0.4), T(0)}) {
+          SCOPED_TRACE(testing::Message() << "half " << half << ", n " << n << ", columns " << columns);
+          if (columns == 0 && beta == T(0)) continue;
+          const choice known = [=](index i, index j) {
+            return inside(half, i, j) && (half == CblasUpper ? j >= n - columns : j < columns);
+          };
+          const auto a = this->random(n, n), x = this->random(n, 1), y = this->random(n, 1);
+          const auto with_known = [&](const dense<T>& from, T elsewhere) {
+            return dense(n, n, [&](index i, index j) { return known(i, j) ? from(i, j) : elsewhere; });
+          };
+          const auto whole = mirrored(half, true, with_known(a, T(0)));
+          const argument<T> as(with_known(only(half, diagonal::real, a), nan_of<T>), CblasColMajor),
+              xs(x, by_increment(n, 1)), ys(unless_zero(beta, y), by_increment(n, 1)), other(y, by_increment(n, 1));
+          const auto u = static_cast<uplo>(half - CblasUpper);
+          hemv_lapack(u, n, columns, alpha, as, xs, beta, ys);
+          EXPECT_TRUE(ys.is(every, columns == 0 ? T(1) : beta, y, {{alpha, whole, x}}));
+          if (columns == 0) continue;
+          her2_lapack(u, n, columns, alpha, xs, other, as);
+          EXPECT_TRUE(
+              as.is(known, T(1), whole,
+                    {{alpha, x, applied(CblasConjTrans, y)}, {conjugate(alpha), y, applied(CblasConjTrans, x)}}));
+        }
 }
 
 // x := op(A) x, and the solution z of op(A) z = x by its residual, in all kinds of storage.

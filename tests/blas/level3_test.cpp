@@ -29,7 +29,6 @@ class level3 : public operations<T> {
     });
   }
 };
-using scalar_types = testing::Types<double, cplx>;
 TYPED_TEST_SUITE(level3, scalar_types);
 
 // Both sides of every change of blocks: of rows, of columns and of the depth. And every way to fill the last tiles.

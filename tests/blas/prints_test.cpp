@@ -10,7 +10,9 @@
 #include "core/blas.h"
 #include "service/service.h"
 #include "support/judge.h"
+#include "support/levels.h"
 #include "support/memory.h"
+#include "support/output.h"
 #include "support/print.h"
 
 namespace ruv::test {
@@ -115,6 +117,34 @@ struct whole<kernel, void (*)(uplo, index, index, P...)> {
   static void call(uplo half, index n, P... rest) { kernel(half, n, n, rest...); }
 };
 
+// The kernel where no work buffer can be had: it then sums in other orders.
+template <auto& kernel>
+print_by_kind print_without_memory(const char* transpositions, const std::vector<dimensions>& shapes) {
+  print_by_kind print;
+  printed([&] {  // which is reported
+    const memory_refused refused;
+    print = print_of<kernel>(transpositions, shapes);
+  });
+  return print;
+}
+
+// A solve with a subnormal number on the diagonal, which has no reciprocal: it goes without blocks. The unknown that it
+// belongs to comes last, so that the others stay finite.
+template <auto& kernel, class = std::remove_reference_t<decltype(kernel)>>
+struct subnormal;
+template <auto& kernel, class T>
+struct subnormal<kernel, void (*)(side, uplo, op, diag, index, index, T, matrix<const T>, matrix<T>)> {
+  static void call(side at, uplo half, op trans, diag, index m, index n, T alpha, matrix<const T> a, matrix<T> b) {
+    const index order = at == side::left ? m : n;
+    const bool forward = (at == side::left) != ((half == uplo::upper) == (trans == op::none));
+    const index last = forward ? order - 1 : 0;
+    T& diagonal = const_cast<T&>(a(last, last));
+    const T before = std::exchange(diagonal, T(0x1p-1074));
+    kernel(at, half, trans, diag::non_unit, m, n, alpha, a, b);
+    diagonal = before;
+  }
+};
+
 // Shapes on both sides of the limits from which on a kernel forms its sums in another order, where those are larger
 // than the dimensions above or between them.
 const std::vector<dimensions> dgemv_limits = {{29, 3}, {30, 3}, {148, 8}, {149, 8}, {589, 7}, {590, 7}},
@@ -132,6 +162,8 @@ const std::vector<dimensions> dgemv_limits = {{29, 3}, {30, 3}, {148, 8}, {149, 
                               ztrmm_limits = {{131, 513}, {513, 131}, {35, 1027}, {1027, 35}},
                               dtrsm_limits = {{512, 3}, {513, 3}, {1027, 131}},
                               dsyrk_limits = {{511, 20}, {512, 20}, {513, 20}};
+// Smaller products may find room on the stack, on some systems more of them than on others.
+const std::vector<dimensions> gemm_with_buffer = {{3, 9, 70}, {18, 33, 70}, {153, 16, 33}, {70, 153, 290}};
 
 struct {
   const char *name, *transpositions;
@@ -268,6 +300,34 @@ struct {
      "f832-+Xi0 a53bN87nM a53bN87nM a53bN87nM a53bN87nM 5c79uA8RT c01241Tc+ "
      "f832-+Xi0 f832-+Xi0 0327oNX9u"},
 
+    {"dtrsm with a subnormal diagonal", "NT", print_of<subnormal<dtrsm_slot>::call>,
+     "ea96QdM8mViJAqM 9d96GdMBmBk6UKM 9d96GdMBmBk6UKM 9d96GdMBmBk6UKM ea96QdM8mViJAqM 2f6c2dSmmS7SSyM 95dd0utScywX+UN "
+     "ea96QdM8mViJAqM 2f6c2dSmmS7SSyM 95dd0utScywX+UN"},
+    {"ztrsm with a subnormal diagonal", "NTC", print_of<subnormal<ztrsm_slot>::call>,
+     "6f2bapeiQoHqZaAI 6f2bapeiQoHqZaAI 6f2bapeiQoHqZaAI 6f2bapeiQoHqZaAI 6f2bapeiQoHqZaAI 5671Gpx55o8Z3Jcp "
+     "5bd6fySb5ow7NslR "
+     "6f2bapeiQoHqZaAI 5671Gpx55o8Z3Jcp 5bd6fySb5ow7NslR"},
+    {"dgemm without memory", "NT", print_without_memory<dgemm_slot>,
+     "c084N8mathqF 26c7qVknhVd1 26c7qVknhVd1 674eRqJxSzXK 19cf2E2ba219 d900Z2m4IYuL e991hUwjcOSs "
+     "19cf2E2ba219 d900Z2m4IYuL e991hUwjcOSs",
+     gemm_with_buffer},
+    {"zgemm without memory", "NTC", print_without_memory<zgemm_slot>,
+     "81458XsQspcWBZ 81458XsQspcWBZ 81458XsQspcWBZ 81458XsQspcWBZ 81458XsQspcWBZ 6180G7qWlwboI2 5d01tk2ogjjd4Z "
+     "81458XsQspcWBZ 6180G7qWlwboI2 5d01tk2ogjjd4Z",
+     gemm_with_buffer},
+    {"dsymm without memory", "NT", print_without_memory<dsymm_slot>,
+     "709aE2GfOzz e3d5W2bsVqO e3d5W2bsVqO e3d5W2bsVqO 709aE2GfOzz cef0-2MpE8g 3624p3mUGmx "
+     "709aE2GfOzz cef0-2MpE8g 3624p3mUGmx"},
+    {"zhemm without memory", "NTC", print_without_memory<zhemm_slot>,
+     "19450iF-36E 19450iF-36E 19450iF-36E 19450iF-36E 19450iF-36E dc66oiHB7Yr 30d9vLOCb76 "
+     "19450iF-36E dc66oiHB7Yr 30d9vLOCb76"},
+    {"zsymm without memory", "NTC", print_without_memory<zsymm_slot>,
+     "7a11NE2UYXf 7a11NE2UYXf 7a11NE2UYXf 7a11NE2UYXf 7a11NE2UYXf 98c97Ec9jXk 49b2TBU28Yj "
+     "7a11NE2UYXf 98c97Ec9jXk 49b2TBU28Yj"},
+    {"zsyrk without memory", "NT", print_without_memory<zsyrk_slot>,
+     "e4f4DG90n1q e4f4DG90n1q e4f4DG90n1q e4f4DG90n1q e4f4DG90n1q 9c37ew9r+Cm 94d6BisPj7Y "
+     "e4f4DG90n1q 9c37ew9r+Cm 94d6BisPj7Y"},
+
     {"dgemv", "NT", print_of<dgemv_slot>,
      "a2caJTFguu8l 75d8MtPh3dpE 75d8MtPh3dpE 75d8MtPh3dpE 72b3MtP65QC0 1048E4nTqOze 87d2Cq7qYezt "
      "b969JTF1VK8S 4df1tEFWYkFj 6be4oiHTYzwU",
@@ -329,6 +389,15 @@ TEST(prints, of_all_kernels) {
     const print_by_kind print = row.print_all(row.transpositions, row.shapes);
     EXPECT_EQ(print.text(), expected) << row.name << " has changed: " << print.changed_since(expected);
   }
+}
+
+// Products at ssse3 have a second form, for processors without SSE4.1. A mode that rules this out stands in for them.
+TEST(prints, of_products_without_sse41) {
+  if (svc_sse41_allowed()) GTEST_SKIP() << "no mode in force that rules out SSE4.1";
+  if (!level(ssse3)) GTEST_SKIP() << no_level;
+  const print_by_kind real = print_of<ruv::ssse3::dgemm>("NT", {}), complex = print_of<ruv::ssse3::zgemm>("NTC", {});
+  EXPECT_EQ(real.text(), "9b15uiGtgyX");
+  EXPECT_EQ(complex.text(), "7d73uYIACegqh");
 }
 
 }  // namespace ruv::test

@@ -20,7 +20,6 @@ class triangular3 : public operations<T> {
       ASSERT_LT(size(got[i] - want[i]), 1e-13 * (1 + size(want[i]))) << "element " << i;
   }
 };
-using scalar_types = testing::Types<double, cplx>;
 TYPED_TEST_SUITE(triangular3, scalar_types);
 
 // The product is that of the general multiply with the whole triangle, and the solve undoes it.

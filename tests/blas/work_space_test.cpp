@@ -25,7 +25,6 @@ class work_space : public testing::Test {
     });
   }
 };
-using scalar_types = testing::Types<double, cplx>;
 TYPED_TEST_SUITE(work_space, scalar_types);
 
 TYPED_TEST(work_space, is_reported_once_when_refused) {

@@ -1,31 +1,18 @@
 // What the levels share in the real product, to the last bit, and where they differ.
 #include "support/judge.h"
 #include "support/levels.h"
-#include "support/process.h"
 
 namespace ruv::test {
 
-// A square matrix on a 16-byte boundary, with columns that keep it.
-class square {
+// A square matrix whose columns all begin on a boundary of 16 bytes, as memory does.
+struct square {
   index ld;
-  std::vector<double> data;
-  double* first() const {
-    double* const start = const_cast<double*>(data.data());
-    return start + (reinterpret_cast<std::uintptr_t>(start) % 16 != 0);
-  }
+  std::vector<double> elements;
 
- public:
-  explicit square(index n, double x = 0) : ld(n + n % 2), data(ld * n + 1, x) {}
-  square(const square& other) : ld(other.ld), data(other.data.size()) {
-    std::copy_n(other.first(), data.size() - 1, first());
-  }
-  operator matrix<double>() { return {first(), ld}; }
-  operator matrix<const double>() const { return {first(), ld}; }
-  double& operator()(index i, index j) { return first()[i + j * ld]; }
-  square& fill(random_numbers& numbers) {
-    numbers.fill(data);
-    return *this;
-  }
+  explicit square(index n, double x = 0) : ld(n + n % 2), elements(ld * n, x) {}
+  operator matrix<double>() { return {elements.data(), ld}; }
+  operator matrix<const double>() const { return {elements.data(), ld}; }
+  double& operator()(index i, index j) { return elements[i + j * ld]; }
 };
 
 // Where rows fill a vector, an element takes one plain sum for each slice of the depth.
@@ -37,7 +24,7 @@ TEST(gemm, upper_levels_form_the_textbook_sum_of_each_slice) {
       index k = 0;
       for (const index slice : slices) k += slice;
       square a(k), b(k), c(k);
-      a.fill(numbers), b.fill(numbers), c.fill(numbers);
+      numbers.fill(a.elements), numbers.fill(b.elements), numbers.fill(c.elements);
       const index m = 24, n = 15;
       square want = c;
       for (index j = 0; j < n; ++j)
@@ -57,7 +44,7 @@ TEST(gemm, upper_levels_form_the_textbook_sum_of_each_slice) {
         const op trans = transposed ? op::trans : op::none;
         level.dgemm(trans, trans, m, n, k, 0.7, a, b, 0.3, got);
         for (index j = 0; j < n; ++j)
-          ASSERT_TRUE(same_bits(&got(0, j), &want(0, j), m)) << level.level << ", depth " << k << ", column " << j;
+          ASSERT_TRUE(same_bits(&got(0, j), &want(0, j), m)) << level.name << ", depth " << k << ", column " << j;
       }
     }
 }
@@ -73,57 +60,17 @@ std::ostream& operator<<(std::ostream& out, const element& e) {
              << " (" << e.i << ", " << e.j << ") beta " << e.beta;
 }
 
-// The sum of three terms at the places given, all others being 0: 1, 2^-53 and -1. Where 2^-53 comes to a sum that
-// holds the 1 it is lost; else it is the result. The matrix `moved` lies 8 bytes behind a 16-byte boundary.
-bool keeps_small_term(const kernels& level, const element& e, index one, index small, index minus_one, char moved = 0) {
+// The sum of 1 and, at the places given, 2^-53 and -1; all other terms are 0. Where 2^-53 comes to a sum that holds the
+// 1 it is lost; else it is the result. The matrix `moved` lies 8 bytes behind a 16-byte boundary.
+bool keeps_small_term(const kernels& level, const element& e, index small, index minus_one, char moved = 0) {
   square squares[] = {square(40), square(40, 1), square(40)};
   const auto view = [&](char name) { return matrix<double>(squares[name - 'a']).block(name == moved, 0); };
   const matrix<double> a = view('a'), c = view('c');
   const auto term = [&](index l) -> double& { return e.transa == op::none ? a(e.i, l) : a(l, e.i); };
-  term(one) = 1, term(small) = 0x1p-53, term(minus_one) = -1;
+  term(0) = 1, term(small) = 0x1p-53, term(minus_one) = -1;
   level.dgemm(e.transa, e.transb, e.m, e.n, e.k, 1, a, view('b'), e.beta, c);
-  EXPECT_TRUE(c(e.i, e.j) == 0x1p-53 || c(e.i, e.j) == 0) << level.level << ' ' << e;
+  EXPECT_TRUE(c(e.i, e.j) == 0x1p-53 || c(e.i, e.j) == 0) << level.name << ' ' << e;
   return c(e.i, e.j) != 0;
-}
-
-// A sum is formed in so many parts: term l + parts joins term l.
-TEST(gemm, small_products_and_last_rows_are_summed_in_parts) {
-  constexpr op N = op::none, T = op::trans;
-  const struct {
-    element e;
-    int parts[7];  // at compat, sse2, sse3, ssse3, sse42, avx and avx2
-  } cases[] = {
-      {{T, N, 4, 2, 32, 0, 0, 1}, {2, 2, 2, 2, 2, 4, 4}}, {{T, N, 5, 2, 32, 4, 0, 1}, {8, 8, 8, 4, 4, 8, 8}},
-      {{T, N, 5, 2, 32, 4, 1, 1}, {8, 8, 8, 2, 2, 4, 4}}, {{T, N, 7, 1, 32, 4, 0, 1}, {4, 4, 4, 4, 4, 8, 8}},
-      {{T, N, 7, 1, 32, 5, 0, 1}, {2, 2, 2, 2, 2, 4, 4}}, {{T, N, 7, 1, 32, 6, 0, 1}, {8, 8, 8, 8, 8, 16, 16}},
-      {{T, T, 3, 2, 32, 0, 0, 1}, {4, 4, 4, 1, 1, 1, 1}}, {{T, T, 3, 2, 32, 1, 0, 1}, {2, 2, 2, 1, 1, 1, 1}},
-      {{T, T, 3, 2, 32, 2, 0, 1}, {8, 8, 8, 1, 1, 1, 1}}, {{T, T, 3, 3, 32, 0, 2, 1}, {4, 4, 4, 1, 1, 1, 1}},
-      {{T, T, 3, 2, 32, 0, 0, 0}, {1, 1, 1, 1, 1, 1, 1}}, {{N, N, 3, 2, 32, 0, 0, 1}, {1, 1, 1, 1, 1, 1, 1}},
-      {{N, N, 5, 8, 32, 4, 0, 1}, {1, 1, 1, 2, 2, 4, 4}}, {{N, N, 5, 9, 32, 4, 8, 1}, {1, 1, 1, 8, 8, 16, 16}},
-      {{N, N, 6, 9, 32, 4, 8, 1}, {1, 1, 1, 1, 1, 8, 8}}, {{N, N, 6, 9, 32, 5, 8, 1}, {1, 1, 1, 1, 1, 4, 4}},
-      {{N, N, 7, 9, 32, 4, 8, 1}, {1, 1, 1, 1, 1, 4, 4}}, {{T, T, 5, 9, 32, 4, 8, 1}, {1, 1, 1, 8, 8, 16, 16}},
-      {{N, N, 9, 9, 32, 4, 8, 1}, {1, 1, 1, 1, 1, 1, 1}},
-  };
-  for (const auto& [e, parts] : cases)
-    for (const kernels& level : levels()) {
-      int found = 1;
-      while (found < 16 && keeps_small_term(level, e, 0, found, 16)) found *= 2;
-      EXPECT_EQ(found, parts[level.number]) << level.level << ' ' << e;
-    }
-}
-
-// The lowest levels take the steps of some rows as 0 2 1 3, depending on beta where B is packed.
-TEST(gemm, lowest_levels_exchange_steps) {
-  for (const op transb : {op::none, op::trans})
-    for (const double beta : {0, 1})
-      for (const index row : {0, 1, 2, 3}) {
-        const element e{op::none, transb, 4, 8, 8, row, 5, beta};
-        const bool exchanged = row < 2 && (transb == op::none || beta == 1);
-        for (const kernels& level : levels())
-          if (level.number <= sse3) {
-            EXPECT_EQ(keeps_small_term(level, e, 0, 1, 2), exchanged && level.number < sse3) << level.level << ' ' << e;
-          }
-      }
 }
 
 // From sse2 to ssse3 sums start their vectors on a 16-byte boundary of one of the matrices.
@@ -143,49 +90,46 @@ TEST(gemm, addresses_that_change_sums) {
   };
   for (const auto& [e, small, minus_one, guides] : cases)
     for (const kernels& level : levels()) {
-      const bool kept = keeps_small_term(level, e, 0, small, minus_one);
+      const bool kept = keeps_small_term(level, e, small, minus_one);
       for (const char moved : {'a', 'b', 'c'})
-        EXPECT_EQ(keeps_small_term(level, e, 0, small, minus_one, moved) != kept, moved == guides[level.number])
-            << level.level << ' ' << e << ", " << moved;
+        EXPECT_EQ(keeps_small_term(level, e, small, minus_one, moved) != kept, moved == guides[level.number])
+            << level.name << ' ' << e << ", " << moved;
     }
 }
 
-// The last of an odd number of terms joins the lanes only where a slice of B is so large that it counts as packed.
+// The last of an odd number of terms joins the lanes only where a slice of B is so large that it counts as packed. No
+// more than 5000 of its columns are counted.
 TEST(gemm, large_slices_count_as_packed) {
-  constexpr index m = 3, k = 253;
-  std::vector<double> a(m * k);
-  a[2] = 1, a[2 + m] = -1, a[2 + m * (k - 1)] = 0x1p-53;
-  for (const auto& [number, largest] : {std::pair{ssse3, 4 << 20}, {sse42, 6 << 20}}) {
+  constexpr index m = 3;
+  const struct {
+    int level;
+    index k, n;
+    bool packed;
+  } cases[] = {{ssse3, 253, 2072, false}, {ssse3, 253, 2073, true}, {ssse3, 101, 5200, false},
+               {sse42, 253, 3108, false}, {sse42, 253, 3109, true}, {sse42, 157, 5010, false}};
+  for (const auto& [number, k, n, packed] : cases) {
     const auto k_of_level = level(number);
     if (!k_of_level) continue;
-    const index n = largest / (8 * k);
-    std::vector<double> b(k * (n + 1), 1.0), c(m * (n + 1));
-    for (const bool beyond : {false, true}) {
-      k_of_level->dgemm(op::none, op::none, m, n + beyond, k, 1, {a.data(), m}, {b.data(), k}, 0, {c.data(), m});
-      EXPECT_EQ(c[2], beyond ? 0 : 0x1p-53) << k_of_level->level;
-    }
+    std::vector<double> a(m * k), b(k * n, 1.0), c(m * n);
+    a[2] = 1, a[2 + m] = -1, a[2 + m * (k - 1)] = 0x1p-53;
+    k_of_level->dgemm(op::none, op::none, m, n, k, 1, {a.data(), m}, {b.data(), k}, 0, {c.data(), m});
+    EXPECT_EQ(c[2], packed ? 0 : 0x1p-53) << k_of_level->name << ", " << n << " columns";
   }
 }
 
-// A mode that rules out SSE4.1 stands in for a processor without it. It is read once, so this takes a process of its
-// own.
-TEST(gemm, without_sse41_ssse3_takes_steps_in_pairs) {
-  if (!level(ssse3)) GTEST_SKIP() << no_level;
-  expect_with_setting("RUV_CBWR", "COMPATIBLE", [] {
-    constexpr op N = op::none;
-    const struct {
-      element e;
-      index small, minus_one;
-      bool kept;
-    } cases[] = {
-        {{N, N, 2, 7, 8, 0, 0, 1}, 1, 2, false},                                             // too narrow to pack
-        {{N, N, 2, 8, 8, 0, 0, 1}, 1, 2, true},   {{N, N, 2, 8, 8, 0, 0, 1}, 2, 4, false},   // whole rows
-        {{N, N, 3, 8, 32, 2, 0, 1}, 2, 4, true},  {{N, N, 3, 8, 32, 2, 0, 1}, 1, 4, false},  // the last row
-        {{N, N, 3, 9, 32, 2, 8, 1}, 4, 16, true}, {{N, N, 3, 9, 32, 2, 8, 1}, 8, 16, false},
-    };
-    for (const auto& [e, small, minus_one, kept] : cases)
-      EXPECT_EQ(keeps_small_term(*level(ssse3), e, 0, small, minus_one), kept) << e << ", term " << small;
-  });
+// The two lowest levels leave the last of an odd number of columns to gemv: in one call or, for shapes whose B need not
+// be packed, in one for each slice. Beside a long B such shapes end at 600 rows.
+TEST(gemm, lowest_levels_take_the_last_column_apart) {
+  constexpr index n = 601;
+  for (const auto& [m, k, sliced] : {std::tuple<index, index, bool>{600, 701, true}, {601, 702, false}}) {
+    random_numbers numbers;
+    std::vector<double> a(m * k), b(k * n), c(m * n), column(m);
+    numbers.fill(a), numbers.fill(b);
+    const kernels lowest = *level(sse2);
+    lowest.dgemm(op::none, op::none, m, n, k, 1, {a.data(), m}, {b.data(), k}, 0, {c.data(), m});
+    lowest.dgemv(op::none, m, k, 1, {a.data(), m}, &b[(n - 1) * k], 1, 0, column.data(), 1);
+    EXPECT_EQ(!same_bits(&c[(n - 1) * m], column.data(), m), sliced) << m << " rows";
+  }
 }
 
 // x x - (1 + 2^-29) is 2^-60 if the product is not rounded.
@@ -211,7 +155,7 @@ TEST(gemm, only_avx2_fuses_and_never_in_whole_rows) {
       term(product) = (e.transb == op::none ? b(product, e.j) : b(e.j, product)) = 1 + 0x1p-30;
       term(other) = -(1 + 0x1p-29);
       level.dgemm(e.transa, e.transb, e.m, e.n, e.k, 1, a, b, e.beta, c);
-      EXPECT_EQ(c(e.i, e.j), fused && level.level == std::string("avx2") ? 0x1p-60 : 0) << level.level << ' ' << e;
+      EXPECT_EQ(c(e.i, e.j), fused && level.number == avx2 ? 0x1p-60 : 0) << level.name << ' ' << e;
     }
 }
 

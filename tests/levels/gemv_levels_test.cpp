@@ -55,17 +55,16 @@ TEST(gemv_levels, share_their_bits) {
 // small.
 TEST(gemv_levels, round_products_each_in_its_way) {
   for (const kernels& k : levels()) {
-    const bool fused = k.level == std::string("avx2"),
-               extended = k.dger == compat::dger || k.dger == sse2::dger || k.dger == sse3::dger;
+    const bool fused = k.number == avx2, extended = k.number <= sse3;
     for (const double e : {0x1p-30, 0x1p-33}) {
       const double x = 1 + e, one = 1;
       double product = -(1 + 2 * e), sum = product, update = product;
       k.dgemv(op::none, 1, 1, 1, {&x, 1}, &x, 1, 1, &product, 1);
-      EXPECT_EQ(product, fused ? e * e : 0) << k.level;
+      EXPECT_EQ(product, fused ? e * e : 0) << k.name;
       k.dgemv(op::trans, 1, 1, x, {&x, 1}, &one, 1, 1, &sum, 1);
-      EXPECT_EQ(sum, fused ? e * e : 0) << k.level;
+      EXPECT_EQ(sum, fused ? e * e : 0) << k.name;
       k.dger(1, 1, 1, &x, 1, &x, 1, {&update, 1});
-      EXPECT_EQ(update, fused || (extended && e > 0x1p-32) ? e * e : 0) << k.level;
+      EXPECT_EQ(update, fused || (extended && e > 0x1p-32) ? e * e : 0) << k.name;
     }
   }
 }
@@ -106,8 +105,8 @@ TEST(gemv_levels, apply_a_complex_multiplier_that_underflows) {
       const cplx x[] = {nan_of<cplx>, {}, nan_of<cplx>}, y(1e-300);
       cplx a(1);
       k.zgeru(1, 1, {0, 1e-300}, x, incx, &y, 1, {&a, 1});
-      const bool by_axpy = incx == 1 && k.zgeru != compat::zgeru && k.zgeru != sse2::zgeru && k.zgeru != sse3::zgeru;
-      EXPECT_EQ(std::isnan(a.re), !by_axpy) << k.level << ' ' << incx;
+      const bool by_axpy = incx == 1 && k.number > sse3;
+      EXPECT_EQ(std::isnan(a.re), !by_axpy) << k.name << ' ' << incx;
     }
 }
 

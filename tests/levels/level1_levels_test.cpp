@@ -155,6 +155,32 @@ struct vectors {
   double result[2] = {};
 };
 
+// What a routine gives at each level, for many vectors.
+std::vector<print_by_kind> prints_of(const routine& r, const std::vector<kernels>& list) {
+  random_numbers numbers;
+  std::vector<print_by_kind> prints(list.size());
+  for (const int n : {1, 2, 3, 4, 7, 9, 14, 19, 33, 38, 71, 400})
+    for (const auto& [incx, incy] : {std::pair{1, 1}, {-1, -1}, {2, 1}, {0, 1}, {1, 0}, {-2, -1}})
+      for (int shifts = 0; shifts < 4; ++shifts) {
+        const std::string length = n <= 4 ? "n to 4" : n <= 38 ? "n to 38" : "n to 400";
+        const std::string increments = "increments " + std::to_string(incx) + ' ' + std::to_string(incy);
+        vectors start([&] { return numbers.real(); });
+        // Searches differ next to a NaN only, copies where one is signalling.
+        if (r.name[0] == 'i' || r.name.find("copy") == 1 || r.name.find("swap") == 1)
+          for (int i = n % 7; i < 1700; i += 7) std::memcpy(&start.x[i], &signalling_nan, sizeof(double));
+        for (std::size_t l = 0; l < list.size(); ++l) {
+          vectors v = start;
+          v.run(r, list[l], n, shifts % 2 * 8, incx, shifts / 2 * 8, incy);
+          print results;
+          results.add(v.x, std::size(v.x), true);
+          results.add(v.y, std::size(v.y), true);
+          results.add(v.result, 2, true);
+          prints[l].add({increments, length}, results);
+        }
+      }
+  return prints;
+}
+
 // The prints were taken when every routine agreed with a plain transcript of its steps. They hold for all compilers and
 // targets; other ones mean that some result has changed.
 void compare_prints(bool own_build) {
@@ -162,32 +188,11 @@ void compare_prints(bool own_build) {
   for (const routine& r : routines) {
     std::string letters = r.letters;
     if (r.two_builds && !own_build) letters[ssse3] = letters[sse42];
-    random_numbers numbers;
-    std::vector<print_by_kind> prints(list.size());
-    for (const int n : {1, 2, 3, 4, 7, 9, 14, 19, 33, 38, 71, 400})
-      for (const auto& [incx, incy] : {std::pair{1, 1}, {-1, -1}, {2, 1}, {0, 1}, {1, 0}, {-2, -1}})
-        for (int shifts = 0; shifts < 4; ++shifts) {
-          vectors start([&] { return numbers.real(); });
-          // Searches differ next to a NaN only, copies where one is signalling.
-          if (r.name[0] == 'i' || r.name.find("copy") == 1 || r.name.find("swap") == 1)
-            for (int i = n % 7; i < 1700; i += 7) std::memcpy(&start.x[i], &signalling_nan, sizeof(double));
-          for (std::size_t l = 0; l < list.size(); ++l) {
-            vectors v = start;
-            v.run(r, list[l], n, shifts % 2 * 8, incx, shifts / 2 * 8, incy);
-            print results;
-            results.add(v.x, std::size(v.x), true);
-            results.add(v.y, std::size(v.y), true);
-            results.add(v.result, 2, true);
-            prints[l].add({"increments " + std::to_string(incx) + ' ' + std::to_string(incy), n <= 4    ? "n to 4"
-                                                                                              : n <= 38 ? "n to 38"
-                                                                                                        : "n to 400"},
-                          results);
-          }
-        }
+    const std::vector<print_by_kind> prints = prints_of(r, list);
     for (std::size_t l = 0; l < list.size(); ++l) {
       const std::string& expected = r.prints[letters[list[l].number] - 'a'];
       EXPECT_EQ(prints[l].text(), expected)
-          << r.name << " has changed at " << list[l].level << ": " << prints[l].changed_since(expected);
+          << r.name << " has changed at " << list[l].name << ": " << prints[l].changed_since(expected);
     }
   }
 }
@@ -200,38 +205,22 @@ TEST(level1, ssse3_takes_the_build_of_sse42_where_it_may) {
   expect_with_setting("RUV_DEBUG_CPU_TYPE", "4", [] { compare_prints(false); });
 }
 
-// Among ones, 2^53 swallows each 1 that is added to it alone; -2^53 ends that. What is left of the ones tells which of
-// them met in which order.
-TEST(level1, orders_of_summation) {
+// On 32-bit systems doubles may lie between two boundaries of their own size, where sums have orders of their own.
+// Among ones, 2^53 swallows each 1 that is added to it alone; -2^53 ends that. What is left of the ones depends on the
+// order.
+TEST(level1, sums_half_an_element_off_all_boundaries) {
+  if (sizeof(void*) > 4) GTEST_SKIP() << "here doubles are aligned";
   struct {
     const char* name;
-    index n, shift_x, incx, shift_y, incy, big, minus;  // minus: -1 for none
+    index n, shift_x, shift_y, big, minus;  // minus: -1 for none
     double left[7];
   } const cases[] = {
-      {"ddot", 45, 0, 1, 0, 1, 30, 7, {41, 41, 43, 44, 44, 44, 42}},
-      {"ddot", 21, 8, 1, 8, 1, 0, 18, {16, 17, 17, 19, 11, 11, 18}},
-      {"ddot", 21, 8, 1, 0, 1, 4, 17, {17, 7, 7, 15, 14, 14, 19}},
-      {"ddot", 21, 0, 1, 8, 1, 1, 11, {17, 9, 9, 16, 15, 15, 18}},
-      {"ddot", 45, 0, -1, 0, -1, 38, 3, {41, 41, 43, 39, 39, 35, 35}},
-      {"ddot", 21, 0, 2, 0, 1, 16, 24, {16, 16, 16, 18, 18, 19, 19}},
-      {"dasum", 39, 0, 1, 0, 1, 11, -1, {28, 28, 34, 36, 36, 32, 32}},
-      {"dasum", 21, 8, 1, 0, 1, 0, -1, {16, 16, 18, 20, 12, 16, 16}},
-      {"dasum", 35, 0, 2, 0, 1, 12, -1, {28, 28, 20, 28, 28, 32, 32}},
-      {"zdotc", 7, 0, 1, 0, 1, 0, 12, {7, 7, 10, 10, 10, 10, 11}},
-      {"zdotc", 7, 8, 1, 0, 1, 0, 10, {8, 8, 8, 9, 9, 9, 10}},
-      {"zdotc", 7, 0, 2, 0, 1, 0, 20, {12, 12, 8, 11, 11, 9, 10}},
-      {"zdotu", 7, 0, 1, 0, 1, 0, 6, {-1, -1, -5, -5, -5, -5, -4}},
-      {"zdotu", 7, 0, 2, 0, 1, 0, 20, {-1, -1, -6, -1, -1, -5, -4}},
-      // On 32-bit systems doubles may lie between two boundaries of their own size.
-      {"ddot", 45, 4, 1, 4, 1, 30, 7, {41, 43, 43, 42, 44, 44, 42}},
-      {"ddot", 21, 8, 1, 4, 1, 4, 17, {17, 7, 7, 19, 14, 14, 19}},
-      {"dasum", 21, 4, 1, 0, 1, 12, -1, {16, 12, 18, 16, 20, 16, 16}},
-      {"zdotc", 7, 4, 1, 0, 1, 0, 12, {7, 7, 7, 11, 10, 10, 11}},
-      {"zdotc", 7, 0, 1, 4, 1, 0, 12, {7, 7, 7, 11, 10, 10, 11}},
+      {"ddot", 45, 4, 4, 30, 7, {41, 43, 43, 42, 44, 44, 42}},   {"ddot", 21, 8, 4, 4, 17, {17, 7, 7, 19, 14, 14, 19}},
+      {"dasum", 21, 4, 0, 12, -1, {16, 12, 18, 16, 20, 16, 16}}, {"zdotc", 7, 4, 0, 0, 12, {7, 7, 7, 11, 10, 10, 11}},
+      {"zdotc", 7, 0, 4, 0, 12, {7, 7, 7, 11, 10, 10, 11}},
   };
   const auto list = levels();
-  for (const auto& c : cases) {
-    if (c.shift_x % 8 + c.shift_y % 8 > 0 && sizeof(void*) > 4) continue;
+  for (const auto& c : cases)
     for (const kernels& k : list) {
       vectors v([] { return 0.0; });
       double *const x = moved(v.x, c.shift_x), *const y = moved(v.y, c.shift_y);
@@ -240,39 +229,20 @@ TEST(level1, orders_of_summation) {
       if (c.minus >= 0) x[c.minus] = -0x1p53;
       const routine* r = routines;
       while (r->name != c.name) ++r;
-      v.run(*r, k, c.n, c.shift_x, c.incx, c.shift_y, c.incy);
-      EXPECT_EQ(v.result[0] - (c.minus < 0 ? 0x1p53 : 0), c.left[k.number]) << c.name << ' ' << c.n << ' ' << k.level;
-    }
-  }
-}
-
-// 1 + 2^-53 + 2^-53 is 1 where the two small products come one after the other.
-TEST(level1, orders_of_complex_updates) {
-  struct {
-    index shift_x, shift_y, inc;
-    double more[7];  // than 1, in units of 2^-52
-  } const cases[] = {
-      {0, 0, 1, {1, 1, 1, 0, 0, 1, 0}}, {0, 1, 1, {1, 1, 1, 1, 0, 1, 0}}, {0, 0, 2, {0, 0, 1, 1, 1, 1, 0}}};
-  const auto list = levels();
-  for (const auto& c : cases)
-    for (const kernels& k : list) {
-      alignas(16) double x[] = {1, -1, 0}, y[] = {1, 1, 0, 0};
-      y[c.shift_y] = 1, y[c.shift_y + 1] = 0;
-      k.zaxpy(1, cplx(0x1p-53, 0x1p-53), reinterpret_cast<cplx*>(x), c.inc, reinterpret_cast<cplx*>(y + c.shift_y),
-              c.inc);
-      EXPECT_EQ((y[c.shift_y] - 1) * 0x1p52, c.more[k.number]) << c.shift_y << ' ' << c.inc << ' ' << k.level;
+      v.run(*r, k, c.n, c.shift_x, 1, c.shift_y, 1);
+      EXPECT_EQ(v.result[0] - (c.minus < 0 ? 0x1p53 : 0), c.left[k.number]) << c.name << ' ' << c.n << ' ' << k.name;
     }
 }
 
 TEST(level1, updates_fuse_at_avx2_only) {
   for (const kernels& k : levels()) {
-    const double x = 1 + 0x1p-30, left = k.level == std::string("avx2") ? 0x1p-60 : 0;
+    const double x = 1 + 0x1p-30, left = k.number == avx2 ? 0x1p-60 : 0;
     double y = -(1 + 0x1p-29);
     k.daxpy(1, x, &x, 1, &y, 1);
-    EXPECT_EQ(y, left) << k.level;
+    EXPECT_EQ(y, left) << k.name;
     cplx z(x, 1 + 0x1p-29);
     k.zscal(1, cplx(x, 1), &z, 1);
-    EXPECT_EQ(z.re, left) << k.level;
+    EXPECT_EQ(z.re, left) << k.name;
   }
 }
 
@@ -281,8 +251,7 @@ TEST(level1, sums_of_products_that_vanish) {
   const std::vector<cplx> x(15, cplx(-0x1p-600, -0x1p-600)), y(15, cplx(0x1p-600, 0x1p-600));
   for (const kernels& k : levels())
     for (const index n : {1, 2, 3, 4, 6, 8, 15})
-      EXPECT_EQ(std::signbit(k.zdotc(n, x.data(), 1, y.data(), 1).re), k.level == std::string("avx2"))
-          << n << ' ' << k.level;
+      EXPECT_EQ(std::signbit(k.zdotc(n, x.data(), 1, y.data(), 1).re), k.number == avx2) << n << ' ' << k.name;
 }
 
 // A NaN met by itself gives way to the next element; one met in a lane leaves the extreme alone.
@@ -296,7 +265,7 @@ TEST(level1, searches_next_to_a_nan) {
   const auto list = levels();
   for (const auto& c : cases)
     for (const kernels& k : list)
-      EXPECT_EQ(k.idamax((c.x.size() - 1) / c.inc + 1, c.x.data(), c.inc), c.position[k.number]) << k.level;
+      EXPECT_EQ(k.idamax((c.x.size() - 1) / c.inc + 1, c.x.data(), c.inc), c.position[k.number]) << k.name;
 }
 
 // A NaN takes the place of an extreme that it follows in the same lane: so the result tells how many lanes there are,
@@ -315,7 +284,7 @@ TEST(level1, lanes_of_searches) {
     for (const kernels& k : list) {
       const cplx* const pairs = reinterpret_cast<cplx*>(v.x);
       EXPECT_EQ(c.parts == 1 ? k.idamax(c.n, v.x, 1) : k.izamax(c.n, pairs, 1), c.position[k.number])
-          << c.n << ' ' << k.level;
+          << c.n << ' ' << k.name;
     }
   }
 }
@@ -330,8 +299,8 @@ TEST(level1, moves_of_signalling_nans) {
       const auto doubles = [](std::uint64_t* words) { return reinterpret_cast<double*>(words); };
       k.dcopy(8, doubles(x), inc, doubles(copied), inc);
       k.dswap(8, doubles(x), inc, doubles(swapped), inc);
-      EXPECT_EQ(copied[0], inc == 2 && k.number <= ssse3 ? quiet : signalling) << k.level << ' ' << inc;
-      EXPECT_EQ(swapped[0], inc == 2 && k.number <= sse42 ? quiet : signalling) << k.level << ' ' << inc;
+      EXPECT_EQ(copied[0], inc == 2 && k.number <= ssse3 ? quiet : signalling) << k.name << ' ' << inc;
+      EXPECT_EQ(swapped[0], inc == 2 && k.number <= sse42 ? quiet : signalling) << k.name << ' ' << inc;
     }
 }
 

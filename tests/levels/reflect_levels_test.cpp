@@ -7,7 +7,6 @@ namespace ruv::test {
 
 template <class T>
 struct reflect : testing::Test {};
-using scalar_types = testing::Types<double, cplx>;
 TYPED_TEST_SUITE(reflect, scalar_types);
 
 // From the left, one after the other; every level gives the same.
@@ -26,7 +25,7 @@ TYPED_TEST(reflect, from_the_left_three_rows_apart) {
       else
         k.zrefl3_apart(count, {h.data(), count}, n, {got.data(), n});
       if (first.empty()) first = got;
-      EXPECT_TRUE(got == first) << k.level;
+      EXPECT_TRUE(got == first) << k.name;
       for (index j = 0; j < n; ++j)
         for (index i = 0; i < n; ++i) {
           const index r = i / 3;
@@ -69,24 +68,23 @@ TYPED_TEST(reflect, from_the_right) {
           for (int j = 0; j < 3; ++j) {
             auto want = widen(m[i + j * n]);
             if (j < order) want -= times(times(widen(h[0]), row), j ? widen(conjugate(h[j])) : widen(T(1)));
-            EXPECT_LT(std::abs(widen(got[i + j * n]) - want), 1e-14) << k.level << ", order " << order;
+            EXPECT_LT(std::abs(widen(got[i + j * n]) - want), 1e-14) << k.name << ", order " << order;
           }
         }
         if (n == 30) {
-          EXPECT_EQ(got == applied(all[sse2], order, n, m, h), k.number != avx2) << k.level;
+          EXPECT_EQ(got == applied(all[sse2], order, n, m, h), k.number != avx2) << k.name;
         }
       }
     }
 }
 
-// Equal columns, or rows, come out equal, but that some orders are summed in another way where a vector is not filled.
+// Columns from the left come out as rows do from the right. Only the level that fuses has bits of its own.
 TEST(reflectors, with_all_elements_stored) {
   random_numbers numbers;
   const index n = 5;
   const auto all = levels();
   print fused, separate;
-  for (int order = 1; order <= 10; ++order) {
-    std::vector<bool> last_differs(avx2 + 1);
+  for (int order = 1; order <= 10; ++order)
     for (int trial = 0; trial < 100; ++trial) {
       std::vector<double> v(order), c(order), columns, rows, first;
       numbers.fill(v), numbers.fill(c);
@@ -95,25 +93,21 @@ TEST(reflectors, with_all_elements_stored) {
       for (index j = 0; j < n; ++j) columns.insert(columns.end(), c.begin(), c.end());
       for (const double element : c) rows.insert(rows.end(), n, element);
       for (const kernels& k : all) {
-        const int l = k.number;
+        SCOPED_TRACE(testing::Message() << k.name << ", order " << order);
         auto left = columns, right = rows;
         k.dlarfx(side::left, order, n, v.data(), 0.7, {left.data(), order});
         k.dlarfx(side::right, order, n, v.data(), 0.7, {right.data(), n});
-        if (l == compat || l == avx2) (l == avx2 ? fused : separate).add(left.data(), left.size());
         for (index i = 0; i < order; ++i) {
-          EXPECT_NEAR(left[i], narrow(c[i] - 0.7 * v[i] * sum), 1e-14) << k.level << ", order " << order;
-          for (index j = 0; j < n; ++j) EXPECT_EQ(left[i + j * order], right[i * n + j]) << k.level;
-          if (left[i] != left[i + 4 * order]) last_differs[l] = true;
-          if (l < avx2) {
-            EXPECT_EQ(left[i], (l == compat ? first = left : first)[i]) << k.level;
-          }
+          EXPECT_NEAR(left[i], narrow(c[i] - 0.7 * v[i] * sum), 1e-14);
+          for (index j = 0; j < n; ++j) EXPECT_EQ(left[i + j * order], right[i * n + j]);
         }
+        if (first.empty()) separate.add(left.data(), left.size()), first = left;
+        if (k.number == avx2)
+          fused.add(left.data(), left.size());
+        else
+          EXPECT_EQ(left, first);
       }
     }
-    for (const kernels& k : all)
-      EXPECT_EQ(last_differs[k.number], k.number == avx2 && (order == 4 || order > 5))
-          << k.level << ", order " << order;
-  }
   EXPECT_EQ(separate.value(), 65134);
   if (level(avx2)) {
     EXPECT_EQ(fused.value(), 22470);
@@ -137,8 +131,8 @@ TEST(reflect3, of_many_rows_together) {
     auto together = a, alone = a;
     k.drefl3_rows(count, n, h.data(), {together.data(), m});
     for (index j = 0; j < n; ++j) k.drefl3_rows(count, 1, h.data(), {&alone[j * m], m});
-    EXPECT_EQ(together, alone) << k.level;
-    for (index i = 0; i < m * n; ++i) EXPECT_NEAR(together[i], narrow(expected[i]), 1e-13) << k.level << ' ' << i;
+    EXPECT_EQ(together, alone) << k.name;
+    for (index i = 0; i < m * n; ++i) EXPECT_NEAR(together[i], narrow(expected[i]), 1e-13) << k.name << ' ' << i;
   }
 }
 

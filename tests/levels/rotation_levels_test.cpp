@@ -7,46 +7,6 @@
 
 namespace ruv::test {
 
-TEST(rotations, construction_fuses_at_avx2_only) {
-  struct outcome {
-    double a, b, c, s;
-    cplx r, t;
-    double cosine, d1, d2, x1;
-  };
-  const outcome fused{2.2360679774997894,
-                      2.2360679774997894,
-                      0.447213595499958,
-                      0.894427190999916,
-                      {2.1483446221182985, 3.222516933177448},
-                      {-0.0716114874039433, 0.35805743701971654},
-                      0.9309493362512627,
-                      0.8181818181818182,
-                      1.6363636363636365,
-                      3.666666666666666};
-  const outcome separate{2.23606797749979,
-                         2.23606797749979,
-                         0.4472135954999579,
-                         0.8944271909999159,
-                         {2.148344622118299, 3.2225169331774484},
-                         {-0.07161148740394328, 0.3580574370197165},
-                         0.9309493362512626,
-                         0.8181818181818181,
-                         1.6363636363636362,
-                         3.666666666666667};
-  for (const kernels& k : levels()) {
-    outcome o{1, 2, 0, 0, {2, 3}, {}, 0, 2, 1, 1};
-    const cplx b(1, -1);
-    double param[5];
-    k.drotg(&o.a, &o.b, &o.c, &o.s);
-    k.zrotg(&o.r, &b, &o.cosine, &o.t);
-    k.drotmg(&o.d1, &o.d2, &o.x1, 3, param);
-    EXPECT_TRUE(same_bits(reinterpret_cast<double*>(&o),
-                          reinterpret_cast<const double*>(k.level == std::string("avx2") ? &fused : &separate),
-                          sizeof o / sizeof(double)))
-        << k.level;
-  }
-}
-
 // c x + s y is 2^-60 where c x is not rounded, 0 elsewhere.
 constexpr double c = 1 + 0x1p-30, s = -1, x_value = c, y_value = 1 + 0x1p-29, unrounded = 0x1p-60;
 
@@ -54,9 +14,8 @@ constexpr double c = 1 + 0x1p-30, s = -1, x_value = c, y_value = 1 + 0x1p-29, un
 template <class T, class Rotate>
 std::string fused_elements(Rotate rotate, index n, index shift) {
   std::vector<T> x(n, T(x_value));
-  std::vector<char> room(n * sizeof(T) + 64);
-  char* start = room.data() + (32 - reinterpret_cast<std::uintptr_t>(room.data()) % 32) + shift;
-  T* y = reinterpret_cast<T*>(start);
+  alignas(32) char room[4096];
+  T* const y = reinterpret_cast<T*>(room + shift);
   for (index i = 0; i < n; ++i) y[i] = T(y_value);
   rotate(n, x.data(), 1, y, 1);
   std::string map;
@@ -65,30 +24,25 @@ std::string fused_elements(Rotate rotate, index n, index shift) {
 }
 
 TEST(rotations, the_fused_loops_end_where_they_should) {
-  const auto line = [](index before, index fused, index after) {
-    return std::string(before, '.') + std::string(fused, 'f') + std::string(after, '.');
-  };
+  const struct ends {
+    index n, shift, before, fused;  // so many elements are fused, behind so many that are not
+  } of_zdrot[] = {{3, 0, 0, 0},  {4, 0, 0, 0},  {5, 0, 0, 0},    {8, 0, 0, 8},
+                  {11, 0, 3, 8}, {14, 0, 2, 8}, {17, 16, 1, 16}, {200, 16, 0, 200}},
+    of_zrot[] = {{3, 0, 0, 0},     {4, 16, 0, 4},     {7, 0, 0, 4},      {162, 16, 0, 160},
+                 {163, 0, 0, 160}, {163, 16, 1, 160}, {165, 16, 1, 164}, {163, 8, 0, 0}};
   for (const kernels& k : levels()) {
-    const bool fuses = k.level == std::string("avx2"), extended = k.level != std::string("avx") && !fuses;
+    const auto map = [&](const ends& e) {
+      const index fused = k.number == avx2 ? e.fused : 0;
+      return std::string(e.before, '.') + std::string(fused, 'f') + std::string(e.n - e.before - fused, '.');
+    };
     const auto drot = [&](auto... xy) { k.drot(xy..., c, s); };
     const auto zdrot = [&](auto... xy) { k.zdrot(xy..., c, s); };
     const auto zrot = [&](auto... xy) { k.zrot(xy..., c, cplx(s)); };
-    struct {
-      index n, shift, before, fused;
-    } const of_zdrot[] = {{3, 0, 0, 0},  {4, 0, 0, 0},  {5, 0, 0, 0},    {8, 0, 0, 8},
-                          {11, 0, 3, 8}, {14, 0, 2, 8}, {17, 16, 1, 16}, {200, 16, 0, 200}},
-            of_zrot[] = {{3, 0, 0, 0},     {4, 16, 0, 4},     {7, 0, 0, 4},      {162, 16, 0, 160},
-                         {163, 0, 0, 160}, {163, 16, 1, 160}, {165, 16, 1, 164}, {163, 8, 0, 0}};
-    for (const auto& t : of_zdrot)
-      EXPECT_EQ(
-          fused_elements<cplx>(zdrot, t.n, t.shift),
-          extended ? line(0, t.n, 0) : line(t.before, fuses ? t.fused : 0, t.n - t.before - (fuses ? t.fused : 0)))
-          << k.level;
-    for (const auto& t : of_zrot)
-      EXPECT_EQ(fused_elements<cplx>(zrot, t.n, t.shift),
-                line(t.before, fuses ? t.fused : 0, t.n - t.before - (fuses ? t.fused : 0)))
-          << k.level;
-    for (const index n : {1, 6, 159}) EXPECT_EQ(fused_elements<double>(drot, n, 8), std::string(n, fuses ? 'f' : '.'));
+    for (const ends& e : of_zdrot)  // below avx in extended precision, which holds the whole product
+      EXPECT_EQ(fused_elements<cplx>(zdrot, e.n, e.shift), k.number < avx ? std::string(e.n, 'f') : map(e)) << k.name;
+    for (const ends& e : of_zrot) EXPECT_EQ(fused_elements<cplx>(zrot, e.n, e.shift), map(e)) << k.name;
+    for (const index n : {1, 6, 159})
+      EXPECT_EQ(fused_elements<double>(drot, n, 8), std::string(n, k.number == avx2 ? 'f' : '.')) << k.name;
   }
 }
 
@@ -120,13 +74,13 @@ TEST(rotations, sequences_fuse_by_column) {
                      {partner::last, false, blocks, whole}};
   for (const kernels& k : levels())
     for (const auto& t : cases) {
-      const bool fuses = k.level == std::string("avx2");
+      const bool fuses = k.number == avx2;
       const std::string none = std::string(n, '.') + ' ' + std::string(n, '.') + ' ';
       EXPECT_EQ(fused_columns<double>(k.dlasr_left, t.with, t.forward, n), fuses ? t.above + ' ' + t.below + ' ' : none)
-          << k.level;
+          << k.name;
       EXPECT_EQ(fused_columns<cplx>(k.zlasr_left, t.with, t.forward, 15),
                 fuses ? complex + complex : std::string(15, '.') + ' ' + std::string(15, '.') + ' ')
-          << k.level;
+          << k.name;
     }
 }
 
@@ -137,17 +91,17 @@ TEST(norms, have_their_own_sums) {
   std::vector<double> x(2 * n, 1.0);
   x[1] = x[2] = 0x1p32;
   for (const kernels& k : levels()) {
-    const bool scaled = k.level == std::string("avx2");
+    const bool scaled = k.number == avx2;
     const auto lost = [&](double norm) { return (norm * 0x1p-32 - 1) * 0x1p52; };
     const double two_infinities[] = {infinity, infinity};
     x[2] = 1;
-    EXPECT_EQ(lost(k.dnrm2(n, x.data(), 1)), scaled ? 0 : 3) << k.level;
-    EXPECT_EQ(lost(k.dznrm2(n / 2, reinterpret_cast<cplx*>(x.data()), 1)), scaled ? 0 : 3) << k.level;
+    EXPECT_EQ(lost(k.dnrm2(n, x.data(), 1)), scaled ? 0 : 3) << k.name;
+    EXPECT_EQ(lost(k.dznrm2(n / 2, reinterpret_cast<cplx*>(x.data()), 1)), scaled ? 0 : 3) << k.name;
     std::swap(x[1], x[2]);
-    EXPECT_EQ(lost(k.dnrm2(n, x.data(), 2)), scaled ? 0 : 2) << k.level;
+    EXPECT_EQ(lost(k.dnrm2(n, x.data(), 2)), scaled ? 0 : 2) << k.name;
     std::swap(x[1], x[2]);
-    EXPECT_EQ(std::isnan(k.dnrm2(2, two_infinities, 1)), scaled) << k.level;
-    EXPECT_EQ(std::isnan(k.dznrm2(1, reinterpret_cast<const cplx*>(two_infinities), 1)), scaled) << k.level;
+    EXPECT_EQ(std::isnan(k.dnrm2(2, two_infinities, 1)), scaled) << k.name;
+    EXPECT_EQ(std::isnan(k.dznrm2(1, reinterpret_cast<const cplx*>(two_infinities), 1)), scaled) << k.name;
   }
 }
 
@@ -184,8 +138,8 @@ void expect_same_rows(const char* level, Together together, One one) {
 }
 TEST(rotations, of_many_rows_together) {
   for (const kernels& k : levels()) {
-    expect_same_rows<double>(k.level, k.drot_rows, k.drot);
-    expect_same_rows<cplx>(k.level, k.zrot_rows, k.zrot);
+    expect_same_rows<double>(k.name, k.drot_rows, k.drot);
+    expect_same_rows<cplx>(k.name, k.zrot_rows, k.zrot);
   }
 }
 

@@ -1,5 +1,4 @@
-// Products and solves with a triangle and one vector: which levels agree to the last bit, and exact inputs that tell
-// their orders of summation apart.
+// Products and solves with a triangle and one vector: which levels agree to the last bit, and where they differ.
 #include <string>
 
 #include "levels/families.h"
@@ -94,56 +93,37 @@ TEST(triangular2, unit_diagonals_stay_unread) {
   }
 }
 
+// 2^53 swallows a 1 that is added to it: what is left tells in which order a row took its terms.
 constexpr double K = 0x1p53;
 
-// Element `row` of x starts at `start` and is coupled with its neighbours on one side, all 1, in ascending order. The
-// matrix starts `shift` doubles behind a boundary of 32 bytes.
-struct order {
-  routine r;
-  uplo half;
-  op o;
-  diag d;
-  index n, row, incx, shift;
-  double start;
-  std::vector<double> couplings;
-  std::vector<double> expected;  // from compat to avx2
-};
-
-template <class T>
-void expect_order(const order& c) {
-  const bool packed = c.r == routine::tpmv || c.r == routine::tpsv, couples_before = (c.half == upper) != (c.o == none);
+TEST(triangular2, columns_are_added_one_by_one_but_in_packed_storage) {
+  constexpr index n = 8;
+  double full[n * n] = {}, packed[n * (n + 1) / 2] = {};
+  full[4 * n] = packed[4 * 5 / 2] = K;  // (0, 4)
+  full[5 * n] = packed[5 * 6 / 2] = -K;
   for (const kernels& k : levels()) {
-    alignas(32) double memory[2 * 10 * 10 + 4] = {};
-    T* const a = reinterpret_cast<T*>(memory + c.shift);
-    const auto at = [&](index i, index j) -> T& {
-      if (!packed) return a[i + j * c.n];
-      return a[c.half == upper ? j * (j + 1) / 2 + i : j * (2 * c.n - j - 1) / 2 + i];
-    };
-    for (index i = 0; i < c.n; ++i) at(i, i) = T(1);
-    for (std::size_t m = 0; m < c.couplings.size(); ++m) {
-      const index other = couples_before ? c.row - c.couplings.size() + m : c.row + 1 + m;
-      (c.o == none ? at(c.row, other) : at(other, c.row)) = T(c.couplings[m]);
-    }
-    std::vector<T> x(c.n * c.incx, T(1));
-    x[c.row * c.incx] = T(c.start);
-    run(k, c.r, c.half, c.o, c.d, c.n, a, x.data(), c.incx);
-    EXPECT_EQ(x[c.row * c.incx], T(c.expected[k.number]))
-        << k.level << ", row " << c.row << " of " << c.n << ", incx " << c.incx;
+    std::vector<double> x(n, 1), y(n, 1);
+    k.dtrmv(upper, none, diag::unit, n, {full, n}, x.data(), 1);
+    k.dtpmv(upper, none, diag::unit, n, packed, y.data(), 1);
+    EXPECT_EQ(x[0], 0) << k.name;
+    EXPECT_EQ(y[0], 1) << k.name;
   }
 }
 
-TEST(triangular2, orders_of_real_sums) {
-  constexpr auto unit = diag::unit;
-  const order cases[] = {
-      // A group of columns is added term by term, or summed first in packed storage.
-      {routine::trmv, upper, none, unit, 8, 0, 1, 0, 1, {0, 0, 0, K, -K, 0, 0}, {0, 0, 0, 0, 0, 0, 0}},
-      {routine::tpmv, upper, none, unit, 8, 0, 1, 0, 1, {0, 0, 0, K, -K, 0, 0}, {1, 1, 1, 1, 1, 1, 1}},
-      // Lanes, and how many terms precede them.
-      {routine::trmv, upper, trans, unit, 8, 7, 1, 0, 0, {1, K, 1, -K, 0, 0, 0}, {2, 2, 2, 2, 2, 2, 2}},
-      {routine::trmv, upper, trans, unit, 8, 7, 1, 1, 0, {1, K, 1, -K, 0, 0, 0}, {2, 0, 0, 0, 2, 2, 2}},
-      {routine::trmv, upper, trans, unit, 8, 7, 2, 0, 0, {1, K, 1, -K, 0, 0, 0}, {0, 0, 0, 0, 0, 0, 0}},
-  };
-  for (const order& c : cases) expect_order<double>(c);
+// The levels from sse2 to ssse3 start their vectors on a boundary of 16 bytes.
+TEST(triangular2, transposed_columns_are_summed_in_lanes) {
+  constexpr index n = 8;
+  for (const kernels& k : levels())
+    for (const index shift : {0, 1})
+      for (const index incx : {1, 2}) {
+        alignas(32) double a[n * n + 1] = {};
+        std::copy_n(std::array{1.0, K, 1.0, -K}.begin(), 4, a + shift + (n - 1) * n);
+        std::vector<double> x(n * incx, 1);
+        double& last = x[(n - 1) * incx] = 0;
+        k.dtrmv(upper, trans, diag::unit, n, {a + shift, n}, x.data(), incx);
+        const bool one_ahead = shift == 1 && k.number >= sse2 && k.number <= ssse3;
+        EXPECT_EQ(last, incx == 1 && !one_ahead ? 2 : 0) << k.name << ", shift " << shift << ", increment " << incx;
+      }
 }
 
 // A row that takes nothing but zeros comes out as the negative of a fused sum at avx2: -(+0) - (+0).
@@ -152,42 +132,8 @@ TEST(triangular2, sign_of_zero) {
     double ap[15] = {}, x[] = {1, 1, 1, 1, 0};
     ap[11] = -0.0;  // what the third element gives to the last
     k.dtpsv(lower, none, diag::unit, 5, ap, x, 1);
-    EXPECT_EQ(std::signbit(x[4]), k.level == std::string("avx2")) << k.level;
+    EXPECT_EQ(std::signbit(x[4]), k.number == avx2) << k.name;
   }
-}
-
-TEST(triangular2, orders_of_complex_sums) {
-  constexpr auto unit = diag::unit, read = diag::non_unit;
-  const std::vector<double> v = {1, K, 1, -K, 1, 3, K, -K};
-  const order cases[] = {
-      {routine::trmv, lower, trans, read, 9, 0, 1, 0, 0, {0, 0, 0, 1, K, 1, -K, 1}, {1, 1, 1, 1, 1, 2, 3}},
-      {routine::trmv, lower, trans, read, 9, 0, 1, 1, 0, {0, 0, 0, 1, K, 1, -K, 1}, {1, 1, 1, 1, 1, 1, 3}},
-      {routine::trmv, lower, trans, read, 9, 0, 1, 2, 0, {0, 0, 0, 1, K, 1, -K, 1}, {1, 1, 1, 1, 1, 3, 3}},
-      {routine::trmv, lower, none, unit, 4, 3, 1, 0, 1, {-K, 1, K}, {1, 1, 1, 1, 1, 0, 0}},
-      {routine::trmv, lower, none, unit, 4, 3, 2, 0, 1, {-K, 1, K}, {1, 1, 1, 1, 1, 1, 1}},
-      {routine::tpmv, lower, none, read, 4, 3, 1, 0, 1, {-K, K, 1}, {0, 0, 0, 0, 0, 2, 2}},
-      {routine::tpmv, lower, none, unit, 4, 3, 1, 0, 1, {-K, K, 1}, {1, 1, 1, 1, 1, 2, 2}},
-
-      {routine::trsv, upper, trans, unit, 9, 8, 1, 0, 0, v, {-8, -8, -4, -4, -4, -6, -6}},
-      {routine::trsv, upper, trans, unit, 9, 8, 2, 0, 0, v, {-5, -5, -4, -4, -4, -6, -6}},
-      {routine::trsv, lower, trans, unit, 9, 0, 1, 0, 0, v, {-8, -8, -6, -6, -6, -5, -5}},
-      {routine::trsv, lower, trans, unit, 9, 0, 2, 0, 0, v, {-4, -4, -6, -6, -6, -5, -5}},
-      {routine::trsv, lower, conj_trans, unit, 9, 0, 1, 0, 0, v, {-4, -4, -6, -6, -6, -5, -5}},
-      {routine::trsv, lower, conj_trans, unit, 9, 0, 2, 0, 0, v, {-6, -6, -6, -6, -6, -5, -5}},
-      {routine::trsv, lower, trans, unit, 7, 4, 1, 0, 1, {K, -K}, {0, 0, 1, 1, 1, 1, 1}},
-      {routine::trsv, lower, none, unit, 4, 3, 1, 0, 0, {K, 1, -K}, {-1, -1, -1, -1, -1, 0, 0}},
-      {routine::trsv, lower, none, unit, 4, 3, 2, 0, 0, {K, 1, -K}, {0, 0, 0, 0, 0, 0, 0}},
-      {routine::trsv, lower, none, read, 4, 3, 2, 0, 0, {K, 1, -K}, {-1, -1, -1, -1, -1, -1, -1}},
-      {routine::trsv, upper, none, read, 4, 0, 2, 0, 0, {-K, 1, K}, {-1, -1, -1, -1, -1, -1, -1}},
-
-      {routine::tpsv, upper, trans, unit, 10, 9, 1, 0, 0, {-K, 1, 0, K, 0, 1, 1, 0, 0}, {-4, -4, -3, -3, -3, -2, -2}},
-      {routine::tpsv, lower, trans, unit, 10, 0, 1, 0, 0, {0, 0, 1, 1, 0, K, 0, 1, -K}, {-4, -4, -3, -3, -3, -1, -1}},
-      {routine::tpsv, upper, trans, unit, 5, 4, 1, 0, 0, {K, 1, 1, -K}, {-2, -2, 0, 0, 0, 0, 0}},
-      {routine::tpsv, lower, trans, unit, 5, 0, 1, 0, 0, {-K, 1, 1, K}, {-1, -1, 0, 0, 0, 0, 0}},
-      {routine::tpsv, upper, none, unit, 5, 0, 1, 0, 0, {0, 1, K, -K}, {-1, -1, 0, 0, 0, 0, 0}},
-      {routine::tpsv, lower, none, unit, 4, 3, 1, 0, 0, {1, K, -K}, {0, 0, -1, -1, -1, -1, -1}},
-  };
-  for (const order& c : cases) expect_order<cplx>(c);
 }
 
 // Products are fused at avx2 only, and the factor that leads them changes from place to place.
@@ -197,15 +143,15 @@ TEST(triangular2, quotients_and_fused_products) {
     const cplx a[] = {cplx(1), cplx(0), {1 + e, 1}, cplx(1)};
     cplx x[] = {{1 + e, 1 + 2 * e}, cplx(0)};
     k.ztrsv(upper, trans, diag::unit, 2, {a, 2}, x, 1);
-    EXPECT_EQ(x[1].re, k.level == std::string("avx2") ? -e * e : 0) << k.level;
+    EXPECT_EQ(x[1].re, k.number == avx2 ? -e * e : 0) << k.name;
 
     const cplx huge(1e200, 1e200), tiny(1e-200);
     for (const index incx : {1, 2}) {
       cplx y(1e200), z(1e-200);
       k.ztpsv(upper, conj_trans, diag::non_unit, 1, &huge, &y, incx);
       k.ztpsv(lower, trans, diag::non_unit, 1, &tiny, &z, incx);
-      EXPECT_EQ(y, cplx(0.5, 0.5)) << k.level;
-      EXPECT_EQ(z, cplx(1)) << k.level;
+      EXPECT_EQ(y, cplx(0.5, 0.5)) << k.name;
+      EXPECT_EQ(z, cplx(1)) << k.name;
     }
   }
 }

@@ -37,7 +37,7 @@ TEST(gtts2, levels_agree_unless_they_fuse) {
     for (const index together : {1, 7})
       for (const kernels& k : all)
         EXPECT_EQ(s.solved(k, trans, together) == s.solved(all[sse2], trans, together), k.number != avx2)
-            << k.level << ", " << together << " columns";
+            << k.name << ", " << together << " columns";
 }
 
 // Four columns and more are multiplied by reciprocals, if there is memory for them; fewer are divided.
@@ -45,7 +45,7 @@ TEST(gtts2, divides_few_columns) {
   const system s(60, 7);
   for (const kernels& k : levels())
     for (const op trans : {op::none, op::trans}) {
-      SCOPED_TRACE(k.level);
+      SCOPED_TRACE(k.name);
       const auto divided = s.solved(k, trans, 1);
       EXPECT_EQ(s.solved(k, trans, 3), divided);
       EXPECT_NE(s.solved(k, trans, 4), divided);

@@ -19,6 +19,8 @@ inline std::ostream& operator<<(std::ostream& out, cplx x) { return out << '(' <
 
 namespace ruv::test {
 
+using scalar_types = testing::Types<double, cplx>;  // of a test for both: TYPED_TEST_SUITE(name, scalar_types)
+
 inline constexpr double nan_value = std::numeric_limits<double>::quiet_NaN();
 inline constexpr double infinity = std::numeric_limits<double>::infinity();
 

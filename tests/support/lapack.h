@@ -171,20 +171,15 @@ bool ascending(const Values& x, index n) {
 }
 
 template <class T>
-class matrices : public testing::Test {
-  random_numbers numbers;
-
+class matrices : public random_matrices<T> {
  protected:
-  dense<T> random(index m, index n) {
-    return dense(m, n, [&](index, index) { return numbers.next<T>(); });
-  }
   wides<T> random_vector(index n) {
     wides<T> x(n);
-    for (auto& e : x) e = widen(numbers.next<T>());
+    for (auto& e : x) e = widen(this->numbers.template next<T>());
     return x;
   }
   dense<T> positive(index n) {  // well inside the positive definite ones
-    const dense<T> a = random(n, n);
+    const dense<T> a = this->random(n, n);
     return dense(n, n, [&](index i, index j) { return i == j ? T(n + 1.0) : i < j ? a(i, j) : conjugate(a(j, i)); });
   }
   testing::AssertionResult solves(const dense<T>& a, const dense<T>& x, const dense<T>& b) {
@@ -200,6 +195,5 @@ class matrices : public testing::Test {
     return near(times(inverse, times(a, x)), x, largest_row(inverse) * largest_row(a), 4 + a.rows);
   }
 };
-using scalar_types = testing::Types<double, cplx>;
 
 }  // namespace ruv::test

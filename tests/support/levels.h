@@ -13,8 +13,8 @@ namespace ruv::test {
 enum { compat, sse2, sse3, ssse3, sse42, avx, avx2 };
 
 struct kernels {
-  int number;  // one of these
-  const char* level;
+  int number;  // of the level, one of these
+  const char* name;
 #define RUV_KERNEL(kind, result, name, common, parameters, arguments) result(*name) parameters;
 #include "core/kernels.def"
 #undef RUV_KERNEL
@@ -30,7 +30,7 @@ inline std::vector<kernels> levels() {
 #include "core/kernels.def"
 #undef RUV_KERNEL
   const char* const names[] = {"compat", "sse2", "sse3", "ssse3", "sse42", "avx", "avx2"};
-  for (int l = compat; l <= avx2; ++l) list[l].number = l, list[l].level = names[l];
+  for (int l = compat; l <= avx2; ++l) list[l].number = l, list[l].name = names[l];
   list.resize(svc_hw_cpu_type() - processor_type::sse2 + 2);
   std::erase_if(list, [](const kernels& k) {
     const int type = k.number - sse2 + processor_type::sse2;

@@ -215,20 +215,25 @@ void call(Real real, Complex complex, Arguments&&... arguments) {
     real(arguments...);
 }
 
+// A test with random matrices, the same in every run.
+template <class T>
+class random_matrices : public testing::Test {
+ protected:
+  random_numbers numbers;
+  dense<T> random(index m, index n) {
+    return dense(m, n, [&](index, index) { return numbers.next<T>(); });
+  }
+};
+
 // What the tests of all operations vary in the same way.
 inline constexpr CBLAS_TRANSPOSE transpositions[] = {CblasNoTrans, CblasTrans, CblasConjTrans};
 inline constexpr CBLAS_UPLO halves[] = {CblasUpper, CblasLower};
 
 template <class T>
-class operations : public testing::Test {
-  random_numbers numbers;
+class operations : public random_matrices<T> {
   unsigned turn = 0;
 
  protected:
-  dense<T> random(index m, index n) {
-    return dense(m, n, [&](index, index) { return numbers.next<T>(); });
-  }
-
   // Symmetric matrices and, for complex numbers, Hermitian ones.
   static std::vector<bool> hermitian() {
     return std::is_same_v<T, cplx> ? std::vector<bool>{false, true} : std::vector<bool>{false};

@@ -1,0 +1,43 @@
+// A product with a square takes the columns of a long matrix in parts. Sums depend on the shape of a part, so where it
+// ends is part of the results: the columns behind it come out as in a call of their own, to the last bit.
+#include "support/judge.h"
+#include "support/levels.h"
+
+namespace ruv::test {
+
+// multiply(square, columns, from, to), `from` and `to` being matrices of that order with so many columns.
+template <class T, class Multiply>
+void expect_end_of_part(const std::string& name, index order, index end, Multiply multiply) {
+  const index columns = end + 1;
+  random_numbers numbers;
+  std::vector<T> square(order * order), from(order * columns);
+  numbers.fill(square), numbers.fill(from);
+  std::vector<T> to = from;
+  const auto last_column_from = [&](index first) {
+    std::copy(from.begin(), from.end(), to.begin());
+    multiply(matrix<const T>{square.data(), order}, columns - first, matrix<const T>{&from[first * order], order},
+             matrix<T>{&to[first * order], order});
+    return std::vector<T>(to.end() - order, to.end());
+  };
+  EXPECT_TRUE(same_bits(last_column_from(0).data(), last_column_from(end).data(), order)) << name;
+}
+
+TEST(long_matrices, are_multiplied_in_parts) {
+  for (const kernels& k : levels())
+    for (const uplo half : {uplo::upper, uplo::lower}) {
+      const bool upper = half == uplo::upper;
+      const std::string name = k.name + std::string(upper ? ", upper " : ", lower ");
+      const auto dtrmm = [&](auto a, index n, auto, auto b) {
+        k.dtrmm(side::left, half, op::none, diag::non_unit, 300, n, 0.7, a, b);
+      };
+      const auto dsymm = [&](auto a, index n, auto b, auto c) { k.dsymm(side::left, half, 9, n, 0.7, a, b, 0, c); };
+      const auto zsymm = [&](auto a, index n, auto b, auto c) {
+        k.zsymm(side::left, half, 9, n, {0.7, 0.1}, a, b, cplx(0), c);
+      };
+      expect_end_of_part<double>(name + "dtrmm", 300, 2048, dtrmm);
+      if (k.number >= avx) expect_end_of_part<double>(name + "dsymm", 9, upper ? 1000 : 5000, dsymm);
+      expect_end_of_part<cplx>(name + "zsymm", 9, upper || k.number >= avx ? 5000 : 1000, zsymm);
+    }
+}
+
+}  // namespace ruv::test
