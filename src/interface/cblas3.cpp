@@ -1,7 +1,5 @@
 // The CBLAS functions of level 3. A row-major matrix, read by columns, is the transposed matrix: a row-major call
 // becomes the column-major call of the transposed problem, on the same arrays.
-#include <utility>
-
 #include "core/blas.h"
 #include "core/scalar.h"
 #include "interface/arguments.h"

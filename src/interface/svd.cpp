@@ -11,12 +11,11 @@ template <class T>
 int gesdd(const char* name, named<svd_job, 'A', 'S', 'O', 'N'> job, int m, int n, T* a, int lda, double* s, T* u,
           int ldu, T* vt, int ldvt, T* work, int lwork, double* rwork, int* iwork) {
   const bool both = job == svd_job::all || job == svd_job::some, in_place = job == svd_job::overwrite;
-  const int rows_of_u = both || (in_place && m < n) ? m : 1, rows_of_vt = job == svd_job::some ? (m < n ? m : n)
-                                                                          : both || (in_place && m >= n) ? n
-                                                                                                         : 1;
+  const index rows_of_u = both || (in_place && m < n) ? m : 0;
+  const index rows_of_vt = job == svd_job::some ? at_most(m, n) : both || (in_place && m >= n) ? n : 0;
   checks wrong;
-  wrong.option(1, job).size(2, m).size(3, n).leading(5, lda, m);
-  if (const int info = wrong.leading(8, ldu, rows_of_u).leading(10, ldvt, rows_of_vt).info(name)) return info;
+  wrong.option(1, job).size(2, m).size(3, n).leading(5, lda, m).leading(8, ldu, rows_of_u);
+  if (const int info = wrong.leading(10, ldvt, rows_of_vt).info(name)) return info;
   const svd_work sizes = gesdd_work<T>(job, m, n);
   work[0] = length<T>(sizes.best);
   if (const int info = checks().work(is_complex<T> ? 13 : 12, lwork, sizes.least).info(name)) return info;
