@@ -25,8 +25,8 @@ RUV_INLINE product_step<S, X, Y> add_products(X x, Y y) {
   return {x, y};
 }
 
-// The same at levels that fuse: of every four vectors of products only the one that begins a chain is rounded. Two
-// accumulators take a chain each, a + (p2 + p0) and b + (p3 + p1); one takes a quad, and its mirror image to subtract.
+// How levels that fuse add a group of four vectors of products: only one that begins a chain (rows.h) is rounded first.
+// Two accumulators take a chain each, a + (p2 + p0) and b + (p3 + p1); one takes a quad, or to subtract, its mirror.
 template <int W, bool TwoSums>
 struct fused_groups {
   template <sign S, class X, class Y>

@@ -23,7 +23,7 @@ class well_spaced {
   using value = std::remove_const_t<T>;
   const part which;
   const index m, n;
-  const index distance;  // of its columns, in bytes: an odd number of lines, which leads them through all sets
+  const index distance;  // between the columns of the copy, in bytes: an odd number of lines leads through all sets
   const matrix<T> given;
   const workspace<char> room;
   range here{0, 0};  // the columns that have not gone back yet
