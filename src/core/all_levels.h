@@ -1,5 +1,4 @@
-// The kernels of every level, each in the namespace of its level. A level that was not built stands for the one below
-// it.
+// The kernels of every level, each in the namespace of its level; one that was not built has those of the level below.
 #pragma once
 
 #include "core/types.h"
@@ -12,49 +11,39 @@ namespace ruv::compat {
 namespace ruv::sse2 {
 #include "core/kernels.def"
 }
-#if RUV_MISSING_LEVELS >> 3 & 1
-namespace ruv {
-namespace sse3 = sse2;
-}
-#else
 namespace ruv::sse3 {
-#include "core/kernels.def"
-}
-#endif
-#if RUV_MISSING_LEVELS >> 4 & 1
-namespace ruv {
-namespace ssse3 = sse3;
-}
+#if RUV_MISSING_LEVELS >> 3 & 1
+using namespace sse2;
 #else
+#include "core/kernels.def"
+#endif
+}  // namespace ruv::sse3
 namespace ruv::ssse3 {
-#include "core/kernels.def"
-}
-#endif
-#if RUV_MISSING_LEVELS >> 5 & 1
-namespace ruv {
-namespace sse42 = ssse3;
-}
+#if RUV_MISSING_LEVELS >> 4 & 1
+using namespace sse3;
 #else
+#include "core/kernels.def"
+#endif
+}  // namespace ruv::ssse3
 namespace ruv::sse42 {
-#include "core/kernels.def"
-}
-#endif
-#if RUV_MISSING_LEVELS >> 6 & 1
-namespace ruv {
-namespace avx = sse42;
-}
+#if RUV_MISSING_LEVELS >> 5 & 1
+using namespace ssse3;
 #else
+#include "core/kernels.def"
+#endif
+}  // namespace ruv::sse42
 namespace ruv::avx {
-#include "core/kernels.def"
-}
-#endif
-#if RUV_MISSING_LEVELS >> 7 & 1
-namespace ruv {
-namespace avx2 = avx;
-}
+#if RUV_MISSING_LEVELS >> 6 & 1
+using namespace sse42;
 #else
-namespace ruv::avx2 {
 #include "core/kernels.def"
-}
 #endif
+}  // namespace ruv::avx
+namespace ruv::avx2 {
+#if RUV_MISSING_LEVELS >> 7 & 1
+using namespace avx;
+#else
+#include "core/kernels.def"
+#endif
+}  // namespace ruv::avx2
 #undef RUV_KERNEL

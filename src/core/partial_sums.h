@@ -28,7 +28,8 @@ struct many {
   }
 };
 
-// W lanes for each sum: the accumulator type that belongs to a sum of type T.
+// What takes W terms of a sum at a time, one in each lane. `first` makes one with the start value of the sum in the
+// first lane and +0 in the others; `join` adds the lanes up.
 template <class T, int W>
 struct accumulator {
   using type = vec<T, W>;
@@ -64,12 +65,7 @@ struct accumulator<many<T, K>, W> {
 template <class T, int V, int W>
 struct accumulator<vec<T, V>, W> {
   using type = many<vec<T, V>, W>;
-  RUV_INLINE static type first(vec<T, V> s) {
-    type r;
-    r[0] = s;
-    for (int l = 1; l < W; ++l) r[l] = vec<T, V>(T(0));
-    return r;
-  }
+  RUV_INLINE static type first(vec<T, V> s) { return {{s}}; }
   RUV_INLINE static vec<T, V> join(type a) {
     if constexpr (W == 4)
       return (a[0] + a[2]) + (a[1] + a[3]);
@@ -110,13 +106,15 @@ class partial_sums {
   RUV_INLINE void add_all(index i, index n, Step step) {
     if (i = add<To...>(i, n, step); i < n) sum[0].set(0, step(sum[0][0], i));
   }
-  // Joins the accumulators into the first and clears the others.
+  // Joins the accumulators into the first and clears the others. Each turn adds pairs of neighbours; the last one of an
+  // odd number only moves up.
   template <joining how = joining::pairs>
   RUV_INLINE void join() {
-    for (int width = how == joining::left ? 1 : A; width > 1; width = (width + 1) / 2)
-      for (int a = 0; a < (width + 1) / 2; ++a) sum[a] = 2 * a + 1 < width ? sum[2 * a] + sum[2 * a + 1] : sum[2 * a];
     if constexpr (how == joining::left)
       for (int a = 1; a < A; ++a) sum[0] = sum[0] + sum[a];
+    else
+      for (int width = A; width > 1; width = (width + 1) / 2)
+        for (int a = 0; a < (width + 1) / 2; ++a) sum[a] = 2 * a + 1 < width ? sum[2 * a] + sum[2 * a + 1] : sum[2 * a];
     for (int a = 1; a < A; ++a) sum[a] = registers::first(T{});
   }
   // What the lanes of the first add up to: all, once the accumulators are joined.

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/partial_sums.h"
+#include "core/rows.h"
 #include "service/service.h"
 
 namespace ruv::RUV_LEVEL {
@@ -24,9 +25,8 @@ RUV_INLINE product_step<S, X, Y> add_products(X x, Y y) {
   return {x, y};
 }
 
-// At levels that fuse, of every four vectors of products p0 .. p3 some enter unrounded. Two accumulators take
-//   a + (p2 + p0)  and  b + (p3 + p1)    where p3 and p2 are rounded first,
-// one takes ((a + p2) + p0) + (p3 + p1), or -((-a + p0) + p2) - (p1 + p3) to subtract: p3, or p1, is rounded first.
+// How levels that fuse add a group of four vectors of products: only one that begins a chain (rows.h) is rounded first.
+// Two accumulators take a chain each, a + (p2 + p0) and b + (p3 + p1); one takes a quad, or to subtract, its mirror.
 template <int W, bool TwoSums>
 struct fused_groups {
   template <sign S, class X, class Y>
@@ -35,16 +35,15 @@ struct fused_groups {
     if (n - i < 4 * W) return i;
     V a = V::first(s), b(0.0);
     for (; n - i >= 4 * W; i += 4 * W) {
-      const auto p = [&](int v) { return load<V>(step.x, i + v * W) * load<V>(step.y, i + v * W); };
-      const auto onto = [&](V s, int v) { return madd(load<V>(step.x, i + v * W), load<V>(step.y, i + v * W), s); };
+      const auto p = [&](int v) { return term{load<V>(step.x, i + v * W), load<V>(step.y, i + v * W)}; };
       if constexpr (TwoSums) {
-        const V even = onto(p(2), 0), odd = onto(p(3), 1);
+        const V even = chain(product(p(2)), p(0)), odd = chain(product(p(3)), p(1));
         a = S == sign::plus ? a + even : a - even;
         b = S == sign::plus ? b + odd : b - odd;
       } else if constexpr (S == sign::plus) {
-        a = onto(onto(a, 2), 0) + onto(p(3), 1);
+        a = quad(a, p(0), p(1), p(2), p(3));
       } else {
-        a = negated(onto(onto(-a, 0), 2)) - onto(p(1), 3);
+        a = negated(chain(-a, p(0), p(2))) - chain(product(p(1)), p(3));
       }
     }
     s = join(TwoSums ? a + b : a);

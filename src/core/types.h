@@ -11,8 +11,8 @@
 
 namespace ruv {
 
-using index = std::ptrdiff_t;  // sizes, strides and offsets; no product of sizes is formed in 32 bits
-inline constexpr index all = PTRDIFF_MAX;
+using index = std::ptrdiff_t;              // sizes, strides and offsets; no product of sizes is formed in 32 bits
+inline constexpr index all = PTRDIFF_MAX;  // as a count: no limit
 RUV_INLINE constexpr index at_least(index least, index n) { return n < least ? least : n; }
 RUV_INLINE constexpr index at_most(index most, index n) { return n > most ? most : n; }
 RUV_INLINE constexpr index ceiling(index a, index b) { return (a + b - 1) / b; }
@@ -26,8 +26,7 @@ RUV_INLINE constexpr uplo other(uplo half) { return half == uplo::upper ? uplo::
 RUV_INLINE constexpr side other(side at) { return at == side::left ? side::right : side::left; }
 RUV_INLINE constexpr op other(op trans, op transposed = op::trans) { return trans == op::none ? transposed : op::none; }
 
-// What the rotations of a sequence turn: number k the lines k and k + 1, or line k + 1 with the first, or line k with
-// the last.
+// Which two lines rotation k of a sequence turns: k and the next one, the first one and k + 1, or k and the last one.
 enum class partner { next, first, last };
 
 // A complex number. It has no * and no /: which of its four products are fused is for scalar.h to say.

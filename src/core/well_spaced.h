@@ -8,8 +8,9 @@ namespace ruv::RUV_LEVEL {
 
 inline constexpr index line = 64;  // of a cache, in bytes
 
-// Do so many elements collide that lie so many bytes apart? The first cache has 64 sets of lines, which follow each
-// other, and each holds eight lines or more.
+// Do so many elements collide that lie so many bytes apart? The first cache has 64 sets of eight lines or more, and
+// neighbouring lines belong to neighbouring sets. At 4096 bytes all elements are in one set, so nine are too many; at
+// 1024 they share four.
 RUV_INLINE bool collide(index n, index bytes) {
   const index power = bytes & -bytes;
   return power >= 8 * line && n > 8 * at_least(1, 64 * line / power);
@@ -21,7 +22,8 @@ template <class T>
 class well_spaced {
   using value = std::remove_const_t<T>;
   const part which;
-  const index m, n, distance;  // from column to column: an odd number of lines, in bytes
+  const index m, n;
+  const index distance;  // between the columns of the copy, in bytes: an odd number of lines leads through all sets
   const matrix<T> given;
   const workspace<char> room;
 

@@ -8,8 +8,8 @@ namespace {
 
 template <class T>
 int gelqf(const char* name, int m, int n, T* a, int lda, T* tau, T* work, int lwork) {
-  checks wrong = arguments();
-  if (const int info = wrong.size(1, m).size(2, n).leading(4, lda, m, n).work(7, lwork, at_least(1, m)).info(name))
+  checks wrong;
+  if (const int info = wrong.size(1, m).size(2, n).leading(4, lda, m).work(7, lwork, at_least(1, m)).info(name))
     return info;
   const bool empty = at_most(m, n) == 0;
   work[0] = length<T>(empty && lwork != -1 ? 1 : gelqf_work<T>(m, n));
@@ -22,11 +22,11 @@ int gelqf(const char* name, int m, int n, T* a, int lda, T* tau, T* work, int lw
 // Tells the best length even where it then refuses the one given.
 template <class T>
 int geqp3(const char* name, int m, int n, T* a, int lda, int* column, T* tau, T* work, int lwork, double* real_work) {
-  if (const int info = arguments().size(1, m).size(2, n).leading(4, lda, m, n).info(name)) return info;
+  if (const int info = checks().size(1, m).size(2, n).leading(4, lda, m).info(name)) return info;
   const bool empty = at_most(m, n) == 0;
   work[0] = length<T>(geqp3_work<T>(m, n));
   const double least = empty ? 1 : (is_complex<T> ? 1.0 : 3.0) * n + 1;
-  if (const int info = arguments().work(8, lwork, least).info(name)) return info;
+  if (const int info = checks().work(8, lwork, least).info(name)) return info;
   if (lwork == -1 || empty) return 0;
   work[0] = length<T>(ruv::geqp3<T>(m, n, {a, lda}, column, tau, {work, lwork}, real_work));
   return 0;
@@ -34,8 +34,8 @@ int geqp3(const char* name, int m, int n, T* a, int lda, int* column, T* tau, T*
 
 template <class T>
 int orgqr(const char* name, int m, int n, int k, T* a, int lda, const T* tau, T* work, int lwork) {
-  checks wrong = arguments();
-  wrong.size(1, m).between(2, 0, n, m).between(3, 0, k, n).leading(5, lda, m, n).work(8, lwork, at_least(1, n));
+  checks wrong;
+  wrong.size(1, m).between(2, 0, n, m).between(3, 0, k, n).leading(5, lda, m).work(8, lwork, at_least(1, n));
   if (const int info = wrong.info(name)) return info;
   const T best = length<T>(n == 0 && lwork != -1 ? 1 : orgqr_work<T>(m, n, k));
   if (lwork != -1) ruv::orgqr<T>(m, n, k, {a, lda}, tau, {work, lwork});
@@ -46,8 +46,8 @@ int orgqr(const char* name, int m, int n, int k, T* a, int lda, const T* tau, T*
 template <class T>
 int orglq(const char* name, int m, int n, int k, T* a, int lda, const T* tau, T* work, int lwork) {
   const T best = work[0] = length<T>(orglq_work<T>(m, n, k));
-  checks wrong = arguments();
-  wrong.size(1, m).at_least(2, n, m).between(3, 0, k, m).leading(5, lda, m, n).work(8, lwork, at_least(1, m));
+  checks wrong;
+  wrong.size(1, m).at_least(2, n, m).between(3, 0, k, m).leading(5, lda, m).work(8, lwork, at_least(1, m));
   if (const int info = wrong.info(name)) return info;
   if (lwork != -1) ruv::orglq<T>(m, n, k, {a, lda}, tau, {work, lwork});
   work[0] = m == 0 && lwork != -1 ? T(1) : best;

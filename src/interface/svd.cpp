@@ -11,15 +11,14 @@ template <class T>
 int gesdd(const char* name, named<svd_job, 'A', 'S', 'O', 'N'> job, int m, int n, T* a, int lda, double* s, T* u,
           int ldu, T* vt, int ldvt, T* work, int lwork, double* rwork, int* iwork) {
   const bool both = job == svd_job::all || job == svd_job::some, in_place = job == svd_job::overwrite;
-  const int rows_of_u = both || (in_place && m < n) ? m : 1, rows_of_vt = job == svd_job::some ? (m < n ? m : n)
-                                                                          : both || (in_place && m >= n) ? n
-                                                                                                         : 1;
-  checks wrong = arguments();
-  wrong.option(1, job).size(2, m).size(3, n).leading(5, lda, m, n);
-  if (const int info = wrong.leading(8, ldu, rows_of_u, m).leading(10, ldvt, rows_of_vt, n).info(name)) return info;
+  const index rows_of_u = both || (in_place && m < n) ? m : 0;
+  const index rows_of_vt = job == svd_job::some ? at_most(m, n) : both || (in_place && m >= n) ? n : 0;
+  checks wrong;
+  wrong.option(1, job).size(2, m).size(3, n).leading(5, lda, m).leading(8, ldu, rows_of_u);
+  if (const int info = wrong.leading(10, ldvt, rows_of_vt).info(name)) return info;
   const svd_work sizes = gesdd_work<T>(job, m, n);
   work[0] = length<T>(sizes.best);
-  if (const int info = arguments().work(is_complex<T> ? 13 : 12, lwork, sizes.least).info(name)) return info;
+  if (const int info = checks().work(is_complex<T> ? 13 : 12, lwork, sizes.least).info(name)) return info;
   if (lwork == -1) return 0;
   const int info = ruv::gesdd<T>(job, m, n, {a, lda}, s, {u, ldu}, {vt, ldvt}, {work, lwork}, rwork, iwork);
   work[0] = length<T>(sizes.best);
@@ -29,8 +28,8 @@ int gesdd(const char* name, named<svd_job, 'A', 'S', 'O', 'N'> job, int m, int n
 int gelsd(int m, int n, int nrhs, double* a, int lda, double* b, int ldb, double* s, double rcond, int* rank,
           double* work, int lwork, int* iwork) {
   const char* const name = "DGELSD";
-  checks wrong = arguments();
-  wrong.size(1, m).size(2, n).size(3, nrhs).leading(5, lda, m, n).leading(7, ldb, m < n ? n : m, nrhs);
+  checks wrong;
+  wrong.size(1, m).size(2, n).size(3, nrhs).leading(5, lda, m).leading(7, ldb, m < n ? n : m);
   if (const int info = wrong.info(name)) return info;
   const least_squares_work sizes = gelsd_work(m, n, nrhs);
   const auto tell_sizes = [&] {
@@ -38,11 +37,11 @@ int gelsd(int m, int n, int nrhs, double* a, int lda, double* b, int ldb, double
     iwork[0] = length<int>(sizes.integers);
   };
   tell_sizes();
-  if (const int info = arguments().work(12, lwork, sizes.least).info(name)) return info;
+  if (const int info = checks().work(12, lwork, sizes.least).info(name)) return info;
   if (lwork == -1) return 0;
   const least_squares found =
       ruv::gelsd(m, n, nrhs, {a, lda}, {b, ldb}, s, rcond, {work, lwork}, {iwork, static_cast<index>(sizes.integers)});
-  if (const int info = arguments().reject(-found.info, found.info < 0).info(name)) return info;
+  if (const int info = checks().reject(-found.info, found.info < 0).info(name)) return info;
   *rank = found.rank;
   tell_sizes();
   return found.info;

@@ -13,12 +13,14 @@ int heevd(const char* name, vectors_letter vectors, uplo_letter half, int n, T* 
           int lwork, double* real_work, int real_length, int* integers, int integers_length) {
   const bool asked = lwork == -1 || real_length == -1 || integers_length == -1;
   const heevd_work sizes = heevd_sizes<T>(vectors, half, n);
-  checks wrong = arguments();
-  wrong.option(1, vectors).option(2, half).size(3, n).leading(5, lda, n, n);
-  wrong.work(8, lwork, sizes.least, asked);
-  if (is_complex<T>) wrong.work(10, real_length, sizes.real, asked);
-  if (const int info = wrong.work(is_complex<T> ? 12 : 10, integers_length, sizes.integers, asked).info(name))
-    return info;
+  checks wrong;
+  wrong.option(1, vectors).option(2, half).size(3, n).leading(5, lda, n);
+  if (!asked) {
+    wrong.work(8, lwork, sizes.least);
+    if (is_complex<T>) wrong.work(10, real_length, sizes.real);
+    wrong.work(is_complex<T> ? 12 : 10, integers_length, sizes.integers);
+  }
+  if (const int info = wrong.info(name)) return info;
   const auto tell_sizes = [&](double best) {
     work[0] = length<T>(best);
     if (real_work) real_work[0] = sizes.real;

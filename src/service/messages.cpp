@@ -10,29 +10,24 @@
 namespace ruv {
 
 static const char* text_of(int number) {
-  switch (number) {
-    case message::wrong_parameter:
-      return "Varen RUV ERROR: Parameter %d was incorrect on entry to %s.";
-    case message::internal_condition:
-      return "Varen RUV INTERNAL ERROR: Condition %d detected in function %s.";
-    case message::no_workspace:
-      return "Varen RUV INTERNAL ERROR: Insufficient workspace available in function %s.";
-    case message::incompatible_parameters:
-      return "Varen RUV ERROR: Incompatible optional parameters on entry to %s.";
-    case message::no_work_memory:
-      return "Varen RUV INTERNAL ERROR: Not enough work memory in function %s";
-    case message::below_requirements:
-      return "Varen RUV FATAL ERROR: This system does not meet the minimum requirements for use of the Varen(R) "
-             "Ruvalis.";
-    case message::needs_sse2:
-      return "The processor must support the Streaming SIMD 2 Extensions (SSE2) instructions.";
-    case message::coprocessor:
-      return "Varen RUV INTERNAL ERROR: Issue accessing coprocessor %s.";
-    case message::unsupported_processor:
-      return "Varen RUV ERROR: CPU %d is not supported.";
-    default:
-      return "";
-  }
+  static constexpr struct {
+    int number;
+    const char* text;
+  } texts[] = {
+      {message::wrong_parameter, "Varen RUV ERROR: Parameter %d was incorrect on entry to %s."},
+      {message::internal_condition, "Varen RUV INTERNAL ERROR: Condition %d detected in function %s."},
+      {message::no_workspace, "Varen RUV INTERNAL ERROR: Insufficient workspace available in function %s."},
+      {message::incompatible_parameters, "Varen RUV ERROR: Incompatible optional parameters on entry to %s."},
+      {message::no_work_memory, "Varen RUV INTERNAL ERROR: Not enough work memory in function %s"},
+      {message::below_requirements,
+       "Varen RUV FATAL ERROR: This system does not meet the minimum requirements for use of the Varen(R) Ruvalis."},
+      {message::needs_sse2, "The processor must support the Streaming SIMD 2 Extensions (SSE2) instructions."},
+      {message::coprocessor, "Varen RUV INTERNAL ERROR: Issue accessing coprocessor %s."},
+      {message::unsupported_processor, "Varen RUV ERROR: CPU %d is not supported."},
+  };
+  for (const auto& t : texts)
+    if (t.number == number) return t.text;
+  return "";
 }
 
 // A translation is used if it has the placeholders of the original, in their order, and no other percent signs.

@@ -19,133 +19,130 @@ class arguments {
   }
 };
 
+std::string wrong(int position, const std::string& name) {
+  return "\nVaren RUV ERROR: Parameter " + std::to_string(position) + " was incorrect on entry to " + name + ".\n";
+}
+
+constexpr int m = 2, n = 3, k = 4;
+
 template <class T>
 class wrong_arguments : public testing::Test {
- protected:
   static constexpr bool complex = std::is_same_v<T, cplx>;
   T a[16], b[16], c[16];
   const T one = T(1);
-  static std::string name(const char* real_name, const char* complex_name) {
-    return complex ? complex_name : real_name;
-  }
 
   // The call, with everything wrong, reports the first position; with that one mended the second, and so on.
   template <class Call>
-  void expect_reports(const std::string& name, std::initializer_list<int> order, Call call) {
-    std::fill_n(a, 16, one), std::fill_n(b, 16, one), std::fill_n(c, 16, one);
+  void expect_reports(const char* real_name, const char* complex_name, std::initializer_list<int> order, Call call) {
+    const char* const name = complex ? complex_name : real_name;
+    for (T* array : {a, b, c}) std::fill_n(array, 16, one);
     arguments given;
     for (const int position : order) {
       SCOPED_TRACE(testing::Message() << name << ", position " << position);
-      EXPECT_EQ(printed([&] { call(given); }), "\nVaren RUV ERROR: Parameter " + std::to_string(position) +
-                                                   " was incorrect on entry to " + name + ".\n");
+      EXPECT_EQ(printed([&] { call(given); }), wrong(position, name));
       for (const T* array : {a, b, c}) EXPECT_EQ(std::count(array, array + 16, one), 16);
       given.mend(position);
     }
     EXPECT_EQ(printed([&] { call(given); }), "");
   }
+
+ protected:
+  void level2(CBLAS_LAYOUT layout);
+  void level3(CBLAS_LAYOUT layout, bool first);
 };
 using scalar_types = testing::Types<double, cplx>;
 TYPED_TEST_SUITE(wrong_arguments, scalar_types);
 
-constexpr int m = 2, n = 3, k = 4;
+template <class T>
+void wrong_arguments<T>::level2(CBLAS_LAYOUT layout) {
+  T *const x = b, *const y = c;
+  const bool by_rows = layout == CblasRowMajor;
+  const auto gemv = [&](const arguments& v) {
+    call<T>(cblas_dgemv, cblas_zgemv, v.option(1, layout), v.option(2, CblasTrans), v.size(3, m), v.size(4, n), one, a,
+            v.least(7, by_rows ? n : m), x, v.least(9, 1), one, y, v.least(12, 1));
+  };
+  if (by_rows && complex)
+    expect_reports("cblas_dgemv", "cblas_zgemv", {1, 3, 4, 7, 9, 12, 2}, gemv);
+  else
+    expect_reports("cblas_dgemv", "cblas_zgemv", {1, 2, 3, 4, 7, 9, 12}, gemv);
 
-TYPED_TEST(wrong_arguments, level2) {
-  using T = TypeParam;
-  auto &a = this->a, &x = this->b, &y = this->c;
-  const T one = this->one;
-  for (const auto layout : {CblasColMajor, CblasRowMajor}) {
-    const bool by_rows = layout == CblasRowMajor;
-    const auto gemv = [&](const arguments& v) {
-      call<T>(cblas_dgemv, cblas_zgemv, v.option(1, layout), v.option(2, CblasTrans), v.size(3, m), v.size(4, n), one,
-              a, v.least(7, by_rows ? n : m), x, v.least(9, 1), one, y, v.least(12, 1));
-    };
-    if (by_rows && this->complex)
-      this->expect_reports("cblas_zgemv", {1, 3, 4, 7, 9, 12, 2}, gemv);
-    else
-      this->expect_reports(this->name("cblas_dgemv", "cblas_zgemv"), {1, 2, 3, 4, 7, 9, 12}, gemv);
-
-    for (const bool conjugate : {false, true})
-      this->expect_reports(this->name("cblas_dger", conjugate ? "cblas_zgerc" : "cblas_zgeru"), {1, 2, 3, 10, 6, 8},
-                           [&](const arguments& v) {
-                             call<T>(cblas_dger, conjugate ? cblas_zgerc : cblas_zgeru, v.option(1, layout),
-                                     v.size(2, m), v.size(3, n), one, x, v.least(6, 1), y, v.least(8, 1), a,
-                                     v.least(10, by_rows ? n : m));
-                           });
-    this->expect_reports(this->name("cblas_dsymv", "cblas_zhemv"), {1, 2, 3, 6, 8, 11}, [&](const arguments& v) {
-      call<T>(cblas_dsymv, cblas_zhemv, v.option(1, layout), v.option(2, CblasUpper), v.size(3, n), one, a,
-              v.least(6, n), x, v.least(8, 1), one, y, v.least(11, 1));
-    });
-    this->expect_reports(this->name("cblas_dsyr", "cblas_zher"), {1, 2, 3, 8, 6}, [&](const arguments& v) {
-      call<T>(cblas_dsyr, cblas_zher, v.option(1, layout), v.option(2, CblasUpper), v.size(3, n), 1.0, x, v.least(6, 1),
-              a, v.least(8, n));
-    });
-    this->expect_reports(this->name("cblas_dsyr2", "cblas_zher2"), {1, 2, 3, 10, 6, 8}, [&](const arguments& v) {
-      call<T>(cblas_dsyr2, cblas_zher2, v.option(1, layout), v.option(2, CblasLower), v.size(3, n), one, x,
-              v.least(6, 1), y, v.least(8, 1), a, v.least(10, n));
-    });
-    for (const bool solve : {false, true})
-      this->expect_reports(solve ? this->name("cblas_dtrsv", "cblas_ztrsv") : this->name("cblas_dtrmv", "cblas_ztrmv"),
-                           {1, 2, 3, 4, 5, 7, 9}, [&](const arguments& v) {
-                             call<T>(solve ? cblas_dtrsv : cblas_dtrmv, solve ? cblas_ztrsv : cblas_ztrmv,
-                                     v.option(1, layout), v.option(2, CblasUpper), v.option(3, CblasConjTrans),
-                                     v.option(4, CblasUnit), v.size(5, n), a, v.least(7, n), x, v.least(9, 1));
-                           });
-  }
+  for (const bool conjugate : {false, true})
+    expect_reports("cblas_dger", conjugate ? "cblas_zgerc" : "cblas_zgeru", {1, 2, 3, 10, 6, 8},
+                   [&](const arguments& v) {
+                     call<T>(cblas_dger, conjugate ? cblas_zgerc : cblas_zgeru, v.option(1, layout), v.size(2, m),
+                             v.size(3, n), one, x, v.least(6, 1), y, v.least(8, 1), a, v.least(10, by_rows ? n : m));
+                   });
+  expect_reports("cblas_dsymv", "cblas_zhemv", {1, 2, 3, 6, 8, 11}, [&](const arguments& v) {
+    call<T>(cblas_dsymv, cblas_zhemv, v.option(1, layout), v.option(2, CblasUpper), v.size(3, n), one, a, v.least(6, n),
+            x, v.least(8, 1), one, y, v.least(11, 1));
+  });
+  expect_reports("cblas_dsyr", "cblas_zher", {1, 2, 3, 8, 6}, [&](const arguments& v) {
+    call<T>(cblas_dsyr, cblas_zher, v.option(1, layout), v.option(2, CblasUpper), v.size(3, n), 1.0, x, v.least(6, 1),
+            a, v.least(8, n));
+  });
+  expect_reports("cblas_dsyr2", "cblas_zher2", {1, 2, 3, 10, 6, 8}, [&](const arguments& v) {
+    call<T>(cblas_dsyr2, cblas_zher2, v.option(1, layout), v.option(2, CblasLower), v.size(3, n), one, x, v.least(6, 1),
+            y, v.least(8, 1), a, v.least(10, n));
+  });
+  for (const bool solve : {false, true})
+    expect_reports(solve ? "cblas_dtrsv" : "cblas_dtrmv", solve ? "cblas_ztrsv" : "cblas_ztrmv", {1, 2, 3, 4, 5, 7, 9},
+                   [&](const arguments& v) {
+                     call<T>(solve ? cblas_dtrsv : cblas_dtrmv, solve ? cblas_ztrsv : cblas_ztrmv, v.option(1, layout),
+                             v.option(2, CblasUpper), v.option(3, CblasConjTrans), v.option(4, CblasUnit), v.size(5, n),
+                             a, v.least(7, n), x, v.least(9, 1));
+                   });
 }
 
+template <class T>
+void wrong_arguments<T>::level3(CBLAS_LAYOUT layout, bool first) {
+  const auto least = [&](int rows, int columns) { return layout == CblasColMajor ? rows : columns; };
+  const auto trans = first ? CblasNoTrans : CblasTrans, hermitian_trans = first ? CblasNoTrans : CblasConjTrans;
+  const auto side = first ? CblasLeft : CblasRight;
+  const int order = first ? m : n, lda = first ? least(n, k) : least(k, n);
+  expect_reports("cblas_dgemm", "cblas_zgemm", {2, 3, 4, 5, 6, 1, 9, 11, 14}, [&](const arguments& v) {
+    call<T>(cblas_dgemm, cblas_zgemm, v.option(1, layout), v.option(2, trans), v.option(3, trans), v.size(4, m),
+            v.size(5, n), v.size(6, k), one, a, v.least(9, first ? least(m, k) : least(k, m)), b,
+            v.least(11, first ? least(k, n) : least(n, k)), one, c, v.least(14, least(m, n)));
+  });
+  for (const bool hermitian : {false, true})
+    expect_reports("cblas_dsymm", hermitian ? "cblas_zhemm" : "cblas_zsymm", {2, 3, 4, 5, 1, 8, 10, 13},
+                   [&](const arguments& v) {
+                     call<T>(cblas_dsymm, hermitian ? cblas_zhemm : cblas_zsymm, v.option(1, layout), v.option(2, side),
+                             v.option(3, CblasUpper), v.size(4, m), v.size(5, n), one, a, v.least(8, order), b,
+                             v.least(10, least(m, n)), one, c, v.least(13, least(m, n)));
+                   });
+  expect_reports("cblas_dsyrk", "cblas_zsyrk", {2, 3, 4, 5, 1, 8, 11}, [&](const arguments& v) {
+    call<T>(cblas_dsyrk, cblas_zsyrk, v.option(1, layout), v.option(2, CblasUpper), v.option(3, trans), v.size(4, n),
+            v.size(5, k), one, a, v.least(8, lda), one, c, v.least(11, n));
+  });
+  expect_reports("cblas_dsyrk", "cblas_zherk", {2, 3, 4, 5, 1, 8, 11}, [&](const arguments& v) {
+    call<T>(cblas_dsyrk, cblas_zherk, v.option(1, layout), v.option(2, CblasUpper), v.option(3, hermitian_trans),
+            v.size(4, n), v.size(5, k), 1.0, a, v.least(8, lda), 1.0, c, v.least(11, n));
+  });
+  expect_reports("cblas_dsyr2k", "cblas_zsyr2k", {2, 3, 4, 5, 1, 8, 10, 13}, [&](const arguments& v) {
+    call<T>(cblas_dsyr2k, cblas_zsyr2k, v.option(1, layout), v.option(2, CblasUpper), v.option(3, trans), v.size(4, n),
+            v.size(5, k), one, a, v.least(8, lda), b, v.least(10, lda), one, c, v.least(13, n));
+  });
+  expect_reports("cblas_dsyr2k", "cblas_zher2k", {2, 3, 4, 5, 1, 8, 10, 13}, [&](const arguments& v) {
+    call<T>(cblas_dsyr2k, cblas_zher2k, v.option(1, layout), v.option(2, CblasUpper), v.option(3, hermitian_trans),
+            v.size(4, n), v.size(5, k), one, a, v.least(8, lda), b, v.least(10, lda), 1.0, c, v.least(13, n));
+  });
+  for (const bool solve : {false, true})
+    expect_reports(solve ? "cblas_dtrsm" : "cblas_dtrmm", solve ? "cblas_ztrsm" : "cblas_ztrmm",
+                   {2, 3, 4, 5, 6, 7, 1, 10, 12}, [&](const arguments& v) {
+                     call<T>(solve ? cblas_dtrsm : cblas_dtrmm, solve ? cblas_ztrsm : cblas_ztrmm, v.option(1, layout),
+                             v.option(2, side), v.option(3, CblasUpper), v.option(4, CblasTrans),
+                             v.option(5, CblasUnit), v.size(6, m), v.size(7, n), one, a, v.least(10, order), b,
+                             v.least(12, least(m, n)));
+                   });
+}
+
+TYPED_TEST(wrong_arguments, level2) {
+  for (const auto layout : {CblasColMajor, CblasRowMajor}) this->level2(layout);
+}
 TYPED_TEST(wrong_arguments, level3) {
-  using T = TypeParam;
-  auto &a = this->a, &b = this->b, &c = this->c;
-  const T one = this->one;
   for (const auto layout : {CblasColMajor, CblasRowMajor})
-    for (const bool first : {true, false}) {  // not transposed, on the left
-      const auto least = [&](int rows, int columns) { return layout == CblasColMajor ? rows : columns; };
-      const auto trans = first ? CblasNoTrans : CblasTrans, hermitian_trans = first ? CblasNoTrans : CblasConjTrans;
-      const auto side = first ? CblasLeft : CblasRight;
-      const int order = first ? m : n, lda = first ? least(n, k) : least(k, n);
-      this->expect_reports(
-          this->name("cblas_dgemm", "cblas_zgemm"), {2, 3, 4, 5, 6, 1, 9, 11, 14}, [&](const arguments& v) {
-            call<T>(cblas_dgemm, cblas_zgemm, v.option(1, layout), v.option(2, trans), v.option(3, trans), v.size(4, m),
-                    v.size(5, n), v.size(6, k), one, a, v.least(9, first ? least(m, k) : least(k, m)), b,
-                    v.least(11, first ? least(k, n) : least(n, k)), one, c, v.least(14, least(m, n)));
-          });
-      for (const bool hermitian : {false, true}) {
-        this->expect_reports(this->name("cblas_dsymm", hermitian ? "cblas_zhemm" : "cblas_zsymm"),
-                             {2, 3, 4, 5, 1, 8, 10, 13}, [&](const arguments& v) {
-                               call<T>(cblas_dsymm, hermitian ? cblas_zhemm : cblas_zsymm, v.option(1, layout),
-                                       v.option(2, side), v.option(3, CblasUpper), v.size(4, m), v.size(5, n), one, a,
-                                       v.least(8, order), b, v.least(10, least(m, n)), one, c,
-                                       v.least(13, least(m, n)));
-                             });
-      }
-      this->expect_reports(this->name("cblas_dsyrk", "cblas_zsyrk"), {2, 3, 4, 5, 1, 8, 11}, [&](const arguments& v) {
-        call<T>(cblas_dsyrk, cblas_zsyrk, v.option(1, layout), v.option(2, CblasUpper), v.option(3, trans),
-                v.size(4, n), v.size(5, k), one, a, v.least(8, lda), one, c, v.least(11, n));
-      });
-      this->expect_reports(this->name("cblas_dsyrk", "cblas_zherk"), {2, 3, 4, 5, 1, 8, 11}, [&](const arguments& v) {
-        call<T>(cblas_dsyrk, cblas_zherk, v.option(1, layout), v.option(2, CblasUpper), v.option(3, hermitian_trans),
-                v.size(4, n), v.size(5, k), 1.0, a, v.least(8, lda), 1.0, c, v.least(11, n));
-      });
-      this->expect_reports(
-          this->name("cblas_dsyr2k", "cblas_zsyr2k"), {2, 3, 4, 5, 1, 8, 10, 13}, [&](const arguments& v) {
-            call<T>(cblas_dsyr2k, cblas_zsyr2k, v.option(1, layout), v.option(2, CblasUpper), v.option(3, trans),
-                    v.size(4, n), v.size(5, k), one, a, v.least(8, lda), b, v.least(10, lda), one, c, v.least(13, n));
-          });
-      this->expect_reports(this->name("cblas_dsyr2k", "cblas_zher2k"), {2, 3, 4, 5, 1, 8, 10, 13},
-                           [&](const arguments& v) {
-                             call<T>(cblas_dsyr2k, cblas_zher2k, v.option(1, layout), v.option(2, CblasUpper),
-                                     v.option(3, hermitian_trans), v.size(4, n), v.size(5, k), one, a, v.least(8, lda),
-                                     b, v.least(10, lda), 1.0, c, v.least(13, n));
-                           });
-      for (const bool solve : {false, true})
-        this->expect_reports(
-            solve ? this->name("cblas_dtrsm", "cblas_ztrsm") : this->name("cblas_dtrmm", "cblas_ztrmm"),
-            {2, 3, 4, 5, 6, 7, 1, 10, 12}, [&](const arguments& v) {
-              call<T>(solve ? cblas_dtrsm : cblas_dtrmm, solve ? cblas_ztrsm : cblas_ztrmm, v.option(1, layout),
-                      v.option(2, side), v.option(3, CblasUpper), v.option(4, CblasTrans), v.option(5, CblasUnit),
-                      v.size(6, m), v.size(7, n), one, a, v.least(10, order), b, v.least(12, least(m, n)));
-            });
-    }
+    for (const bool first : {true, false}) this->level3(layout, first);
 }
 
 // The complex calls that need a conjugated vector, on arrays of 4 by 4 elements.
@@ -154,9 +151,6 @@ class refusals : public testing::Test {
   const cplx one = cplx(1);
   cplx a[16] = {}, x[4] = {}, y[4] = {};
 
-  static std::string wrong(int position, const std::string& name) {
-    return "\nVaren RUV ERROR: Parameter " + std::to_string(position) + " was incorrect on entry to " + name + ".\n";
-  }
   static std::string no_room(const std::string& name) {
     return "\nVaren RUV INTERNAL ERROR: Insufficient workspace available in function " + name + ".\n";
   }

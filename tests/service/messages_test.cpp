@@ -44,13 +44,4 @@ TEST(progress, goes_to_the_first_callback_installed) {
   EXPECT_EQ(svc_progress(100, 20, "DGETRF", 6), 120 + 'F');
 }
 
-TEST(lsame, ignores_the_case_of_letters_only) {
-  struct {
-    const char *a, *b;
-    bool want;
-  } const cases[] = {
-      {"n", "N", true}, {"N", "T", false}, {"No transpose", "n", true}, {"{", "[", false}, {"[", "[", true}};
-  for (const auto& t : cases) EXPECT_EQ(lsame(t.a, t.b), t.want) << t.a << t.b;
-}
-
 }  // namespace ruv::test
