@@ -133,25 +133,18 @@ int factor_in_place(packed<T> p, range all_columns, index width) {
 // either sign, which shows in the signs of zeros in X.
 template <class T>
 void solve_blocks(packed<const T> p, op trans, diag unit, index nrhs, T minus_one, matrix<T> b, index width, T* work) {
-  const bool forward = (p.half == uplo::lower) == (trans == op::none);
+  const bool by_columns = trans == op::none, forward = (p.half == uplo::lower) == by_columns;
   for (const range columns : blocks(nrhs, width))
     for (const range block : blocks(p.n, width, forward)) {
       const range rest = forward ? range{block.end(), p.n - block.end()} : range{0, block.first};
       const range both = forward ? range{block.first, p.n - block.first} : range{0, block.end()};
-      const index to_block = forward ? 0 : block.first, to_rest = forward ? block.count : 0;
-      matrix<const T> corner, side_piece;
-      if (trans == op::none) {  // a block column, the block itself at its near end
-        const matrix<T> w{work, p.n};
-        p.unpack(both, block, w);
-        corner = w.block(to_block, 0), side_piece = w.block(to_rest, 0);
-      } else {
-        const matrix<T> w{work, block.count};
-        p.unpack(block, both, w);
-        corner = w.block(0, to_block), side_piece = w.block(0, to_rest);
-      }
+      const matrix<T> w{work, by_columns ? p.n : block.count};
+      by_columns ? p.unpack(both, block, w) : p.unpack(block, both, w);
+      const auto from = [=](index i) { return by_columns ? w.block(i, 0) : w.block(0, i); };
+      const matrix<T> corner = from(block.first - both.first), beside = from(rest.first - both.first);
       const matrix<T> solved = b.block(block.first, columns.first);
       trsm(side::left, p.half, trans, unit, block.count, columns.count, T(1), corner, solved);
-      gemm(trans, op::none, rest.count, columns.count, block.count, minus_one, side_piece, solved, T(1),
+      gemm(trans, op::none, rest.count, columns.count, block.count, minus_one, beside, solved, T(1),
            b.block(rest.first, columns.first));
     }
 }
