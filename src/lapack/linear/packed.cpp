@@ -194,7 +194,7 @@ void pptrs(uplo half, index n, index nrhs, const T* factor, matrix<T> b) {
   const packed<const T> p(half, n, factor);
   const bool upper = half == uplo::upper;
   const op both[] = {upper ? adjoint<T> : op::none, upper ? op::none : adjoint<T>};
-  if (n <= crossover_packed_solve(n, nrhs)) {
+  if (n <= crossover_packed_solve(nrhs)) {
     for (const op trans : both) solve_columns(p, trans, diag::non_unit, nrhs, b);
     return;
   }
@@ -230,7 +230,7 @@ int tptrs(uplo half, op trans, diag unit, index n, index nrhs, const T* ap, matr
   if (unit == diag::non_unit)
     if (const int info = first_zero(p.a, n)) return info;
 
-  if (n > crossover_packed_solve(n, nrhs))
+  if (n > crossover_packed_solve(nrhs))
     for (const index width : {block_tptrs(n), block_tptrs(n) / 4})
       if (workspace<T> work(n * width); work) {
         solve_blocks<T>(p, trans, unit, nrhs, T(-1), b, width, work);
