@@ -81,7 +81,7 @@ constexpr index block_geqrf(index m, index n, index threads) {
   if (n > 10.0 * m && m <= 250)
     width = static_cast<index>(0.0018 * n + 32);
   else
-    width = at_least(8, at_most(m / 4, width) / 8 * 8);
+    width = at_most(m / 4, width);
   return at_most(at_most(m, n), at_most(160, at_least(8, width / 8 * 8)));
 }
 constexpr index crossover_geqrf(index m, index n) { return n > 8 && (m > 4000 || m * n > 12500) ? 8 : 128; }
