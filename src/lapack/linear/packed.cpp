@@ -25,7 +25,7 @@ struct packed {
   template <class Copy>
   void each_column(range rows, range columns, Copy copy_rows) const {
     for (index j = columns.first; j < columns.end(); ++j) {
-      const range column = stored(part_of(half), j, n, n);
+      const range column = stored(half, j, n);
       const index first = at_least(rows.first, column.first), end = at_most(rows.end(), column.end());
       if (first < end) copy_rows(end - first, a.column(j) + first, first - rows.first, j - columns.first);
     }
