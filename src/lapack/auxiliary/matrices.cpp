@@ -15,8 +15,8 @@ namespace {
 // part makes the other one NaN.
 template <class T, class Rows>
 void scale_by_ratio(double from, double to, index n, matrix<T> a, Rows rows) {
-  if (from == 0 || from != from || to != to)
-    return xerbla(is_complex<T> ? "ZLASCL" : "DLASCL", from == 0 || from != from ? 4 : 5, 6);
+  if (const int wrong = from == 0 || std::isnan(from) ? 4 : std::isnan(to) ? 5 : 0)
+    return xerbla(is_complex<T> ? "ZLASCL" : "DLASCL", wrong, 6);
   const auto multiply = [=](double factor) {
     for (index j = 0; j < n; ++j) {
       const range meant = rows(j);

@@ -116,12 +116,11 @@ void lasr_sweeps(side at, bool forward, index m, index n, index sweeps, matrix<c
 }
 
 void cover_same_lines(matrix<double> rotations, index count, index first, index last, index from, index to) {
-  const auto fill = [=](index begin, index end, index sweep, index sweeps) {
-    for (; sweep < sweeps; ++sweep)
-      for (index i = begin; i < end; ++i) rotations(i, 2 * sweep) = 1, rotations(i, 2 * sweep + 1) = 0;
+  const auto add_identities = [=](index sweep, index begin, index end) {
+    for (index i = begin; i < end; ++i) rotations(i, 2 * sweep) = 1, rotations(i, 2 * sweep + 1) = 0;
   };
-  fill(first, from, count, count + 1), fill(to, last, count, count + 1);
-  fill(from, first, 0, count), fill(last, to, 0, count);
+  add_identities(count, first, from), add_identities(count, to, last);
+  for (index k = 0; k < count; ++k) add_identities(k, from, first), add_identities(k, last, to);
 }
 
 }  // namespace ruv
