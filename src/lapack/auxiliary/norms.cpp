@@ -116,7 +116,7 @@ double norm_of(norm what, part which, index m, index n, matrix<const T> a, doubl
 }
 
 // The largest sum of a row, or column, of a symmetric matrix. What a column holds outside the diagonal also belongs to
-// other rows.
+// other rows. Columns are taken from the top: in an upper triangle the diagonal comes last, in a lower one first.
 template <int W, class T>
 double largest_sum(bool upper, index n, matrix<const T> a, double* row_sums) {
   std::fill_n(row_sums, n, 0);

@@ -1,7 +1,5 @@
 #include "lapack/auxiliary/rotations.h"
 
-#include <utility>
-
 #include "core/blas.h"
 #include "lapack/auxiliary/scalar.h"
 
@@ -10,8 +8,7 @@ namespace {
 
 // Numbers beyond these are brought between them, so that their squares stay in range. An infinite one stays what it is.
 constexpr double small = 0x1p-484, large = 0x1p484;
-bool too_large(double size) { return size >= large && size <= largest_number; }
-bool too_small(double size) { return size <= small && size > 0; }
+bool out_of_range(double size) { return (size >= large && size <= largest_number) || (size <= small && size > 0); }
 
 // A real factor counts as complex: an infinite part makes the other one NaN.
 cplx scaled(double a, cplx x) { return cmul(cplx(a), x); }
@@ -22,29 +19,22 @@ cplx direction(cplx x) { return quotient(x, lapy2(x.re, x.im)); }
 rotation<double> scaled_rotation(double f, double g) {
   if (g == 0) return {1, 0, f};
   if (f == 0) return {0, 1, g};
-  double back = 1;
-  int steps = 0;
   const auto size = [&] { return std::max(std::fabs(g), std::fabs(f)); };
-  for (; too_large(size()); ++steps) f *= small, g *= small, back = large;
-  if (steps == 0)
-    for (; too_small(size()); ++steps) f *= large, g *= large, back = small;
+  const double factor = size() > 1 ? small : large;
+  int steps = 0;
+  for (; out_of_range(size()); ++steps) f *= factor, g *= factor;
   rotation<double> turn = rotation_in_range(f, g);
-  for (; steps > 0; --steps) turn.r *= back;
+  for (; steps > 0; --steps) turn.r /= factor;
   return turn;
 }
 
 rotation<cplx> lartg(cplx f, cplx g) {
-  double size = std::max(larger_part(f), larger_part(g)), back = 1;
+  double size = std::max(larger_part(f), larger_part(g));
+  if (size <= small && g == cplx(0)) return {1, cplx(0), f};
+  const double factor = size > 1 ? small : large;
   cplx f1 = f, g1 = g;
   int steps = 0;
-  if (too_large(size)) {
-    for (; too_large(size); ++steps) f1 = scaled(small, f1), g1 = scaled(small, g1), size *= small;
-    back = large;
-  } else if (size <= small) {
-    if (g == cplx(0)) return {1, cplx(0), f};
-    for (; too_small(size); ++steps) f1 = scaled(large, f1), g1 = scaled(large, g1), size *= large;
-    back = small;
-  }
+  for (; out_of_range(size); ++steps) f1 = scaled(factor, f1), g1 = scaled(factor, g1), size *= factor;
   const double f2 = squared(f1), g2 = squared(g1);
   if (f2 <= std::max(g2, 1.0) * safe_minimum) {  // f is nothing beside g
     if (f == cplx(0)) return {0, conj(direction(g1)), cplx(lapy2(g.re, g.im))};
@@ -56,7 +46,7 @@ rotation<cplx> lartg(cplx f, cplx g) {
   const double ratio = std::sqrt(1 + g2 / f2), sum = f2 + g2;
   cplx r(ratio * f1.re, ratio * f1.im);
   const cplx s = cmul(quotient(r, sum), conj(g1));
-  for (; steps > 0; --steps) r = scaled(back, r);
+  for (; steps > 0; --steps) r = scaled(1 / factor, r);
   return {1 / ratio, s, r};
 }
 
