@@ -24,7 +24,7 @@ void laswp(index n, matrix<T> a, index first, index last, const int* pivots, ind
 
 // The first zero on the diagonal of a triangle, from 1; 0 if there is none.
 template <class T>
-int first_zero(triangle<const T> a, index n);
+int first_zero(diag unit, index n, triangle<const T> a);
 // The inverse of a triangle, in place.
 template <class T>
 int trtri(uplo half, diag unit, index n, matrix<T> a);

@@ -227,8 +227,7 @@ int pptri(uplo half, index n, T* ap) {
 template <class T>
 int tptrs(uplo half, op trans, diag unit, index n, index nrhs, const T* ap, matrix<T> b) {
   const packed<const T> p(half, n, ap);
-  if (unit == diag::non_unit)
-    if (const int info = first_zero(p.a, n)) return info;
+  if (const int info = first_zero(unit, n, p.a)) return info;
 
   if (n > crossover_packed_solve(nrhs))
     for (const index width : {block_tptrs(n), block_tptrs(n) / 4})

@@ -8,8 +8,8 @@
 namespace ruv {
 
 template <class T>
-int first_zero(triangle<const T> a, index n) {
-  for (index i = 0; i < n; ++i)
+int first_zero(diag unit, index n, triangle<const T> a) {
+  for (index i = 0; unit == diag::non_unit && i < n; ++i)
     if (a(i, i) == T(0)) return static_cast<int>(i + 1);
   return 0;
 }
@@ -43,9 +43,7 @@ void invert_full(uplo half, diag unit, index n, matrix<T> a) {
 
 template <class T>
 int trtri(uplo half, diag unit, index n, matrix<T> a) {
-  if (unit == diag::non_unit)
-    if (const int info = first_zero<T>(triangle<const T>::full(a), n)) return info;
-
+  if (const int info = first_zero<T>(unit, n, triangle<const T>::full(a))) return info;
   const index width = block_inverse(n);
   if (width >= n) {
     invert_full(half, unit, n, a);
@@ -67,8 +65,7 @@ int trtri(uplo half, diag unit, index n, matrix<T> a) {
 
 template <class T>
 int tptri(uplo half, diag unit, index n, T* ap) {
-  if (unit == diag::non_unit)
-    if (const int info = first_zero<T>(triangle<const T>::packed(half, ap, n), n)) return info;
+  if (const int info = first_zero<T>(unit, n, triangle<const T>::packed(half, ap, n))) return info;
   const triangle<T> a = triangle<T>::packed(half, ap, n);
   invert_columns(half, unit, n, a,
                  [=](index first, index done, T* x) { tpmv(half, op::none, unit, done, &a(first, first), x, 1); });
