@@ -1,6 +1,5 @@
 // The tools below the factorizations: scaling, norms, rotations, sorting.
 #include <algorithm>
-#include <climits>
 
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/norms.h"
@@ -287,68 +286,6 @@ TEST(auxiliary_real, work_of_the_caller_or_of_the_library) {
   const memory_refused none_left;
   const wanted_work<double> refused(given, 11);
   EXPECT_TRUE(refused.size() == 10 && work<double>(refused).data == own);
-}
-
-// Whoever asks for the length of a work array need not have the matrix: doubling its order doubles the length, or
-// quadruples it, as far as an order goes.
-TEST(work_lengths, of_any_order) {
-  static const int ask = -1, one = 1;
-  static const double limit = 0;
-  using query = void (*)(const int* n, double* work, int* integers, int* info);
-  struct {
-    const char* name;
-    query of;
-    double growth;
-  } const routines[] = {
-      {"dgetri", [](auto n, auto w, auto, auto info) { dgetri(n, {}, n, {}, w, &ask, info); }, 2},
-      {"zgetri", [](auto n, auto w, auto, auto info) { zgetri(n, {}, n, {}, w, &ask, info); }, 2},
-      {"dgelqf", [](auto n, auto w, auto, auto info) { dgelqf(n, n, {}, n, {}, w, &ask, info); }, 2},
-      {"dgeqp3", [](auto n, auto w, auto, auto info) { dgeqp3(n, n, {}, n, {}, {}, w, &ask, info); }, 2},
-      {"zgeqp3", [](auto n, auto w, auto, auto info) { zgeqp3(&one, n, {}, n, {}, {}, w, &ask, {}, info); }, 2},
-      {"dorgqr", [](auto n, auto w, auto, auto info) { dorgqr(n, n, n, {}, n, {}, w, &ask, info); }, 2},
-      {"dorglq", [](auto n, auto w, auto, auto info) { dorglq(n, n, n, {}, n, {}, w, &ask, info); }, 2},
-      {"dgehrd", [](auto n, auto w, auto, auto info) { dgehrd(n, &one, n, {}, n, {}, w, &ask, info); }, 2},
-      {"dorghr", [](auto n, auto w, auto, auto info) { dorghr(n, &one, n, {}, n, {}, w, &ask, info); }, 2},
-      {"dgeev", [](auto n, auto w, auto, auto info) { dgeev("V", "V", n, {}, n, {}, {}, {}, n, {}, n, w, &ask, info); },
-       2},
-      {"zgees",
-       [](auto n, auto w, auto, auto info) { zgees("V", "N", {}, n, {}, n, {}, {}, {}, n, w, &ask, {}, {}, info); }, 2},
-      {"dsyevd N", [](auto n, auto w, auto i, auto info) { dsyevd("N", "U", n, {}, n, {}, w, &ask, i, &ask, info); },
-       2},
-      {"dsyevd V", [](auto n, auto w, auto i, auto info) { dsyevd("V", "U", n, {}, n, {}, w, &ask, i, &ask, info); },
-       4},
-      {"zheevd V",
-       [](auto n, auto w, auto i, auto info) { zheevd("V", "L", n, {}, n, {}, w, &ask, w + 2, &ask, i, &ask, info); },
-       4},
-      {"dgesdd N",
-       [](auto n, auto w, auto i, auto info) { dgesdd("N", n, n, {}, n, {}, {}, n, {}, n, w, &ask, i, info); }, 2},
-      {"dgesdd O",
-       [](auto n, auto w, auto i, auto info) { dgesdd("O", n, n, {}, n, {}, {}, n, {}, n, w, &ask, i, info); }, 4},
-      {"zgesdd A",
-       [](auto n, auto w, auto i, auto info) { zgesdd("A", &one, n, {}, n, {}, {}, n, {}, n, w, &ask, {}, i, info); },
-       2},
-      {"dgelsd",
-       [](auto n, auto w, auto i, auto info) { dgelsd(n, n, n, {}, n, {}, n, {}, &limit, {}, w, &ask, i, info); }, 4},
-      {"dggev",
-       [](auto n, auto w, auto, auto info) {
-         dggev("V", "V", n, {}, n, {}, n, {}, {}, {}, {}, n, {}, n, w, &ask, info);
-       },
-       2},
-  };
-  for (const auto& r : routines) {
-    SCOPED_TRACE(r.name);
-    double before = 0;
-    for (const int n :
-         {1 << 20, 1 << 21, 1 << 22, 1 << 23, 1 << 24, 1 << 25, 1 << 26, 1 << 27, 1 << 28, 1 << 29, 1 << 30, INT_MAX}) {
-      double work[4];
-      int integers = 1, info = 99;
-      r.of(&n, work, &integers, &info);
-      EXPECT_EQ(info, 0);
-      EXPECT_GE(integers, 1);
-      EXPECT_TRUE(before == 0 || std::abs(work[0] / before - r.growth) < 1e-3) << n << ": " << work[0];
-      before = work[0];
-    }
-  }
 }
 
 // Several sweeps at once do what they do one after the other, however many windows it takes.

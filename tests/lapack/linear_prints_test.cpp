@@ -74,19 +74,40 @@ void solve_all(named_prints<T>& keep, random_numbers numbers) {
   }
 }
 
+// Triangular solves that keep all numbers finite: the sizes of the elements, of the first one on the diagonal and of
+// the right side call for every precaution.
+template <class T>
+void solve_carefully(named_prints<T>& keep, random_numbers numbers) {
+  constexpr index n = 6;
+  const double sizes[] = {1, 0x1p-1000, 0x1p-300, 0x1p300, 0x1p968, 0x1p969, 0x1p1000, 0x1p1020};
+  for (const double beside : sizes)
+    for (const double diagonal : sizes)
+      for (const double right : sizes)
+        for (const uplo half : {uplo::upper, uplo::lower})
+          for (const op o : {op::none, op::trans, op::conj_trans})
+            for (const diag unit : {diag::unit, diag::non_unit}) {
+              std::vector<T> a(n * n), x(n);
+              std::vector<double> norms(n);
+              for (T& e : numbers.fill(a)) e = mul(beside, e);
+              for (T& e : numbers.fill(x)) e = mul(right, e);
+              a[0] = T(diagonal);
+              x.push_back(T(latrs<T>(half, o, unit, false, n, {a.data(), n}, x.data(), norms.data())));
+              keep("latrs", x), keep("latrs", norms);
+            }
+}
+
 TEST(prints, of_linear_systems) {
-  expect_prints([](auto& keep, auto numbers) { solve_all(keep, numbers); },
-                "dgbtrf c26e\ndgbtrs 7723\ndgetrf f75c\ndgetri 45c1\ndgetrs 20b6\ndgttrf b2b0\n"
-                "dgttrs fb15\ndpotrf 8910\ndpotri f939\ndpotrs b2f3\ndpptrf 8e38\ndpptri 84a7\n"
-                "dpptrs 0e68\ndtptri 1e7e\ndtptrs e5dd\ndtrtri 9935\nzgbtrf c441\nzgbtrs ab98\n"
-                "zgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzpotrf 7364\nzpotri 37e2\nzpotrs a7c3\n"
-                "zpptrf 9968\nzpptri caa9\nzpptrs 4fb6\nztptri d312\nztptrs 0d1c\nztrtri 17bf\n",
-                "dgbtrf 979f\ndgbtrs 498b\ndgetrf 5710\ndgetri f1c7\ndgetrs eaa9\ndgttrf b2b0\n"
-                "dgttrs fb15\ndpotrf da8d\ndpotri 9fe9\ndpotrs 63f3\ndpptrf 7646\ndpptri 2275\n"
-                "dpptrs e6b7\ndtptri 1e7e\ndtptrs ea72\ndtrtri 3226\n"
-                "zgbtrf c441\nzgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzpotrf 7364\n"
-                "zpotri 2326\nzpotrs a7c3\nzpptrf 9ab1\nzpptri b103\nzpptrs c49b\nztptri d312\n"
-                "ztptrs e3c0\nztrtri 17bf\n");
+  expect_prints([](auto& keep, auto numbers) { solve_all(keep, numbers), solve_carefully(keep, numbers); },
+                "dgbtrf c26e\ndgbtrs 7723\ndgetrf f75c\ndgetri 45c1\ndgetrs 20b6\ndgttrf b2b0\ndgttrs fb15\n"
+                "dlatrs 34f7\ndpotrf 8910\ndpotri f939\ndpotrs b2f3\ndpptrf 8e38\ndpptri 84a7\ndpptrs 0e68\n"
+                "dtptri 1e7e\ndtptrs e5dd\ndtrtri 9935\nzgbtrf c441\nzgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\n"
+                "zgetrs fd55\nzlatrs a6e7\nzpotrf 7364\nzpotri 37e2\nzpotrs a7c3\nzpptrf 9968\nzpptri caa9\n"
+                "zpptrs 4fb6\nztptri d312\nztptrs 0d1c\nztrtri 17bf\n",
+                "dgbtrf 979f\ndgbtrs 498b\ndgetrf 5710\ndgetri f1c7\ndgetrs eaa9\ndgttrf b2b0\ndgttrs fb15\n"
+                "dlatrs 2d61\ndpotrf da8d\ndpotri 9fe9\ndpotrs 63f3\ndpptrf 7646\ndpptri 2275\ndpptrs e6b7\n"
+                "dtptri 1e7e\ndtptrs ea72\ndtrtri 3226\nzgbtrf c441\nzgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\n"
+                "zgetrs fd55\nzlatrs 0318\nzpotrf 7364\nzpotri 2326\nzpotrs a7c3\nzpptrf 9ab1\nzpptri b103\n"
+                "zpptrs c49b\nztptri d312\nztptrs e3c0\nztrtri 17bf\n");
 }
 
 }  // namespace ruv::test

@@ -35,6 +35,11 @@ TYPED_TEST(linear, general_systems_of_every_kind) {
         ASSERT_EQ(lapack<T>(dgesv, zgesv, n, nrhs, as, as.ld, pivots, bs, bs.ld), 0);
         EXPECT_TRUE(this->solves(a, bs.now(), b));
         EXPECT_TRUE(as.kept_except(every) && bs.kept_except(every));
+        for (const auto& [trans, named] : transposed) {
+          const argument<T> x(b, CblasColMajor);
+          getrs<T>(trans, n, nrhs, as, pivots.data(), x);
+          EXPECT_TRUE(this->solves(applied(named, a), x.now(), b)) << named;
+        }
       }
 }
 
@@ -59,22 +64,6 @@ TYPED_TEST(linear, factors_of_any_shape) {
     EXPECT_TRUE(near(times(l, times(u, x)), swapped, largest_row(l) * largest_row(u) + 1, 4 + m));
     EXPECT_LE(largest_row(l), steps + 1);
   }
-}
-
-TYPED_TEST(linear, transposed_systems) {
-  using T = TypeParam;
-  const int n = 40;
-  const dense<T> a = this->random(n, n);
-  const argument<T> as(a, CblasColMajor);
-  std::vector<int> pivots(n);
-  ASSERT_EQ(lapack<T>(dgetrf, zgetrf, n, n, as, as.ld, pivots), 0);
-  for (const int nrhs : {1, 3})
-    for (const auto& [trans, named] : transposed) {
-      const dense<T> b = this->random(n, nrhs);
-      const argument<T> bs(b, CblasColMajor);
-      getrs<T>(trans, n, nrhs, as, pivots.data(), bs);
-      EXPECT_TRUE(this->solves(applied(named, a), bs.now(), b)) << named << ", nrhs " << nrhs;
-    }
 }
 
 TYPED_TEST(linear, row_interchanges) {

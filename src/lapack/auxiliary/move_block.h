@@ -25,33 +25,22 @@ moved move_block(index n, matrix<const double> t, index from, index to, Exchange
 
   index here = from;
   bool split = false, refused = false;  // a pair may fall apart on its way, and goes on as two
-  const auto swap_blocks = [&](index at, index n1, index n2, index advance) {
-    refused = refused || !exchange(at, n1, n2);
-    if (!refused) here += advance;
+  // Lets a moving block pass the next one, and counts the rows that the whole has come forward.
+  const auto pass = [&](index at, index own, index next, index forward) {
+    refused = refused || !(down ? exchange(at, own, next) : exchange(at - next, next, own));
+    if (!refused) here += down ? forward : -forward;
   };
   while (!refused && (down ? here < to : here > to)) {
-    if (down) {
-      const index next = joined(here + size + 1) ? 2 : 1;
-      if (!split) {
-        swap_blocks(here, size, next, next);
-      } else {
-        swap_blocks(here + 1, 1, next, 0);
-        if (next == 2 && !joined(here + 2))
-          swap_blocks(here, 1, 1, 1), swap_blocks(here, 1, 1, 1);
-        else
-          swap_blocks(here, 1, next, next);
-      }
+    const index next = joined(down ? here + size + 1 : here - 1) ? 2 : 1;
+    if (!split) {
+      pass(here, size, next, next);
     } else {
-      const index next = joined(here - 1) ? 2 : 1;
-      if (!split) {
-        swap_blocks(here - next, next, size, -next);
-      } else {
-        swap_blocks(here - next, next, 1, 0);
-        if (next == 2 && !joined(here))
-          swap_blocks(here, 1, 1, -1), swap_blocks(here, 1, 1, -1);
-        else
-          swap_blocks(here - next + 1, next, 1, -next);
-      }
+      const index leader = down ? 1 : 0, follower = 1 - leader;
+      pass(here + leader, 1, next, 0);
+      if (next == 2 && !joined(down ? here + 2 : here))  // it has fallen apart as well
+        pass(here + follower, 1, 1, 1), pass(here + follower, 1, 1, 1);
+      else
+        pass(here + follower, 1, next, next);
     }
     split = split || (size == 2 && !joined(here + 1));
   }

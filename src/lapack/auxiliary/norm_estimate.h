@@ -59,6 +59,7 @@ double estimate_norm(index n, T* x, T* v, Steps steps, Apply apply) {
   steps.normalise(n, x);
   if (!apply(true)) return 0;
 
+  // Each round takes the column of A that promises the largest sum, until that grows no more.
   index j = steps.largest(n, x);
   for (int round = 2; round <= 5; ++round) {
     for (index i = 0; i < n; ++i) x[i] = T(i == j);

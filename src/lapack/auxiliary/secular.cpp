@@ -50,9 +50,8 @@ bool laed6(bool fresh, bool upper, double c, const double (&poles)[3], const dou
     x *= scale, low *= scale, high *= scale;
   }
 
-  bool found = false;
   double f, slope, bend, error;
-  const auto evaluate = [&] {
+  const auto evaluate = [&] {  // true at a pole
     double sum = 0;
     slope = bend = error = 0;
     for (int i = 0; i < 3; ++i) {
@@ -64,7 +63,7 @@ bool laed6(bool fresh, bool upper, double c, const double (&poles)[3], const dou
     error = 8 * (std::fabs(f0) + std::fabs(x) * error) + std::fabs(x) * slope;
     return false;
   };
-  found = evaluate() || f == 0;
+  bool found = evaluate() || f == 0;
   for (int pass = 2; !found && pass <= 50; ++pass) {
     (f <= 0 ? low : high) = x;
     const double t1 = p[left] - x, t2 = p[right] - x;

@@ -73,8 +73,8 @@ class secular_search {
   const double *const d, *const z;
   const double rho, inverse_rho;
   index pole = 0;
-  double tau = 0, low = 0, high = 0;
-  double w = 0, slope = 0;
+  double tau = 0, low = 0, high = 0;  // low <= tau <= high
+  double w = 0, slope = 0;            // of the left side of the equation at x
 
   secular_search(index n, const double* d, const double* z, double rho)
       : n(n), d(d), z(z), rho(rho), inverse_rho(1 / rho) {}
@@ -107,141 +107,128 @@ class secular_search {
   // Between two neighbouring numbers the search may swing for ever.
   bool stands_still() const { return magnitude(moved) <= 8 * rounding * magnitude(tau); }
 
-  bool last_root();
-  bool inner_root(index i);
-  void evaluate_last();
-  double evaluate_inner();
-  double two_poles(index i, bool alternative) const;
-  bool three_poles(bool at_left, bool alternative, bool fresh, double& step) const;
-};
+  void evaluate_last() {
+    below = sum_terms(n - 1, false, 0), above = sum_terms(1, true, 0);
+    const double phi = above.sum, psi = below.sum;
+    slope = below.slope + above.slope;
+    error = 8 * (-phi - psi) + magnitude(below.partial) - phi + inverse_rho + self().slack();
+    w = inverse_rho + phi + psi;
+  }
 
-template <class Search>
-void secular_search<Search>::evaluate_last() {
-  below = sum_terms(n - 1, false, 0), above = sum_terms(1, true, 0);
-  const double phi = above.sum, psi = below.sum;
-  slope = below.slope + above.slope;
-  error = 8 * (-phi - psi) + magnitude(below.partial) - phi + inverse_rho + self().slack();
-  w = inverse_rho + phi + psi;
-}
-
-template <class Search>
-bool secular_search<Search>::last_root() {
-  const index l = n - 1, m = n - 2;
-  const double half = self().from_pole(l, rho / 2), between = self().gap(l, m);
-  start(l, half);
-  const double c = start_sum(m, false) + inverse_rho;
-  const bool far = c + term(m) + term(l) <= 0;
-  low = far ? half : 0, high = far ? rho : half;
-  const double a = madd(z[l], z[l], madd(z[m], z[m], -c * between)), b = square(z[l]) * between;
-  const bool farthest = far && c <= square(z[m]) / self().beyond() + square(z[l]) / rho;
-  start(l, farthest ? rho : self().from_pole(l, root_of(a, -b, c)));
-  evaluate_last();
-
-  for (int pass = 2; pass <= last_pass; ++pass) {
-    if (converged()) return true;
-    narrow();
-    const double p = den(m), q = den(l), a = msub(p * q, slope, (p + q) * w), b = p * q * w;
-    double c = msub(q, above.slope, msub(p, below.slope, w));
-    if (pass == 2) c = magnitude(c);
-    double step = pass == 2 && c == 0 ? self().to_end() : root_of(a, b, c);
-    if (w * step > 0) step = -w / slope;
-    go(self().last_step(step, pass == 2));
+  bool last_root() {
+    const index l = n - 1, m = n - 2;
+    const double half = self().from_pole(l, rho / 2), between = self().gap(l, m);
+    start(l, half);
+    const double c = start_sum(m, false) + inverse_rho;
+    const bool far = c + term(m) + term(l) <= 0;
+    low = far ? half : 0, high = far ? rho : half;
+    const double a = madd(z[l], z[l], madd(z[m], z[m], -c * between)), b = square(z[l]) * between;
+    const bool farthest = far && c <= square(z[m]) / self().beyond() + square(z[l]) / rho;
+    start(l, farthest ? rho : self().from_pole(l, root_of(a, -b, c)));
     evaluate_last();
-  }
-  return converged() || stands_still();
-}
 
-// Returns the sum without the term of the origin.
-template <class Search>
-double secular_search<Search>::evaluate_inner() {
-  below = sum_terms(pole, false, 0);
-  above = sum_terms(n - 1 - pole, true, magnitude(below.partial));
-  const double others = inverse_rho + above.sum + below.sum, t = z[pole] / den(pole), own = z[pole] * t;
-  slope = below.slope + above.slope + t * t;
-  w = others + own;
-  error = madd(3, magnitude(own), madd(2, inverse_rho, 8 * (above.sum - below.sum) + above.partial)) + self().slack();
-  return others;
-}
-
-// The step from the poles on both sides of the root. `alternative`: each of them stands for all on its side.
-template <class Search>
-double secular_search<Search>::two_poles(index i, bool alternative) const {
-  const bool at_left = pole == i;
-  const double left = den(i), right = den(i + 1), between = self().gap(i + 1, i);
-  double on_left = below.slope, on_right = above.slope, c;
-  if (alternative) {
-    (at_left ? on_left : on_right) += square(z[pole] / den(pole));
-    c = msub(right, on_right, msub(left, on_left, w));
-  } else if (at_left) {
-    c = madd(between, square(z[i] / left), msub(right, slope, w));
-  } else {
-    c = msub(between, square(z[i + 1] / right), msub(left, slope, w));
+    for (int pass = 2; pass <= last_pass; ++pass) {
+      if (converged()) return true;
+      narrow();
+      const double p = den(m), q = den(l), a = msub(p * q, slope, (p + q) * w), b = p * q * w;
+      double c = msub(q, above.slope, msub(p, below.slope, w));
+      if (pass == 2) c = magnitude(c);
+      double step = pass == 2 && c == 0 ? self().to_end() : root_of(a, b, c);
+      if (w * step > 0) step = -w / slope;
+      go(self().last_step(step, pass == 2));
+      evaluate_last();
+    }
+    return converged() || stands_still();
   }
-  double a = msub(right * left, slope, (right + left) * w);
-  const double b = right * left * w;
-  if (c != 0) return root_of(-a, -b, -c);
-  if (a == 0)
-    a = alternative ? madd(square(right), on_right, square(left) * on_left)
-                    : madd(square(at_left ? right : left), on_left + on_right, square(z[pole]));
-  return b / a;
-}
 
-// The step from three poles; false where it is not found.
-template <class Search>
-bool secular_search<Search>::three_poles(bool at_left, bool alternative, bool fresh, double& step) const {
-  const index i = pole - 1, k = pole + 1;
-  const double left = den(i), right = den(k), between = self().gap(k, i), others = inverse_rho + below.sum + above.sum,
-               slopes = below.slope + above.slope;
-  double c, weights[3] = {square(z[i]), square(z[pole]), square(z[k])};
-  if (alternative) {
-    c = msub(right, above.slope, msub(left, below.slope, others));
-    weights[0] = square(left) * below.slope, weights[2] = square(right) * above.slope;
-  } else if (at_left) {
-    const double t = square(z[i] / left);
-    c = madd(between, t, msub(right, slopes, others));
-    weights[2] = square(right) * ((below.slope - t) + above.slope);
-  } else {
-    const double t = square(z[k] / right);
-    c = msub(between, t, msub(left, slopes, others));
-    weights[0] = square(left) * (below.slope + (above.slope - t));
+  // Returns the sum without the term of the origin.
+  double evaluate_inner() {
+    below = sum_terms(pole, false, 0);
+    above = sum_terms(n - 1 - pole, true, magnitude(below.partial));
+    const double others = inverse_rho + above.sum + below.sum, t = z[pole] / den(pole), own = z[pole] * t;
+    slope = below.slope + above.slope + t * t;
+    w = others + own;
+    error = madd(3, magnitude(own), madd(2, inverse_rho, 8 * (above.sum - below.sum) + above.partial)) + self().slack();
+    return others;
   }
-  return laed6(fresh, at_left, c, {left, den(pole), right}, weights, w, step);
-}
 
-template <class Search>
-bool secular_search<Search>::inner_root(index i) {
-  const double zl = z[i], zr = z[i + 1], between = self().gap(i + 1, i);
-  start(i, self().middle(i, i));
-  const double c = inverse_rho + start_sum(i, false) + start_sum(n - 2 - i, true);
-  const bool at_left = c + term(i) + term(i + 1) > 0;
-  if (at_left) {
-    high = tau;
-    const double a = madd(zr, zr, madd(zl, zl, c * between));
-    start(i, self().guess(self().from_pole(i, root_of(-a, -(square(zl) * between), -c))));
-  } else {
-    low = self().middle(i, i + 1);
-    const double a = msub(zr, zr, msub(zl, zl, c * between));
-    start(i + 1, self().from_pole(i + 1, root_of(a, square(zr) * between, -c)));
+  // The step from the poles on both sides of the root. `alternative`: each of them stands for all on its side.
+  double two_poles(index i, bool alternative) const {
+    const bool at_left = pole == i;
+    const double left = den(i), right = den(i + 1), between = self().gap(i + 1, i);
+    double on_left = below.slope, on_right = above.slope, c;
+    if (alternative) {
+      (at_left ? on_left : on_right) += square(z[pole] / den(pole));
+      c = msub(right, on_right, msub(left, on_left, w));
+    } else if (at_left) {
+      c = madd(between, square(z[i] / left), msub(right, slope, w));
+    } else {
+      c = msub(between, square(z[i + 1] / right), msub(left, slope, w));
+    }
+    double a = msub(right * left, slope, (right + left) * w);
+    const double b = right * left * w;
+    if (c != 0) return root_of(-a, -b, -c);
+    if (a == 0)
+      a = alternative ? madd(square(right), on_right, square(left) * on_left)
+                      : madd(square(at_left ? right : left), on_left + on_right, square(z[pole]));
+    return b / a;
   }
-  const double others = evaluate_inner();
-  bool three = pole > 0 && pole < n - 1 && (at_left ? others < 0 : others > 0), alternative = false;
 
-  for (int pass = 2; pass <= last_pass; ++pass) {
-    if (converged()) return true;
-    narrow();
-    double step;
-    if (three) three = three_poles(at_left, alternative, pass == 2, step);
-    if (!three) step = two_poles(i, alternative);
-    if (w * step >= 0) step = -w / slope;
-    const double before = w;
-    go(self().inner_step(step));
-    evaluate_inner();
-    if (pass == 2)
-      alternative = (at_left ? -w : w) > magnitude(before) / 10;
-    else if (w * before > 0 && magnitude(w) > magnitude(before) / 10)
-      alternative = !alternative;
+  // The step from three poles; false where it is not found.
+  bool three_poles(bool at_left, bool alternative, bool fresh, double& step) const {
+    const index i = pole - 1, k = pole + 1;
+    const double left = den(i), right = den(k), between = self().gap(k, i),
+                 others = inverse_rho + below.sum + above.sum, slopes = below.slope + above.slope;
+    double c, weights[3] = {square(z[i]), square(z[pole]), square(z[k])};
+    if (alternative) {
+      c = msub(right, above.slope, msub(left, below.slope, others));
+      weights[0] = square(left) * below.slope, weights[2] = square(right) * above.slope;
+    } else if (at_left) {
+      const double t = square(z[i] / left);
+      c = madd(between, t, msub(right, slopes, others));
+      weights[2] = square(right) * ((below.slope - t) + above.slope);
+    } else {
+      const double t = square(z[k] / right);
+      c = msub(between, t, msub(left, slopes, others));
+      weights[0] = square(left) * (below.slope + (above.slope - t));
+    }
+    return laed6(fresh, at_left, c, {left, den(pole), right}, weights, w, step);
   }
-  return converged() || stands_still();
-}
+
+  bool inner_root(index i) {
+    const double zl = z[i], zr = z[i + 1], between = self().gap(i + 1, i);
+    start(i, self().middle(i, i));
+    const double c = inverse_rho + start_sum(i, false) + start_sum(n - 2 - i, true);
+    const bool at_left = c + term(i) + term(i + 1) > 0;
+    if (at_left) {
+      high = tau;
+      const double a = madd(zr, zr, madd(zl, zl, c * between));
+      start(i, self().guess(self().from_pole(i, root_of(-a, -(square(zl) * between), -c))));
+    } else {
+      low = self().middle(i, i + 1);
+      const double a = msub(zr, zr, msub(zl, zl, c * between));
+      start(i + 1, self().from_pole(i + 1, root_of(a, square(zr) * between, -c)));
+    }
+    const double others = evaluate_inner();
+    bool three = pole > 0 && pole < n - 1 && (at_left ? others < 0 : others > 0), alternative = false;
+
+    for (int pass = 2; pass <= last_pass; ++pass) {
+      if (converged()) return true;
+      narrow();
+      double step;
+      if (three) three = three_poles(at_left, alternative, pass == 2, step);
+      if (!three) step = two_poles(i, alternative);
+      if (w * step >= 0) step = -w / slope;
+      const double before = w;
+      go(self().inner_step(step));
+      evaluate_inner();
+      if (pass == 2)
+        alternative = (at_left ? -w : w) > magnitude(before) / 10;
+      else if (w * before > 0 && magnitude(w) > magnitude(before) / 10)
+        alternative = !alternative;
+    }
+    return converged() || stands_still();
+  }
+};
 
 }  // namespace ruv::RUV_LEVEL

@@ -32,19 +32,15 @@ struct band_factors {
     if (j < n)
       for (index i = at_least(0, j - kv()); i < j - ku; ++i) a(i, j) = T(0);
   }
-  void clear_first_fill() const {
-    for (index j = ku + 1; j < at_most(kv(), n); ++j) clear_fill(j);
-  }
-  // Finds the pivot of column j, so many rows below the diagonal, and clears what it may fill; false if it is 0.
-  bool find_pivot(index j, index& p) {
+  // The row of the pivot of column j. Clears what it may fill.
+  index find_pivot(index j) {
     clear_fill(j + kv());
-    p = iamax(below(j) + 1, &a(j, j), 1) - 1;
-    if (a(j + p, j) == T(0)) {
+    const index row = j + iamax(below(j) + 1, &a(j, j), 1) - 1;
+    if (a(row, j) == T(0))
       course.failed_at(j);
-      return false;
-    }
-    reached = at_least(reached, at_most(j + ku + p, n - 1));
-    return true;
+    else
+      reached = at_least(reached, at_most(row + ku, n - 1));
+    return row;
   }
   index below(index j) const { return at_most(kl, m - j - 1); }
   // Divides the column by its pivot and subtracts it from the columns up to `last`.
@@ -57,13 +53,11 @@ struct band_factors {
 
 template <class T>
 void factor_columns(band_factors<T>& f) {
-  f.clear_first_fill();
   for (index j = 0; j < at_most(f.m, f.n); ++j) {
-    index p;
-    const bool found = f.find_pivot(j, p);
-    f.pivots[j] = static_cast<int>(j + p + 1);
-    if (!found) continue;
-    if (p > 0) swap(f.reached - j + 1, &f.a(j + p, j), f.a.ld, &f.a(j, j), f.a.ld);
+    const index row = f.find_pivot(j);
+    f.pivots[j] = static_cast<int>(row + 1);
+    if (f.a(row, j) == T(0)) continue;
+    if (row != j) swap(f.reached - j + 1, &f.a(row, j), f.a.ld, &f.a(j, j), f.a.ld);
     f.eliminate(j, f.reached);
   }
 }
@@ -75,39 +69,29 @@ struct panel {
   static constexpr index widest = 32;
 
   band_factors<T>& f;
-  const matrix<T> below, right;
-  const index j, w, next;       // the first column, how many, and the one after the last
-  const index inside, outside;  // rows under the panel, in the band and below its lower edge
+  const range columns;
+  const matrix<T> below, right, a = f.a;
+  const index j = columns.first, w = columns.count, next = columns.end();
+  const index inside = at_most(f.kl - w, f.m - next);  // rows under the panel that the band holds in all its columns
+  const index outside = at_most(w, f.m - j - f.kl);    // rows that the lower edge of the band cuts
 
-  panel(band_factors<T>& f, range columns, matrix<T> below, matrix<T> right)
-      : f(f),
-        below(below),
-        right(right),
-        j(columns.first),
-        w(columns.count),
-        next(columns.end()),
-        inside(at_most(f.kl - w, f.m - next)),
-        outside(at_most(w, f.m - j - f.kl)) {}
-
-  // Exchanges rows jj and jj + p in the first `count` columns; if the lower one is below the band, only left of jj.
-  void exchange(index jj, index p, index count) const {
-    if (jj + p < j + f.kl)
-      swap(count, &f.a(jj, j), f.a.ld, &f.a(jj + p, j), f.a.ld);
+  // Exchanges row jj with a later one left of column jj, where that may have left the band.
+  void exchange_left(index jj, index row) const {
+    if (row < j + f.kl)
+      swap(jj - j, &a(jj, j), a.ld, &a(row, j), a.ld);
     else
-      swap(jj - j, &f.a(jj, j), f.a.ld, &below(jj + p - j - f.kl, 0), below.ld);
+      swap(jj - j, &a(jj, j), a.ld, &below(row - j - f.kl, 0), below.ld);
   }
 
   // Leaves pivots that count from row j.
   void factor() const {
-    const matrix<T> a = f.a;
     for (index jj = j; jj < next; ++jj) {
-      index p;
-      const bool found = f.find_pivot(jj, p);
-      f.pivots[jj] = static_cast<int>(jj - j + p + 1);
-      if (found) {
-        if (p > 0) {
-          exchange(jj, p, w);
-          if (jj + p >= j + f.kl) swap(next - jj, &a(jj, jj), a.ld, &a(jj + p, jj), a.ld);
+      const index row = f.find_pivot(jj);
+      f.pivots[jj] = static_cast<int>(row - j + 1);
+      if (!(a(row, jj) == T(0))) {
+        if (row != jj) {
+          exchange_left(jj, row);
+          swap(next - jj, &a(jj, jj), a.ld, &a(row, jj), a.ld);
         }
         f.eliminate(jj, at_most(f.reached, next - 1));
       }
@@ -117,13 +101,11 @@ struct panel {
 
   // Solves for so many columns of the panel's rows of U, and takes them from the rows under the panel.
   void update(matrix<T> u, index count, index column) const {
-    const matrix<T> a = f.a;
     trsm(side::left, uplo::lower, op::none, diag::unit, w, count, T(1), a.block(j, j), u);
     if (inside > 0) gemm(op::none, op::none, inside, count, w, T(-1), a.block(next, j), u, T(1), a.block(next, column));
     if (outside > 0) gemm(op::none, op::none, outside, count, w, T(-1), below, u, T(1), a.block(j + f.kl, column));
   }
   void update_columns() const {
-    const matrix<T> a = f.a;
     const index beyond = j + f.kv();  // the first column that is cut by the upper edge of the band
     const index near = at_most(f.reached + 1, beyond) - next, far = at_least(0, f.reached + 1 - beyond);
     laswp(near, a.block(j, next), 0, w, f.pivots + j);
@@ -141,8 +123,8 @@ struct panel {
   void restore() const {
     for (index i = j; i < next; ++i) f.pivots[i] += static_cast<int>(j);
     for (index jj = next - 1; jj >= j; --jj) {
-      if (const index p = f.pivots[jj] - 1 - jj; p > 0) exchange(jj, p, jj - j);
-      if (outside > 0) copy(at_most(jj - j + 1, outside), &below(0, jj - j), 1, &f.a(j + f.kl, jj), 1);
+      if (const index row = f.pivots[jj] - 1; row != jj) exchange_left(jj, row);
+      if (outside > 0) copy(at_most(jj - j + 1, outside), &below(0, jj - j), 1, &a(j + f.kl, jj), 1);
     }
   }
 };
@@ -152,9 +134,8 @@ void factor_panels(band_factors<T>& f, index width, T* small_arrays) {
   constexpr index widest = panel<T>::widest;
   T *const below = small_arrays, *const right = below + widest * widest;
   std::fill_n(small_arrays, 2 * widest * widest, T(0));
-  f.clear_first_fill();
   for (const range columns : blocks(at_most(f.m, f.n), width)) {
-    const panel<T> p(f, columns, {below, widest}, {right, widest});
+    const panel<T> p{f, columns, {below, widest}, {right, widest}};
     p.factor();
     if (!f.course.advance(p.next)) return;
     if (p.next < f.n) p.update_columns();
@@ -192,27 +173,26 @@ void solve_upper(op trans, index n, index kv, index columns, matrix<const T> u, 
   for (const range block : blocks(n, width, forward)) {
     const index i = block.first, w = block.count, rest = forward ? n - block.end() : i;
     const index full = at_most(rest, kv - w), cut = at_most(w, rest - full);
+    const index near = forward ? block.end() : i - full, far = forward ? near + full : near - cut;
     const auto link = [=](index other) { return forward ? u.block(i, other) : u.block(other, i); };
     const matrix<T> solved = b.block(i, 0);
     trsm(side::left, uplo::upper, trans, diag::non_unit, w, columns, T(1), u.block(i, i), solved);
-    const index near = forward ? block.end() : i - full;
     gemm(trans, op::none, full, columns, w, T(-1), link(near), solved, T(1), b.block(near, 0));
     if (cut == 0) continue;
 
-    const matrix<const T> corner = link(forward ? i + kv : i - kv);
-    const matrix<T> far = b.block(forward ? i + kv : i - full - cut, 0);
+    const index missing = forward ? 0 : w - cut;  // rows of the triangle above the matrix
+    const matrix<const T> corner = link(far - missing);
     if (cut == w) {
       for (index c = 0; c < columns; ++c) copy(w, &solved(0, c), 1, work.column(c), 1);
       trmm(side::left, uplo::lower, trans, diag::non_unit, w, columns, T(-1), corner, work);
-      for (index c = 0; c < columns; ++c) axpy(w, T(1), work.column(c), 1, far.column(c), 1);
+      for (index c = 0; c < columns; ++c) axpy(w, T(1), work.column(c), 1, &b(far, c), 1);
     } else {
-      const index top = forward ? 0 : w - cut;
       for (index c = 0; c < (forward ? cut : w); ++c) {
-        const index first = at_least(top, c);
+        const index first = at_least(missing, c);
         for (index r = 0; r < c; ++r) work(r, c) = T(0);
         copy(w - first, &corner(first, c), 1, &work(first, c), 1);
       }
-      gemm(trans, op::none, cut, columns, w, T(-1), work.block(top, 0), solved, T(1), far);
+      gemm(trans, op::none, cut, columns, w, T(-1), work.block(missing, 0), solved, T(1), b.block(far, 0));
     }
   }
 }
@@ -223,6 +203,7 @@ template <class T>
 int gbtrf(index m, index n, index kl, index ku, matrix<T> ab, int* pivots) {
   if (m == 0 || n == 0) return 0;
   band_factors<T> f{m, n, kl, ku, as_matrix(ab, kl, ku), pivots, {is_complex<T> ? "XZGBTRF" : "XDGBTRF"}};
+  for (index j = ku + 1; j < at_most(f.kv(), n); ++j) f.clear_fill(j);
   const index width = block_gbtrf(m, n, ku);
   const workspace<T> small_arrays(width > 1 && width <= kl ? 2 * panel<T>::widest * panel<T>::widest : 0);
   if (small_arrays)

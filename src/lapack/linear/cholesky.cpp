@@ -16,7 +16,7 @@ namespace {
 template <class T>
 bool factor(uplo half, index n, matrix<T> a, index offset, progress& course) {
   const index width = block_potrf(n);
-  if (width <= 1 || width >= n) {
+  if (width >= n) {
     if (const int failed = potf2(half, n, a)) course.failed_at(offset + failed - 1);
     return course.advance(offset + n) && course.info == 0;
   }
@@ -77,7 +77,7 @@ void multiply_columns(uplo half, index n, matrix<T> a) {
 template <class T>
 void lauum(uplo half, index n, matrix<T> a) {
   const index width = block_lauum(n);
-  if (width <= 1 || width >= n) return multiply_columns(half, n, a);
+  if (width >= n) return multiply_columns(half, n, a);
   const T one(1);
   for (index i = 0; i < n; i += width) {
     const index w = at_most(width, n - i), next = i + w, rest = n - next;

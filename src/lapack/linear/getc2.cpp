@@ -81,7 +81,7 @@ void look_ahead(const small_factors& a, double* b) {
 }
 
 void add_null_vector(const small_factors& a, double* b) {
-  double work[32], sum[8], *const x = work + a.n;
+  double work[32] = {}, sum[8], *const x = work + a.n;  // gecon may give up before it has left a vector
   int signs[8];
   gecon(false, a.n, a.lu, 1, work, signs);
   exchange(a, a.row_pivots, -1, x);

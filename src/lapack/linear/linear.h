@@ -24,7 +24,7 @@ void laswp(index n, matrix<T> a, index first, index last, const int* pivots, ind
 
 // The first zero on the diagonal of a triangle, from 1; 0 if there is none.
 template <class T>
-int first_zero(triangle<const T> a, index n);
+int first_zero(diag unit, index n, triangle<const T> a);
 // The inverse of a triangle, in place.
 template <class T>
 int trtri(uplo half, diag unit, index n, matrix<T> a);
@@ -74,7 +74,6 @@ double latrs(uplo half, op trans, diag unit, bool norms_known, index n, matrix<c
 // The reciprocal condition number of A from its LU factors and its norm, estimated: in the 1-norm or in the
 // infinity-norm. work holds 4 n elements, signs n.
 double gecon(bool one_norm, index n, matrix<const double> lu, double norm, double* work, int* signs);
-void rscl(index n, double divisor, double* x, index incx);  // x / divisor, without overflow of 1 / divisor
 
 // P A Q = L U with complete pivoting, for small matrices. Pivots that are too small are replaced; the last such column,
 // from 1, is returned.

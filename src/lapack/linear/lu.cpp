@@ -20,19 +20,6 @@ void exchange_rows(matrix<T> a, index first, index last, const int* pivots, inde
   }
 }
 
-}  // namespace
-
-template <class T>
-void laswp(index n, matrix<T> a, index first, index last, const int* pivots, index inc) {
-  if (inc == 0) return;
-  constexpr int together = 4;
-  index j = 0;
-  for (; n - j >= together; j += together) exchange_rows<together>(a.block(0, j), first, last, pivots, inc);
-  for (; j < n; ++j) exchange_rows<1>(a.block(0, j), first, last, pivots, inc);
-}
-
-namespace {
-
 // A narrow panel, column by column: each is brought up to date just before its pivot is chosen, each row of U just
 // after. False when the factorization is to stop.
 template <class T>
@@ -105,6 +92,15 @@ void solve_triangle(uplo half, op trans, diag unit, index n, index nrhs, matrix<
 }
 
 }  // namespace
+
+template <class T>
+void laswp(index n, matrix<T> a, index first, index last, const int* pivots, index inc) {
+  if (inc == 0) return;
+  constexpr int together = 4;
+  index j = 0;
+  for (; n - j >= together; j += together) exchange_rows<together>(a.block(0, j), first, last, pivots, inc);
+  for (; j < n; ++j) exchange_rows<1>(a.block(0, j), first, last, pivots, inc);
+}
 
 template <class T>
 int getrf(index m, index n, matrix<T> a, int* pivots) {

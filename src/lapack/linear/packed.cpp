@@ -25,7 +25,7 @@ struct packed {
   template <class Copy>
   void each_column(range rows, range columns, Copy copy_rows) const {
     for (index j = columns.first; j < columns.end(); ++j) {
-      const range column = stored(part_of(half), j, n, n);
+      const range column = stored(half, j, n);
       const index first = at_least(rows.first, column.first), end = at_most(rows.end(), column.end());
       if (first < end) copy_rows(end - first, a.column(j) + first, first - rows.first, j - columns.first);
     }
@@ -133,25 +133,18 @@ int factor_in_place(packed<T> p, range all_columns, index width) {
 // either sign, which shows in the signs of zeros in X.
 template <class T>
 void solve_blocks(packed<const T> p, op trans, diag unit, index nrhs, T minus_one, matrix<T> b, index width, T* work) {
-  const bool forward = (p.half == uplo::lower) == (trans == op::none);
+  const bool by_columns = trans == op::none, forward = (p.half == uplo::lower) == by_columns;
   for (const range columns : blocks(nrhs, width))
     for (const range block : blocks(p.n, width, forward)) {
       const range rest = forward ? range{block.end(), p.n - block.end()} : range{0, block.first};
       const range both = forward ? range{block.first, p.n - block.first} : range{0, block.end()};
-      const index to_block = forward ? 0 : block.first, to_rest = forward ? block.count : 0;
-      matrix<const T> corner, side_piece;
-      if (trans == op::none) {  // a block column, the block itself at its near end
-        const matrix<T> w{work, p.n};
-        p.unpack(both, block, w);
-        corner = w.block(to_block, 0), side_piece = w.block(to_rest, 0);
-      } else {
-        const matrix<T> w{work, block.count};
-        p.unpack(block, both, w);
-        corner = w.block(0, to_block), side_piece = w.block(0, to_rest);
-      }
+      const matrix<T> w{work, by_columns ? p.n : block.count};
+      by_columns ? p.unpack(both, block, w) : p.unpack(block, both, w);
+      const auto from = [=](index i) { return by_columns ? w.block(i, 0) : w.block(0, i); };
+      const matrix<T> corner = from(block.first - both.first), beside = from(rest.first - both.first);
       const matrix<T> solved = b.block(block.first, columns.first);
       trsm(side::left, p.half, trans, unit, block.count, columns.count, T(1), corner, solved);
-      gemm(trans, op::none, rest.count, columns.count, block.count, minus_one, side_piece, solved, T(1),
+      gemm(trans, op::none, rest.count, columns.count, block.count, minus_one, beside, solved, T(1),
            b.block(rest.first, columns.first));
     }
 }
@@ -201,7 +194,7 @@ void pptrs(uplo half, index n, index nrhs, const T* factor, matrix<T> b) {
   const packed<const T> p(half, n, factor);
   const bool upper = half == uplo::upper;
   const op both[] = {upper ? adjoint<T> : op::none, upper ? op::none : adjoint<T>};
-  if (n <= crossover_packed_solve(n, nrhs)) {
+  if (n <= crossover_packed_solve(nrhs)) {
     for (const op trans : both) solve_columns(p, trans, diag::non_unit, nrhs, b);
     return;
   }
@@ -234,10 +227,9 @@ int pptri(uplo half, index n, T* ap) {
 template <class T>
 int tptrs(uplo half, op trans, diag unit, index n, index nrhs, const T* ap, matrix<T> b) {
   const packed<const T> p(half, n, ap);
-  if (unit == diag::non_unit)
-    if (const int info = first_zero(p.a, n)) return info;
+  if (const int info = first_zero(unit, n, p.a)) return info;
 
-  if (n > crossover_packed_solve(n, nrhs))
+  if (n > crossover_packed_solve(nrhs))
     for (const index width : {block_tptrs(n), block_tptrs(n) / 4})
       if (workspace<T> work(n * width); work) {
         solve_blocks<T>(p, trans, unit, nrhs, T(-1), b, width, work);

@@ -8,8 +8,8 @@
 namespace ruv {
 
 template <class T>
-int first_zero(triangle<const T> a, index n) {
-  for (index i = 0; i < n; ++i)
+int first_zero(diag unit, index n, triangle<const T> a) {
+  for (index i = 0; unit == diag::non_unit && i < n; ++i)
     if (a(i, i) == T(0)) return static_cast<int>(i + 1);
   return 0;
 }
@@ -33,26 +33,14 @@ void invert_columns(uplo half, diag unit, index n, triangle<T> a, Multiply multi
     scal(done, factor, &a(first, j), 1);
   }
 }
-template <class T>
-void invert_full(uplo half, diag unit, index n, matrix<T> a) {
-  invert_columns(half, unit, n, triangle<T>::full(a),
-                 [=](index first, index done, T* x) { trmv(half, op::none, unit, done, a.block(first, first), x, 1); });
-}
 
 }  // namespace
 
 template <class T>
 int trtri(uplo half, diag unit, index n, matrix<T> a) {
-  if (unit == diag::non_unit)
-    if (const int info = first_zero<T>(triangle<const T>::full(a), n)) return info;
-
-  const index width = block_inverse(n);
-  if (width >= n) {
-    invert_full(half, unit, n, a);
-    return 0;
-  }
+  if (const int info = first_zero<T>(unit, n, triangle<const T>::full(a))) return info;
   const bool upper = half == uplo::upper;
-  const index last = (n - 1) / width * width;
+  const index width = block_inverse(n), last = (n - 1) / width * width;
   for (index start = 0; start <= last; start += width) {
     const index j = upper ? start : last - start, w = at_most(width, n - j);
     const index first = upper ? 0 : j + w, done = upper ? j : n - first;  // the triangle inverted so far
@@ -60,15 +48,17 @@ int trtri(uplo half, diag unit, index n, matrix<T> a) {
       trmm(side::left, half, op::none, unit, done, w, T(1), a.block(first, first), a.block(first, j));
       trsm(side::right, half, op::none, unit, done, w, T(-1), a.block(j, j), a.block(first, j));
     }
-    invert_full(half, unit, w, a.block(j, j));
+    const matrix<T> block = a.block(j, j);
+    invert_columns(half, unit, w, triangle<T>::full(block), [=](index first, index done, T* x) {
+      trmv(half, op::none, unit, done, block.block(first, first), x, 1);
+    });
   }
   return 0;
 }
 
 template <class T>
 int tptri(uplo half, diag unit, index n, T* ap) {
-  if (unit == diag::non_unit)
-    if (const int info = first_zero<T>(triangle<const T>::packed(half, ap, n), n)) return info;
+  if (const int info = first_zero<T>(unit, n, triangle<const T>::packed(half, ap, n))) return info;
   const triangle<T> a = triangle<T>::packed(half, ap, n);
   invert_columns(half, unit, n, a,
                  [=](index first, index done, T* x) { tpmv(half, op::none, unit, done, &a(first, first), x, 1); });
