@@ -18,6 +18,7 @@ class factor_updates {
   struct turn {
     double c;
     T s;
+    turn(const rotation<T>& made) : c(made.c), s(made.s) {}
   };
   // Of rows p and p + 1, and of columns p + 1 and p, of the reduced matrices.
   struct turns {
@@ -81,15 +82,18 @@ class factor_updates {
     count = 0;
   }
 
-  // At once; what is kept has been applied.
-  void turn_rows(index p, const rotation<T>& r) const {
-    if (q) turn_q({0, n}, p, {r.c, r.s});
-  }
-  void turn_columns(index p, const rotation<T>& r) const {
-    if (z) turn_z({0, n}, p, {r.c, r.s});
-  }
-  void scale_column(index j, T factor) const {
+  // Multiplies a column of Z.
+  void scale_column(index j, T factor) {
+    if (keeps()) return keep(j, j, factor);
     if (z) scal(n, factor, z.column(j), 1);
+  }
+
+  // At once; what is kept has been applied.
+  void turn_rows(index p, const turn& t) const {
+    if (q) turn_q({0, n}, p, t);
+  }
+  void turn_columns(index p, const turn& t) const {
+    if (z) turn_z({0, n}, p, t);
   }
 };
 
