@@ -1,5 +1,5 @@
-// What the eigenvectors of real and complex forms (S, P) have in common: how large S and P are, and how an eigenvalue
-// b / a is scaled so that a S - b P neither overflows nor vanishes.
+// What the eigenvectors of real and complex forms (S, P) have in common: how large S and P are, how an eigenvalue b / a
+// is scaled so that a S - b P neither overflows nor vanishes, and where the vectors go.
 #pragma once
 
 #include <algorithm>
@@ -58,18 +58,12 @@ struct pencil {
       return total;
     };
     for (index j = 0; j < n; ++j) {
-      const index block = joined(j) ? j - 1 : j;
-      s_sums[j] = sum(s, j, 0, block), p_sums[j] = sum(p, j, 0, block);
-      s_norm = std::max(s_norm, s_sums[j] + sum(s, j, block, joined(j + 1) ? j + 2 : j + 1));
-      p_norm = std::max(p_norm, p_sums[j] + sum(p, j, block, j + 1));
+      const range block = block_at(n, s, j);
+      s_sums[j] = sum(s, j, 0, block.first), p_sums[j] = sum(p, j, 0, block.first);
+      s_norm = std::max(s_norm, s_sums[j] + sum(s, j, block.first, block.end()));
+      p_norm = std::max(p_norm, p_sums[j] + sum(p, j, block.first, j + 1));
     }
     s_scale = 1 / std::max(s_norm, safe_minimum), p_scale = 1 / std::max(p_norm, safe_minimum);
-  }
-
-  // Does row k belong to a block of order 2 with the row above?
-  bool joined(index k) const {
-    if constexpr (is_complex<T>) return false;
-    return k > 0 && k < n && s(k, k - 1) != T(0);
   }
 
   template <class V>
@@ -107,6 +101,40 @@ bool pencil<T>::choose(index j, pencil_value<T>& w) const {
   }
   measure(w);
   return true;
+}
+
+// find(pair, at, block, v, column) puts the vector of a block there, which takes as many columns as the block has rows,
+// and returns 0. `sums` is room for those of the pair.
+template <class T, class Find>
+int find_vectors(which_vectors which, const int* selected, index m, index n, matrix<const T> s, matrix<const T> p,
+                 matrix<T> vl, matrix<T> vr, double* sums, Find find) {
+  if (n == 0) return 0;
+  return solve_in_range(n, s, p, [&](matrix<const T> s, matrix<const T> p) {
+    const pencil<T> pair(n, s, p, sums);
+    for (const auto& [at, v] : {std::pair{side::left, vl}, {side::right, vr}}) {
+      if (!v) continue;
+      // A vector takes the place of columns of Q or Z that no later one needs.
+      const bool down = at == side::left;
+      range block;
+      index column = down ? 0 : m;
+      for (index k = down ? 0 : n - 1; k >= 0 && k < n; k = down ? block.end() : block.first - 1) {
+        block = block_at(n, s, k);
+        if (which == which_vectors::selected && !is_selected(block, selected)) continue;
+        if (!down) column -= block.count;
+        if (const int info = find(pair, at, block, v, column)) return info;
+        if (down) column += block.count;
+      }
+    }
+    return 0;
+  });
+}
+
+// Where any number is an eigenvalue there is no vector: a 1 marks the column, and is not multiplied.
+template <class T>
+int mark(index n, matrix<T> v, index column) {
+  std::fill_n(v.column(column), n, T(0));
+  v(column, column) = T(1);
+  return 0;
 }
 
 }  // namespace ruv
