@@ -65,6 +65,7 @@ void complex_qz::step(index first) {
 
 }  // namespace
 
+template <>
 int hgeqz_in_range(bool schur, index n, index first, index end, matrix<cplx> h, matrix<cplx> t, alpha_beta<cplx> w,
                    matrix<cplx> q, matrix<cplx> z) {
   return solve_pair<complex_qz>(schur, n, first, end, h, t, w, q, z);

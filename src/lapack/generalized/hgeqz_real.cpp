@@ -179,6 +179,7 @@ void real_qz::step(index first) {
 
 }  // namespace
 
+template <>
 int hgeqz_in_range(bool schur, index n, index first, index end, matrix<double> h, matrix<double> t,
                    alpha_beta<double> w, matrix<double> q, matrix<double> z) {
   return solve_pair<real_qz>(schur, n, first, end, h, t, w, q, z);
