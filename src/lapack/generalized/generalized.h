@@ -3,6 +3,7 @@
 
 #include "core/view.h"
 #include "lapack/auxiliary/norms.h"
+#include "lapack/auxiliary/rotations.h"
 #include "lapack/nonsymmetric/nonsymmetric.h"
 #include "lapack/orthogonal/orthogonal.h"
 
@@ -52,6 +53,14 @@ struct pair_betas {
   double first, second;
 };
 pair_betas betas_of_pair(matrix<const double> a, double b11, double b22, const pair_eigenvalues& w);
+// Turns a pair of order 2 with a triangular B, from both sides: A becomes triangular if its eigenvalues alpha / beta
+// are real, else B diagonal.
+struct standard_pair {
+  rotation<double> left, right;
+  cplx alpha[2];
+  double beta[2];
+};
+standard_pair lagv2(matrix<double> a, matrix<double> b);
 
 // Left and right eigenvectors of such a triangular form, y^H S beta = y^H P alpha and S x beta = P x alpha: those of
 // the m selected eigenvalues side by side, or all, or all multiplied onto the Q and Z that stand in their place. The

@@ -6,7 +6,7 @@
 #include "core/blas.h"
 #include "lapack/auxiliary/rotations.h"
 #include "lapack/auxiliary/scalar.h"
-#include "lapack/generalized/exchange.h"
+#include "lapack/generalized/generalized.h"
 
 namespace ruv {
 namespace {
@@ -132,13 +132,13 @@ standard_pair lagv2(matrix<double> a, matrix<double> b) {
   };
   scale(1 / a_norm, 1 / b_norm);
 
-  standard_pair form{{1, 0}, {1, 0}, {}, {}};
+  rotation<double> left{1, 0}, right{1, 0};
   const auto turn_rows = [&](const rotation<double>& r) {
-    form.left = r;
+    left = r;
     for (const matrix<double>& x : {a, b}) rot(2, &x(0, 0), x.ld, &x(1, 0), x.ld, r.c, r.s);
   };
   const auto turn_columns = [&](const rotation<double>& r) {
-    form.right = r;
+    right = r;
     for (const matrix<double>& x : {a, b}) rot(2, x.column(0), 1, x.column(1), 1, r.c, r.s);
   };
   pair_eigenvalues w{};
@@ -170,12 +170,9 @@ standard_pair lagv2(matrix<double> a, matrix<double> b) {
   b(1, 0) = 0;
   if (w.im == 0) a(1, 0) = 0;
   scale(a_norm, b_norm);
+  if (w.im == 0) return {left, right, {cplx(a(0, 0)), cplx(a(1, 1))}, {b(0, 0), b(1, 1)}};
   const double re = a_norm * w.first.re / w.first.scale / b_norm, im = a_norm * w.im / w.first.scale / b_norm;
-  for (index i = 0; i < 2; ++i) {
-    form.alpha[i] = w.im == 0 ? cplx(a(i, i)) : cplx(re, i == 0 ? im : -im);
-    form.beta[i] = w.im == 0 ? b(i, i) : 1;
-  }
-  return form;
+  return {left, right, {{re, im}, {re, -im}}, {1, 1}};
 }
 
 }  // namespace ruv
