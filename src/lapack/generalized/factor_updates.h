@@ -5,10 +5,7 @@
 
 #include "core/blas.h"
 #include "core/workspace.h"
-#include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/rotations.h"
-#include "lapack/auxiliary/scalar.h"
-#include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
 
@@ -45,14 +42,6 @@ class factor_updates {
   void turn_z(range rows, index p, const turn& t) const {
     rot(rows.count, &z(rows.first, p + 1), 1, &z(rows.first, p), 1, t.c, t.s);
   }
-  template <class Apply>
-  void walk(index k, Apply apply) const {
-    const auto [first, end, factor] = kept[k];
-    for (index i = first; i < end; ++i) {
-      const index p = forward ? i : first + end - 1 - i;
-      apply(p, memory[k * n + p]);
-    }
-  }
 
  public:
   // Keeps `width` sequences and applies them to as many rows at a time, or none where that is 0.
@@ -69,16 +58,19 @@ class factor_updates {
   }
 
   void apply() {
-    if (q)
-      for (const range rows : blocks(count ? n : 0, width))
-        for (index k = 0; k < count; ++k) walk(k, [&](index p, const turns& t) { turn_q(rows, p, t.rows); });
-    if (z)
+    for (const bool to_q : {true, false}) {
+      if (!(to_q ? q : z)) continue;
       for (const range rows : blocks(count ? n : 0, width))
         for (index k = 0; k < count; ++k) {
-          const auto [first, end, factor] = kept[k];
-          if (!(factor == T(1))) scal(rows.count, factor, &z(rows.first, end), 1);
-          walk(k, [&](index p, const turns& t) { turn_z(rows, p, t.columns); });
+          const auto& [first, end, factor] = kept[k];
+          if (!to_q && !(factor == T(1))) scal(rows.count, factor, &z(rows.first, end), 1);
+          for (index i = first; i < end; ++i) {
+            const index p = forward ? i : first + end - 1 - i;
+            const turns& t = memory[k * n + p];
+            to_q ? turn_q(rows, p, t.rows) : turn_z(rows, p, t.columns);
+          }
         }
+    }
     count = 0;
   }
 

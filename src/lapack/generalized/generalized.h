@@ -5,7 +5,6 @@
 #include "lapack/auxiliary/norms.h"
 #include "lapack/auxiliary/rotations.h"
 #include "lapack/nonsymmetric/nonsymmetric.h"
-#include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
 

@@ -1,6 +1,5 @@
 // The eigenvalues alpha / beta of a complex pair (H, T), H upper Hessenberg and T upper triangular: sweeps of rotations
 // with a single shift bring H to triangular form, too, from the lower right corner up.
-#include "lapack/auxiliary/matrices.h"
 #include "lapack/generalized/generalized.h"
 #include "lapack/generalized/qz.h"
 

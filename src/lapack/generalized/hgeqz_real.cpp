@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "core/blas.h"
-#include "lapack/auxiliary/matrices.h"
 #include "lapack/generalized/generalized.h"
 #include "lapack/generalized/qz.h"
 #include "lapack/orthogonal/orthogonal.h"
