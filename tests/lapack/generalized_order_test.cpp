@@ -126,23 +126,16 @@ TEST_F(generalized_real, blocks_moved) {
 }
 
 // The Schur form of a pair, as it is and with the eigenvalues of the left half plane in front.
-struct schur_form {
-  int info = 99, selected = 99;
-  dense<double> s, t, left, right;
-  std::vector<double> re, im, beta;
-};
-schur_form gges(const dense<double>& a, const dense<double>& b, const char* sort,
-                int (*select)(const double*, const double*, const double*)) {
+schur_form<double> gges(const dense<double>& a, const dense<double>& b, const char* sort, int& selected,
+                        int (*select)(const double*, const double*, const double*)) {
   const int n = static_cast<int>(a.rows), lwork = n ? std::max(8 * n, 6 * n + 16) : 1;
   const argument<double> s(a, CblasColMajor), t(b, CblasColMajor), vsl(a, CblasColMajor), vsr(a, CblasColMajor);
   const guarded<double> re(n), im(n), beta(n), work(lwork);
   const guarded<int> chosen(n);
-  schur_form f{99, 99, a, a, a, a, {}, {}, {}};
-  dgges("V", "V", sort, select, &n, s, &s.ld, t, &t.ld, &f.selected, re, im, beta, vsl, &vsl.ld, vsr, &vsr.ld, work,
-        &lwork, chosen, &f.info);
-  f.s = s.now(), f.t = t.now(), f.left = vsl.now(), f.right = vsr.now();
-  f.re.assign(re.begin(), re.end()), f.im.assign(im.begin(), im.end()), f.beta.assign(beta.begin(), beta.end());
-  return f;
+  int info = 99;
+  dgges("V", "V", sort, select, &n, s, &s.ld, t, &t.ld, &selected, re, im, beta, vsl, &vsl.ld, vsr, &vsr.ld, work,
+        &lwork, chosen, &info);
+  return {info, s.now(), t.now(), vsl.now(), vsr.now(), joined(n, re, im), {beta.begin(), beta.end()}};
 }
 int is_left(const double* re, const double*, const double* beta) { return *re < 0 && *beta != 0; }
 int asked;
@@ -165,56 +158,36 @@ TEST_F(generalized_real, schur_forms) {
         const dense<double> b = dense(n, n, [&](index i, index j) {
           return kind == "turning" ? i == j : kind == "B singular" && i == 0 ? 0 : b_size * other(i, j);
         });
-        const schur_form f = gges(a, b, sorted ? "s" : "N", sorted ? is_left : nullptr);
-        ASSERT_EQ(f.info, 0);
-        EXPECT_TRUE(orthonormal(f.left));
-        EXPECT_TRUE(orthonormal(f.right));
-        EXPECT_TRUE(equivalent(f.left, f.s, f.right, a));
-        EXPECT_TRUE(equivalent(f.left, f.t, f.right, b));
-        int selected = 0;
+        int selected = 99, found = 0;
+        const schur_form f = gges(a, b, sorted ? "s" : "N", selected, sorted ? is_left : nullptr);
+        f.check(a, b);
         bool last = true;
-        for (index j = 0, order; j < n; j += order) {
-          order = j + 1 < n && f.s(j + 1, j) != 0 ? 2 : 1;
-          for (index k = j; k < j + order; ++k)
-            for (index i = k + 1; i < n; ++i) ASSERT_TRUE(f.t(i, k) == 0 && (f.s(i, k) == 0 || i < j + order));
-          // alpha T - beta S is singular, and neither is lost.
-          const wide s_size = std::max<wide>(a_size, 1e-300L), t_size = std::max<wide>(b_size, 1e-300L);
-          const wide_complex alpha = wide_complex(f.re[j], f.im[j]) / s_size;
-          const wide beta = f.beta[j] / t_size;
-          const auto at = [&](index i, index k) {
-            return alpha * wide(f.t(i, k)) / t_size - beta * wide(f.s(i, k)) / s_size;
-          };
-          const wide_complex product = order == 2 ? at(j, j + 1) * at(j + 1, j) : 0,
-                             value = order == 2 ? at(j, j) * at(j + 1, j + 1) : at(j, j);
-          const wide scale = (std::abs(alpha) + beta) * (1 + largest_row(f.s) / s_size + largest_row(f.t) / t_size);
-          EXPECT_GT(std::abs(alpha) + beta, 0) << j;
-          EXPECT_LT(std::abs(value - product), 1e-13L * (order == 2 ? scale * scale : scale)) << j;
-          EXPECT_EQ(f.im[j] > 0, order == 2) << j;
-          const bool now = sorted && is_left(&f.re[j], &f.im[j], &f.beta[j]);
+        for (index j = 0; j < n; ++j) {
+          const bool now = sorted && is_left(&f.alpha[j].re, &f.alpha[j].im, &f.beta[j].re);
           EXPECT_TRUE(last || !now) << j;
-          if (now) selected += static_cast<int>(order);
-          last = now;
+          EXPECT_GT(size(f.alpha[j]) + f.beta[j].re, 0) << j;
+          found += now, last = now;
         }
-        EXPECT_EQ(f.selected, selected);
+        EXPECT_EQ(selected, found);
       }
 
   // Eigenvalues that nearly leave the range: i and -i times the size of A.
+  int selected;
   for (const auto& [size, corner] : {std::pair{0x1p-700, 0.}, {0x1p-1000, 0x1p-30}, {0x1p1000, 0.}}) {
     const dense<double> a = dense(2, 2, [size = size, corner = corner](index i, index j) {
       return size * (i == j ? i * corner : i < j ? 1 : -1);
     });
-    const schur_form f = gges(a, identity<double>(2), "N", nullptr);
+    const schur_form f = gges(a, identity<double>(2), "N", selected, nullptr);
     EXPECT_EQ(f.info, 0);
     for (const int j : {0, 1}) {
-      const wide_complex value = wide_complex(f.re[j], f.im[j]) / wide(f.beta[j]) / wide(size);
+      const wide_complex value = widen(f.alpha[j]) / widen(f.beta[j]) / wide(size);
       EXPECT_LT(std::abs(value - wide_complex(0, 1 - 2 * j)), 1e-8L) << size << ' ' << j;
     }
   }
 
   // Who is asked twice may answer twice.
   asked = 0;
-  const schur_form f = gges(random(5, 5), random(5, 5), "S", is_asked_late);
-  EXPECT_EQ(f.info, 5 + 2);
+  EXPECT_EQ(gges(random(5, 5), random(5, 5), "S", selected, is_asked_late).info, 5 + 2);
   EXPECT_EQ(asked, 10);
 }
 
