@@ -98,6 +98,20 @@ TYPED_TEST(generalized, triangular_form) {
       }
 }
 
+// Behind an infinity that ends the iteration eigenvalues are known, and are those of the matrices as they were given.
+TYPED_TEST(generalized, eigenvalues_behind_no_number) {
+  using T = TypeParam;
+  const dense<T> a = dense(7, 7, [](index i, index j) {
+    return i == j + 1 && (i == 2 || i == 3) ? T(infinity) : i == j ? T(0x1p1000 * (i + 1)) : T(0);
+  });
+  const schur_form<T> f = hgeqz("ENN", a, scaled(T(0x1p-1000), identity<T>(7)), 2, 6);
+  EXPECT_EQ(f.info, 4);
+  for (index i = 0; i < 7; ++i) {
+    EXPECT_NEAR(f.alpha[i].re / (i < 4 ? 7 : 0x1p1000 * (i + 1)), 1, 1e-15) << i;
+    EXPECT_NEAR(f.beta[i].re / (i < 4 ? 7 : 0x1p-1000), 1, 1e-15) << i;
+  }
+}
+
 TEST(generalized_arguments, wrong_ones) {
   double a[4] = {1}, b[4] = {1};
   int m, places[2];

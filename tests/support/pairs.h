@@ -80,21 +80,23 @@ struct schur_form {
   }
 };
 // What the iteration makes of an upper Hessenberg a and an upper triangular b, with `options` for the job and for both
-// factors.
+// factors. Eigenvalues that it does not find are 7 / 7.
 template <class T>
-schur_form<T> hgeqz(const char* options, const dense<T>& a, const dense<T>& b) {
-  const int n = static_cast<int>(a.rows), one = 1;
+schur_form<T> hgeqz(const char* options, const dense<T>& a, const dense<T>& b, int ilo = 1, int ihi = 0) {
+  const int n = static_cast<int>(a.rows);
+  if (ihi == 0) ihi = n;
   const argument<T> s(a, CblasColMajor), p(b, CblasColMajor), q(a, CblasColMajor), z(a, CblasColMajor);
   const guarded<double> re(n), im(n), real_work(n);
   const guarded<T> beta(n), work(n);
   const guarded<cplx> alpha(n);
+  std::fill_n(re.data(), n, 7), std::fill_n(alpha.data(), n, cplx(7)), std::fill_n(beta.data(), n, T(7));
   int info = 99;
   if constexpr (is_complex<T>)
-    zhgeqz(options, options + 1, options + 2, &n, &one, &n, s, &s.ld, p, &p.ld, alpha, beta, q, &q.ld, z, &z.ld, work,
+    zhgeqz(options, options + 1, options + 2, &n, &ilo, &ihi, s, &s.ld, p, &p.ld, alpha, beta, q, &q.ld, z, &z.ld, work,
            &n, real_work, &info);
   else
-    dhgeqz(options, options + 1, options + 2, &n, &one, &n, s, &s.ld, p, &p.ld, re, im, beta, q, &q.ld, z, &z.ld, work,
-           &n, &info);
+    dhgeqz(options, options + 1, options + 2, &n, &ilo, &ihi, s, &s.ld, p, &p.ld, re, im, beta, q, &q.ld, z, &z.ld,
+           work, &n, &info);
   return {info,
           s.now(),
           p.now(),
