@@ -53,7 +53,7 @@ struct pair_betas {
 };
 pair_betas betas_of_pair(matrix<const double> a, double b11, double b22, const pair_eigenvalues& w);
 // Turns a pair of order 2 with a triangular B, from both sides: A becomes triangular if its eigenvalues alpha / beta
-// are real, else B diagonal.
+// are real, else B diagonal. No public caller asks for the eigenvalues.
 struct standard_pair {
   rotation<double> left, right;
   cplx alpha[2];

@@ -15,8 +15,8 @@ namespace {
 
 constexpr index width = block_gghrd;
 
-// Takes A(k, j) away by a rotation of rows k - 1 and k, and what that leaves in B(k, k - 1) by one of columns k and
-// k - 1. They are applied to these rows and columns alone.
+// Takes A(k, j) away by a rotation of rows k - 1 and k, and what that brings to B(k, k - 1) by one of columns k and
+// k - 1. They are applied to some rows and columns only.
 template <class T>
 typename factor_updates<T>::turns turn(index j, index k, range rows, range columns, matrix<T> a, matrix<T> b) {
   const rotation<T> left = lartg(a(k - 1, j), a(k, j));
@@ -39,8 +39,9 @@ void in_windows(index n, index first, index end, matrix<T> a, matrix<T> b, facto
       double c[width];
       T s[width];
       for (index k = bottom; k > top; --k) {
-        const auto& [left, right] = factors.at(k - 1) = turn(j, k, window, window, a, b);
-        c[k - 1 - top] = left.c, s[k - 1 - top] = left.s;
+        const auto made = turn(j, k, window, window, a, b);
+        c[k - 1 - top] = made.rows.c, s[k - 1 - top] = made.rows.s;
+        factors.at(k - 1) = made;
       }
 
       const auto turn_rows = [&](matrix<T> x, range columns) {
@@ -53,8 +54,8 @@ void in_windows(index n, index first, index end, matrix<T> a, matrix<T> b, facto
             rot(strip.count, &x(i, k), 1, &x(i, k - 1), 1, c, s);
           }
       };
-      const range above{0, top}, below{bottom + 1, end - bottom - 1}, right{bottom + 1, n - bottom - 1};
-      turn_rows(a, {j + 1, top - j - 1}), turn_rows(a, right), turn_rows(b, right);
+      const range above{0, top}, below{bottom + 1, end - bottom - 1}, behind{bottom + 1, n - bottom - 1};
+      turn_rows(a, {j + 1, top - j - 1}), turn_rows(a, behind), turn_rows(b, behind);
       turn_columns(b, above), turn_columns(a, above), turn_columns(a, below);
     }
     factors.keep(j + 1, end - 1);

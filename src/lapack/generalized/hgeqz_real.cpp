@@ -12,8 +12,6 @@
 namespace ruv {
 namespace {
 
-constexpr double least = 100 * safe_minimum;
-
 // 1 - tau v v^T with v = (1, v2, v3): three numbers in a row, as refl3_rows reads them.
 struct reflector {
   double tau, v2, v3;
@@ -57,7 +55,9 @@ struct real_qz : qz_pair<double> {
   void single_shift(index first, double scale, double w);
   void double_shift(index first);
   void finish_complex_pair();
-  pair_eigenvalues last_pair() const { return lag2(h.block(last - 1, last - 1), t.block(last - 1, last - 1), least); }
+  pair_eigenvalues last_pair() const {
+    return lag2(h.block(last - 1, last - 1), t.block(last - 1, last - 1), 100 * safe_minimum);
+  }
   void negate_column(index j, index from) const;
 };
 

@@ -46,7 +46,7 @@ struct pencil {
   const index n;
   const matrix<const T> s, p;
   double *const s_sums, *const p_sums;  // of the columns above their diagonal blocks
-  const double small, large;
+  const double small, large;            // n numbers between these can be added
   double s_norm = 0, p_norm = 0, s_scale, p_scale;
 
   // sums: 2 n elements.
@@ -76,7 +76,7 @@ struct pencil {
   double growth(index k, const pencil_value<V>& w) const {
     return w.a_size * s_sums[k] + w.b_size * p_sums[k];
   }
-  // That of a single row. False: both diagonal elements are 0, and any number is an eigenvalue.
+  // The eigenvalue of a single row. False: both diagonal elements are 0, and any number is one.
   bool choose(index j, pencil_value<T>& w) const;
 };
 
@@ -87,17 +87,16 @@ bool pencil<T>::choose(index j, pencil_value<T>& w) const {
   const double factor = 1 / std::max({s_size * s_scale, p_size * p_scale, safe_minimum});
   const T alpha = mul(s_scale, mul(factor, s(j, j)));
   const double beta = factor * p_real * p_scale;
-  double& a = w.a = beta * s_scale;
-  T& b = w.b = mul(p_scale, alpha);
-  const bool a_lost = std::fabs(beta) >= safe_minimum && std::fabs(a) < small,
-             b_lost = magnitude(alpha) >= safe_minimum && magnitude(b) < small;
+  w.a = beta * s_scale, w.b = mul(p_scale, alpha);
+  const bool a_lost = std::fabs(beta) >= safe_minimum && std::fabs(w.a) < small,
+             b_lost = magnitude(alpha) >= safe_minimum && magnitude(w.b) < small;
   if (a_lost || b_lost) {
     double up = 1;
     if (a_lost) up = small / std::fabs(beta) * std::min(s_norm, 1 / small);
     if (b_lost) up = std::max(up, small / magnitude(alpha) * std::min(p_norm, 1 / small));
-    up = std::min(up, 1 / (safe_minimum * std::max({1.0, std::fabs(a), magnitude(b)})));
-    a = a_lost ? s_scale * (up * beta) : up * a;
-    b = b_lost ? mul(p_scale, mul(up, alpha)) : mul(up, b);
+    up = std::min(up, 1 / (safe_minimum * std::max({1.0, std::fabs(w.a), magnitude(w.b)})));
+    w.a = a_lost ? s_scale * (up * beta) : up * w.a;
+    w.b = b_lost ? mul(p_scale, mul(up, alpha)) : mul(up, w.b);
   }
   measure(w);
   return true;

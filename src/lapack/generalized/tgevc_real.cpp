@@ -41,12 +41,14 @@ V minus_quotient(V x, double d) {
   return mul(-1 / (d / safe_minimum), mul(1 / safe_minimum, x));
 }
 
-// The rows of the eigenvalue itself.
+// The rows of the eigenvalue itself. In a block of order 2 the larger element becomes 1, and an equation gives the
+// other: that with S(k + 1, k) gives v, the other one u.
 template <class V>
 void vector_of<V>::begin(side at, range own) {
   std::fill_n(x, pair.n, V(0));
   const index k = own.first;
-  if (own.count == 1) return void(x[k] = V(1));
+  x[k] = V(1);
+  if (own.count == 1) return;
   const index u = at == side::left ? k : k + 1, v = 2 * k + 1 - u;
   const double beside = w.a * pair.s(k + 1, k), size = magnitude(diagonal(u));
   if (at == side::left ? std::fabs(beside) > size : std::fabs(beside) >= size)
