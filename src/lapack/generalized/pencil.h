@@ -11,29 +11,6 @@
 
 namespace ruv {
 
-// Calls solve(S, P). Eigenvectors do not depend on the sizes of S and P: where products and sums of their elements may
-// leave the range, copies of a safe size take their place, if there is memory. What the drivers have brought into range
-// and turned since is never copied.
-template <class T, class Solve>
-auto solve_in_range(index n, matrix<const T> s, matrix<const T> p, Solve solve) {
-  const part part_s = is_complex<T> ? part::upper : part::hessenberg, part_p = part::upper;
-  const auto measure = [n](part which, matrix<const T> x) {
-    double size = 0;
-    for (index j = 0; j < n; ++j)
-      for (index i = 0; i < stored(which, j, n, n).end(); ++i)
-        size = std::max({size, std::fabs(real_part_of(x(i, j))), std::fabs(imaginary_part_of(x(i, j)))});
-    // By a power of two: rounding could make the eigenvalues of a block real.
-    return scaling(size > 0 && std::isfinite(size) ? std::ldexp(1, std::ilogb(size)) : 0, 0x1p-500, 0x1p500);
-  };
-  const scaling of_s = measure(part_s, s), of_p = measure(part_p, p);
-  const workspace<T> room(of_s.needed() || of_p.needed() ? 2 * n * n : 0);
-  if (!room) return solve(s, p);
-  const matrix<T> safe_s{room, n}, safe_p{room + n * n, n};
-  lacpy(part_s, n, n, s, safe_s), lacpy(part_p, n, n, p, safe_p);
-  of_s.apply(n, n, safe_s, part_s), of_p.apply(n, n, safe_p, part_p);
-  return solve(safe_s, safe_p);
-}
-
 template <class V>
 struct pencil_value {
   double a;                      // beta, scaled
@@ -102,30 +79,51 @@ bool pencil<T>::choose(index j, pencil_value<T>& w) const {
   return true;
 }
 
+// What brings a matrix from the ends of the range to where its products and sums are safe: a power of two, for rounding
+// could make the eigenvalues of a block real.
+template <class T>
+scaling to_safe_size(part which, index n, matrix<const T> x) {
+  double size = 0;
+  for (index j = 0; j < n; ++j)
+    for (index i = 0; i < stored(which, j, n, n).end(); ++i)
+      size = std::max({size, std::fabs(real_part_of(x(i, j))), std::fabs(imaginary_part_of(x(i, j)))});
+  return scaling(size > 0 && std::isfinite(size) ? std::ldexp(1, std::ilogb(size)) : 0, 0x1p-500, 0x1p500);
+}
+
 // find(pair, at, block, v, column) puts the vector of a block there, which takes as many columns as the block has rows,
 // and returns 0. `sums` is room for those of the pair.
 template <class T, class Find>
 int find_vectors(which_vectors which, const int* selected, index m, index n, matrix<const T> s, matrix<const T> p,
                  matrix<T> vl, matrix<T> vr, double* sums, Find find) {
   if (n == 0) return 0;
-  return solve_in_range(n, s, p, [&](matrix<const T> s, matrix<const T> p) {
-    const pencil<T> pair(n, s, p, sums);
-    for (const auto& [at, v] : {std::pair{side::left, vl}, {side::right, vr}}) {
-      if (!v) continue;
-      // A vector takes the place of columns of Q or Z that no later one needs.
-      const bool down = at == side::left;
-      range block;
-      index column = down ? 0 : m;
-      for (index k = down ? 0 : n - 1; k >= 0 && k < n; k = down ? block.end() : block.first - 1) {
-        block = block_at(n, s, k);
-        if (which == which_vectors::selected && !is_selected(block, selected)) continue;
-        if (!down) column -= block.count;
-        if (const int info = find(pair, at, block, v, column)) return info;
-        if (down) column += block.count;
-      }
+  // Eigenvectors do not depend on the sizes of S and P: copies of a safe size take their place, if there is memory.
+  // What the drivers have brought into range and turned since is never copied.
+  const part part_s = is_complex<T> ? part::upper : part::hessenberg, part_p = part::upper;
+  const scaling of_s = to_safe_size(part_s, n, s), of_p = to_safe_size(part_p, n, p);
+  const workspace<T> room(of_s.needed() || of_p.needed() ? 2 * n * n : 0);
+  if (room) {
+    const matrix<T> safe_s{room, n}, safe_p{room + n * n, n};
+    lacpy(part_s, n, n, s, safe_s), lacpy(part_p, n, n, p, safe_p);
+    of_s.apply(n, n, safe_s, part_s), of_p.apply(n, n, safe_p, part_p);
+    s = safe_s, p = safe_p;
+  }
+
+  const pencil<T> pair(n, s, p, sums);
+  for (const auto& [at, v] : {std::pair{side::left, vl}, {side::right, vr}}) {
+    if (!v) continue;
+    // A vector takes the place of columns of Q or Z that no later one needs.
+    const bool down = at == side::left;
+    range block;
+    index column = down ? 0 : m;
+    for (index k = down ? 0 : n - 1; k >= 0 && k < n; k = down ? block.end() : block.first - 1) {
+      block = block_at(n, s, k);
+      if (which == which_vectors::selected && !is_selected(block, selected)) continue;
+      if (!down) column -= block.count;
+      if (const int info = find(pair, at, block, v, column)) return info;
+      if (down) column += block.count;
     }
-    return 0;
-  });
+  }
+  return 0;
 }
 
 // Where any number is an eigenvalue there is no vector: a 1 marks the column, and is not multiplied.
