@@ -18,7 +18,7 @@ constexpr index width = block_gghrd;
 // Takes A(k, j) away by a rotation of rows k - 1 and k, and what that brings to B(k, k - 1) by one of columns k and
 // k - 1. They are applied to some rows and columns only.
 template <class T>
-typename factor_updates<T>::turns turn(index j, index k, range rows, range columns, matrix<T> a, matrix<T> b) {
+std::pair<rotation<T>, rotation<T>> turn(index j, index k, range rows, range columns, matrix<T> a, matrix<T> b) {
   const rotation<T> left = lartg(a(k - 1, j), a(k, j));
   a(k - 1, j) = left.r, a(k, j) = T(0);
   rot(columns.count, &a(k - 1, columns.first), a.ld, &a(k, columns.first), a.ld, left.c, left.s);
@@ -39,9 +39,9 @@ void in_windows(index n, index first, index end, matrix<T> a, matrix<T> b, facto
       double c[width];
       T s[width];
       for (index k = bottom; k > top; --k) {
-        const auto made = turn(j, k, window, window, a, b);
-        c[k - 1 - top] = made.rows.c, s[k - 1 - top] = made.rows.s;
-        factors.at(k - 1) = made;
+        const auto [left, right] = turn(j, k, window, window, a, b);
+        c[k - 1 - top] = left.c, s[k - 1 - top] = left.s;
+        factors.at(k - 1) = {left, right};
       }
 
       const auto turn_rows = [&](matrix<T> x, range columns) {

@@ -37,8 +37,8 @@ double size_along(cplx x) { return modulus(x); }
 template <class T>
 pair_turns<T> lags2(bool upper, small_triangle<T> a, small_triangle<T> b) {
   const double unsure_a = bring_next_to_one(a), unsure_b = bring_next_to_one(b);
-  const auto in_row = [upper](const small_triangle<T>& m) { return upper ? m.first : m.last; };  // with `beside`
-  const T beside = mul(in_row(b), a.beside) - mul(in_row(a), b.beside);
+  const T beside =
+      upper ? mul(b.first, a.beside) - mul(a.first, b.beside) : mul(b.last, a.beside) - mul(a.last, b.beside);
   const triangle_svd svd = lasv2(a.first * b.last, size_along(beside), a.last * b.first);
   const T direction = upper ? direction_of(beside) : conj(direction_of(beside));
   const auto of_a = upper ? svd.left : svd.right, of_b = upper ? svd.right : svd.left;
@@ -57,7 +57,7 @@ pair_turns<T> lags2(bool upper, small_triangle<T> a, small_triangle<T> b) {
   const auto turned = [&](const auto& r, const small_triangle<T>& m, double unsure) {
     const double c = kept ? r.c : r.s, sine = kept ? -r.s : r.c;
     const T s = mul(sine, direction);
-    const double own = in_row(m), other = upper ? m.last : m.first;
+    const double own = upper ? m.first : m.last, other = upper ? m.last : m.first;
     const T beside = mul(c, m.beside) + mul(other, upper ? -s : conj(s));
     const double size = std::fabs(c * own) + magnitude(beside);
     const double terms = std::fabs(c) * magnitude(m.beside) + std::fabs(sine) * std::fabs(other) + unsure;

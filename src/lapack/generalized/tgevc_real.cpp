@@ -26,7 +26,7 @@ class vector_of {
                  order == 2 ? pair.p(k + 1, k + 1) : 0, right, w.b);
   }
   void begin(side at, range own);
-  void take_over(index k);
+  void take_over(range known);
 
  public:
   vector_of(const pencil<double>& pair, const pencil_value<V>& w, V* x) : pair(pair), w(w), x(x) {}
@@ -86,13 +86,14 @@ void vector_of<V>::left(range own) {
   }
 }
 
-// Takes what is known of row k to the other side of the equations above.
+// Takes what is known of a block to the other side of the equations above.
 template <class V>
-void vector_of<V>::take_over(index k) {
-  const index above = block_at(pair.n, pair.s, k).first;
-  const V by_s = mul(-w.a, x[k]), by_p = mul(w.b, x[k]);
-  const double *const s = pair.s.column(k), *const p = pair.p.column(k);
-  for (index i = 0; i < above; ++i) x[i] = x[i] + mul(s[i], by_s) + mul(p[i], by_p);
+void vector_of<V>::take_over(range known) {
+  for (index k = known.first; k < known.end(); ++k) {
+    const V by_s = mul(-w.a, x[k]), by_p = mul(w.b, x[k]);
+    const double *const s = pair.s.column(k), *const p = pair.p.column(k);
+    for (index i = 0; i < known.first; ++i) x[i] = x[i] + mul(s[i], by_s) + mul(p[i], by_p);
+  }
 }
 
 // Backward; the rows below are 0.
@@ -100,7 +101,7 @@ template <class V>
 void vector_of<V>::right(range own) {
   begin(side::right, own);
   const index end = own.end();
-  for (index k = own.first; k < end; ++k) take_over(k);
+  take_over(own);
   for (index k = own.first, order; k > 0;) {
     order = block_at(pair.n, pair.s, k - 1).count;
     k -= order;
@@ -115,7 +116,7 @@ void vector_of<V>::right(range own) {
     for (index l = k; l < k + order; ++l) size = std::max(size, pair.growth(l, w));
     const double down = 1 / std::max(1.0, most);
     if (size > pair.large * down) scale(0, end, down);
-    for (index l = k; l < k + order; ++l) take_over(l);
+    take_over({k, order});
   }
 }
 
