@@ -24,13 +24,13 @@ TYPED_TEST(generalized, balancing) {
       const dense<T> a = element(some), b = element(other);
       const argument<T> as(a, CblasColMajor), bs(b, CblasColMajor);
       const guarded<double> rows(n), columns(n), work(6 * n);
-      const auto [first, end] = ggbal<T>(job, n, as, bs, rows, columns, work);
-      EXPECT_EQ(end - first, job == balancing::scale ? n : 5);
+      const range active = ggbal<T>(job, n, as, bs, rows, columns, work);
+      EXPECT_EQ(active.count, job == balancing::scale ? n : 5);
 
       // The way back, on the matrices themselves: D A E = balanced for D and E as for vectors.
       const argument<T> left(identity<T>(n), CblasColMajor), right(identity<T>(n), CblasColMajor);
-      ggbak<T>(job, n, first, end, rows, n, left);
-      ggbak<T>(job, n, first, end, columns, n, right);
+      ggbak<T>(job, n, active, rows, n, left);
+      ggbak<T>(job, n, active, columns, n, right);
       for (const auto& [before, after] : {std::pair{a, as.now()}, {b, bs.now()}}) {
         const auto expected = multiplied(multiplied(adjoint_of(left.now()), before), right.now());
         double least = infinity, most = 0;
@@ -38,7 +38,7 @@ TYPED_TEST(generalized, balancing) {
           for (index i = 0; i < n; ++i) {
             const wide size_here = std::abs(expected(i, j));
             EXPECT_LE(std::abs(widen(after(i, j)) - expected(i, j)), 1e-14L * size_here) << i << ' ' << j;
-            if (size_here == 0 || i < first || j < first || i >= end || j >= end) continue;
+            if (size_here == 0 || std::min(i, j) < active.first || std::max(i, j) >= active.end()) continue;
             least = std::min(least, narrow(size_here)), most = std::max(most, narrow(size_here));
           }
         EXPECT_TRUE(job == balancing::permute || most / least < (graded ? 1e3 : 1.1)) << most / least;

@@ -3,89 +3,58 @@
 
 namespace ruv::test {
 
-using generalized_schur = generalized<cplx>;
-using generalized_real = generalized<double>;
+TYPED_TEST_SUITE(generalized, scalar_types);
 
-// Every eigenvalue goes to its new place, whatever the sizes of the two matrices.
-TEST_F(generalized_schur, eigenvalues_moved) {
-  const int n = 6, yes = 1;
-  for (const auto& [a_size, b_size] :
-       {std::pair{1., 1.}, {0x1p-60, 1.}, {0x1p60, 1.}, {0x1p-600, 0x1p-600}, {0x1p700, 0x1p-900}})
-    for (const auto& [from, to] : {std::pair{1, n}, {n, 1}, {2, 5}, {5, 4}, {3, 3}}) {
-      SCOPED_TRACE(testing::Message() << a_size << ' ' << b_size << ", " << from << " to " << to);
-      const dense<cplx> some = upper(random(n, n)), other = upper(random(n, n));
-      const dense<cplx> a = dense(n, n, [&, a_size = a_size](index i, index j) {
-        return mul(a_size, i == j ? cplx(i + 1.0, 0.5) : some(i, j));
-      });
-      const dense<cplx> b =
-          dense(n, n, [&, b_size = b_size](index i, index j) { return mul(b_size, i == j ? cplx(1) : other(i, j)); });
-      const dense<cplx> one = identity<cplx>(n);
-      const argument<cplx> s(a, CblasColMajor), t(b, CblasColMajor), q(one, CblasColMajor), z(one, CblasColMajor);
-      int place = to, info = 99;
-      ztgexc(&yes, &yes, &n, s, &s.ld, t, &t.ld, q, &q.ld, z, &z.ld, &from, &place, &info);
-      ASSERT_EQ(info, 0);
-      EXPECT_EQ(place, from < to ? to - 1 : to);
-      EXPECT_TRUE(orthonormal(q.now()));
-      EXPECT_TRUE(orthonormal(z.now()));
-      EXPECT_TRUE(equivalent(q.now(), s.now(), z.now(), a));
-      EXPECT_TRUE(equivalent(q.now(), t.now(), z.now(), b));
-      std::vector<int> order{1, 2, 3, 4, 5, 6};
-      order.erase(order.begin() + from - 1), order.insert(order.begin() + to - 1, from);
-      for (int i = 0; i < n; ++i) {
-        const wide_complex value = widen(s.now()(i, i)) / wide(a_size) / (widen(t.now()(i, i)) / wide(b_size));
-        EXPECT_LT(std::abs(value - wide_complex(order[i], 0.5)), 1e-10L) << i;
-        for (int j = 0; j < i; ++j) ASSERT_TRUE(s.now()(i, j) == cplx(0) && t.now()(i, j) == cplx(0));
-      }
-    }
-
-  // What cannot be exchanged stays as it is.
-  const dense<cplx> a = dense(2, 2, [](index i, index j) {
-    return i > j ? cplx(0) : i < j ? nan_of<cplx> : cplx(i + 1.0);
-  });
-  const argument<cplx> s(a, CblasColMajor), t(upper(random(2, 2)), CblasColMajor);
-  const int no = 0, two = 2, from = 1;
-  int to = 2, info = 99;
-  ztgexc(&no, &no, &two, s, &s.ld, t, &t.ld, nullptr, &yes, nullptr, &yes, &from, &to, &info);
-  EXPECT_EQ(info, 1);
-  EXPECT_EQ(to, 1);
-  EXPECT_TRUE(s.kept_except(none));
-  EXPECT_TRUE(t.kept_except(none));
+// from and to: rows from 1, as they are given and as they come out.
+template <class T>
+int tgexc(bool factors, const argument<T>& s, const argument<T>& t, const argument<T>& q, const argument<T>& z,
+          int& from, int& to) {
+  const int wanted = factors, n = static_cast<int>(s.now().rows), lwork = 4 * n + 16;
+  int info = 99;
+  if constexpr (is_complex<T>)
+    ztgexc(&wanted, &wanted, &n, s, &s.ld, t, &t.ld, q, &q.ld, z, &z.ld, &from, &to, &info);
+  else
+    dtgexc(&wanted, &wanted, &n, s, &s.ld, t, &t.ld, q, &q.ld, z, &z.ld, &from, &to, guarded<double>(lwork), &lwork,
+           &info);
+  return info;
 }
 
-// Real forms have blocks of order 2. That with the eigenvalues 6 and 7 falls apart when it is moved, and goes on as
-// two.
-TEST_F(generalized_real, blocks_moved) {
-  const int n = 9, yes = 1, lwork = 4 * n + 16;
+// Every eigenvalue goes to its new place, whatever the sizes of the two matrices. Real forms have blocks of order 2;
+// that with the eigenvalues 6 and 7 falls apart when it is moved, and goes on as two.
+TYPED_TEST(generalized, blocks_moved) {
+  using T = TypeParam;
   struct block {
     int row, order;
     wide_complex value;
   };
-  const std::vector<block> blocks{{1, 1, 1}, {2, 2, {2, 1}}, {4, 2, 6.5L}, {6, 1, 3}, {7, 2, {4, 2}}, {9, 1, 5}};
-  const dense<double> diagonal = dense(n, n, [&](index i, index j) -> double {
+  const std::vector<block> real_blocks{{1, 1, 1}, {2, 2, {2, 1}}, {4, 2, 6.5L}, {6, 1, 3}, {7, 2, {4, 2}}, {9, 1, 5}},
+      single_rows{{1, 1, {1, 1}}, {2, 1, {2, 1}}, {3, 1, {3, -1}}, {4, 1, {4, 1}}, {5, 1, {5, 1}}, {6, 1, {6, 1}}},
+      &blocks = is_complex<T> ? single_rows : real_blocks;
+  const int n = blocks.back().row;
+  const dense<T> diagonal = dense(n, n, [&](index i, index j) {
     for (const auto& [row, order, value] : blocks) {
       const double re = narrow(value.real()), im = narrow(value.imag());
       if (i + 1 >= row && i + 1 < row + order && j + 1 >= row && j + 1 < row + order)
-        return i == j ? re : im == 0 ? 0.5 : i < j ? 4 * im : -im / 4;
+        return i == j ? number<T>(re, im) : T(im == 0 ? 0.5 : i < j ? 4 * im : -im / 4);
     }
-    return i > j ? 0 : nan_value;
+    return i > j ? T(0) : nan_of<T>;
   });
-  for (const auto& [a_size, b_size] : {std::pair{1., 1.}, {0x1p-60, 1.}, {0x1p60, 1.}, {0x1p-600, 0x1p-600}})
-    for (const auto& [from, to] : {std::pair{0, 5}, {5, 0}, {1, 4}, {4, 1}, {2, 4}, {2, 5}, {2, 0}, {3, 1}, {3, 3}}) {
+  const auto is_given = [&](index i, index j) { return !std::isnan(real(diagonal(i, j))); };
+  for (const auto& [a_size, b_size] :
+       {std::pair{1., 1.}, {0x1p-60, 1.}, {0x1p60, 1.}, {0x1p-600, 0x1p-600}, {0x1p700, 0x1p-900}})
+    for (const auto& [from, to] :
+         {std::pair{0, 5}, {5, 0}, {1, 4}, {4, 1}, {4, 3}, {2, 4}, {2, 5}, {2, 0}, {3, 1}, {3, 3}}) {
       SCOPED_TRACE(testing::Message() << a_size << ' ' << b_size << ", " << from << " to " << to);
-      const dense<double> some = random(n, n), other = random(n, n);
-      const dense<double> a = dense(n, n, [&, a_size = a_size](index i, index j) {
-        return a_size * (diagonal(i, j) == diagonal(i, j) ? diagonal(i, j) : some(i, j));
-      });
-      const dense<double> b = dense(n, n, [&, b_size = b_size](index i, index j) {
-        return b_size * (i == j ? 1 : diagonal(i, j) == diagonal(i, j) ? 0 : other(i, j));
-      });
-      const dense<double> one = identity<double>(n);
-      const argument<double> s(a, CblasColMajor), t(b, CblasColMajor), q(one, CblasColMajor), z(one, CblasColMajor);
-      const guarded<double> work(lwork);
+      const dense<T> some = this->random(n, n), other = this->random(n, n), one = identity<T>(n);
+      const dense<T> a = scaled(
+          T(a_size), dense(n, n, [&](index i, index j) { return is_given(i, j) ? diagonal(i, j) : some(i, j); }));
+      const dense<T> b = scaled(T(b_size), dense(n, n, [&](index i, index j) {
+                                  return i == j ? T(1) : is_given(i, j) ? T(0) : other(i, j);
+                                }));
+      const argument<T> s(a, CblasColMajor), t(b, CblasColMajor), q(one, CblasColMajor), z(one, CblasColMajor);
       // Either row of a block names it.
-      int first = blocks[from].row + blocks[from].order - 1, last = blocks[to].row + blocks[to].order - 1, info = 99;
-      dtgexc(&yes, &yes, &n, s, &s.ld, t, &t.ld, q, &q.ld, z, &z.ld, &first, &last, work, &lwork, &info);
-      ASSERT_EQ(info, 0);
+      int first = blocks[from].row + blocks[from].order - 1, last = blocks[to].row + blocks[to].order - 1;
+      ASSERT_EQ(tgexc(true, s, t, q, z, first, last), 0);
       EXPECT_EQ(first, blocks[from].row);
       EXPECT_TRUE(orthonormal(q.now()));
       EXPECT_TRUE(orthonormal(z.now()));
@@ -94,55 +63,47 @@ TEST_F(generalized_real, blocks_moved) {
 
       std::vector<block> order = blocks;
       order.erase(order.begin() + from), order.insert(order.begin() + to, blocks[from]);
-      const dense<double> form = s.now(), triangle = t.now();
+      const dense<T> form = s.now(), triangle = t.now();
       int row = 0;
       for (const auto& [was, size, value] : order) {
-        EXPECT_TRUE(was != blocks[from].row || last == row + 1) << last;
+        // A complex one stands behind the last exchange when it has gone down.
+        EXPECT_TRUE(was != blocks[from].row || last == (is_complex<T> && from < to ? row : row + 1)) << last;
         // The mean of the eigenvalues of a block is that of its diagonal elements, for T is diagonal there.
         wide_complex mean = 0;
         for (int i = row; i < row + size; ++i)
-          mean += wide(form(i, i)) / a_size / (wide(triangle(i, i)) / b_size) / size;
-        EXPECT_LT(std::abs(mean - value.real()), 1e-10L) << row;
+          mean += widen(form(i, i)) / wide(a_size) / (widen(triangle(i, i)) / wide(b_size)) / wide(size);
+        EXPECT_LT(std::abs(mean - (is_complex<T> ? value : value.real())), 1e-10L) << row;
         for (int j = row; j < row + size; ++j)
-          for (int i = j + 1; i < n; ++i) {
-            ASSERT_EQ(triangle(i, j), 0) << i << ' ' << j;
-            ASSERT_TRUE(form(i, j) == 0 || (i == j + 1 && i < row + size)) << i << ' ' << j;
-          }
+          for (int i = j + 1; i < n; ++i)
+            ASSERT_TRUE(triangle(i, j) == T(0) && (form(i, j) == T(0) || i < row + size)) << i << ' ' << j;
         row += size;
       }
     }
 
-  const dense<double> a =
-      dense(3, 3, [&](index i, index j) { return i < 2 && j == 2 ? nan_value : diagonal(i + 1, j + 1); });
-  const argument<double> s(a, CblasColMajor), t(upper(random(3, 3)), CblasColMajor);
-  const guarded<double> work(lwork);
-  const int no = 0, three = 3;
-  int from = 1, to = 3, info = 99;
-  dtgexc(&no, &no, &three, s, &s.ld, t, &t.ld, nullptr, &yes, nullptr, &yes, &from, &to, work, &lwork, &info);
-  EXPECT_EQ(info, 1);
+  // What cannot be exchanged stays as it is.
+  const dense<T> a =
+      dense(3, 3, [&](index i, index j) { return i < 2 && j == 2 ? nan_of<T> : diagonal(i + 1, j + 1); });
+  const argument<T> s(a, CblasColMajor), t(this->upper(this->random(3, 3)), CblasColMajor);
+  int from = 1, to = 3;
+  EXPECT_EQ(tgexc(false, s, t, s, s, from, to), 1);
   EXPECT_EQ(to, 1);
   EXPECT_TRUE(s.kept_except(none));
   EXPECT_TRUE(t.kept_except(none));
 }
 
+using generalized_real = generalized<double>;
+
 // The Schur form of a pair, as it is and with the eigenvalues of the left half plane in front.
-struct schur_form {
-  int info = 99, selected = 99;
-  dense<double> s, t, left, right;
-  std::vector<double> re, im, beta;
-};
-schur_form gges(const dense<double>& a, const dense<double>& b, const char* sort,
-                int (*select)(const double*, const double*, const double*)) {
+schur_form<double> gges(const dense<double>& a, const dense<double>& b, const char* sort, int& selected,
+                        int (*select)(const double*, const double*, const double*)) {
   const int n = static_cast<int>(a.rows), lwork = n ? std::max(8 * n, 6 * n + 16) : 1;
   const argument<double> s(a, CblasColMajor), t(b, CblasColMajor), vsl(a, CblasColMajor), vsr(a, CblasColMajor);
   const guarded<double> re(n), im(n), beta(n), work(lwork);
   const guarded<int> chosen(n);
-  schur_form f{99, 99, a, a, a, a, {}, {}, {}};
-  dgges("V", "V", sort, select, &n, s, &s.ld, t, &t.ld, &f.selected, re, im, beta, vsl, &vsl.ld, vsr, &vsr.ld, work,
-        &lwork, chosen, &f.info);
-  f.s = s.now(), f.t = t.now(), f.left = vsl.now(), f.right = vsr.now();
-  f.re.assign(re.begin(), re.end()), f.im.assign(im.begin(), im.end()), f.beta.assign(beta.begin(), beta.end());
-  return f;
+  int info = 99;
+  dgges("V", "V", sort, select, &n, s, &s.ld, t, &t.ld, &selected, re, im, beta, vsl, &vsl.ld, vsr, &vsr.ld, work,
+        &lwork, chosen, &info);
+  return {info, s.now(), t.now(), vsl.now(), vsr.now(), joined(n, re, im), {beta.begin(), beta.end()}};
 }
 int is_left(const double* re, const double*, const double* beta) { return *re < 0 && *beta != 0; }
 int asked;
@@ -165,56 +126,44 @@ TEST_F(generalized_real, schur_forms) {
         const dense<double> b = dense(n, n, [&](index i, index j) {
           return kind == "turning" ? i == j : kind == "B singular" && i == 0 ? 0 : b_size * other(i, j);
         });
-        const schur_form f = gges(a, b, sorted ? "s" : "N", sorted ? is_left : nullptr);
-        ASSERT_EQ(f.info, 0);
-        EXPECT_TRUE(orthonormal(f.left));
-        EXPECT_TRUE(orthonormal(f.right));
-        EXPECT_TRUE(equivalent(f.left, f.s, f.right, a));
-        EXPECT_TRUE(equivalent(f.left, f.t, f.right, b));
-        int selected = 0;
+        int selected = 99, found = 0;
+        const schur_form f = gges(a, b, sorted ? "s" : "N", selected, sorted ? is_left : nullptr);
+        f.check(a, b);
         bool last = true;
-        for (index j = 0, order; j < n; j += order) {
-          order = j + 1 < n && f.s(j + 1, j) != 0 ? 2 : 1;
-          for (index k = j; k < j + order; ++k)
-            for (index i = k + 1; i < n; ++i) ASSERT_TRUE(f.t(i, k) == 0 && (f.s(i, k) == 0 || i < j + order));
-          // alpha T - beta S is singular, and neither is lost.
-          const wide s_size = std::max<wide>(a_size, 1e-300L), t_size = std::max<wide>(b_size, 1e-300L);
-          const wide_complex alpha = wide_complex(f.re[j], f.im[j]) / s_size;
-          const wide beta = f.beta[j] / t_size;
-          const auto at = [&](index i, index k) {
-            return alpha * wide(f.t(i, k)) / t_size - beta * wide(f.s(i, k)) / s_size;
-          };
-          const wide_complex product = order == 2 ? at(j, j + 1) * at(j + 1, j) : 0,
-                             value = order == 2 ? at(j, j) * at(j + 1, j + 1) : at(j, j);
-          const wide scale = (std::abs(alpha) + beta) * (1 + largest_row(f.s) / s_size + largest_row(f.t) / t_size);
-          EXPECT_GT(std::abs(alpha) + beta, 0) << j;
-          EXPECT_LT(std::abs(value - product), 1e-13L * (order == 2 ? scale * scale : scale)) << j;
-          EXPECT_EQ(f.im[j] > 0, order == 2) << j;
-          const bool now = sorted && is_left(&f.re[j], &f.im[j], &f.beta[j]);
+        for (index j = 0; j < n; ++j) {
+          const bool now = sorted && is_left(&f.alpha[j].re, &f.alpha[j].im, &f.beta[j].re);
           EXPECT_TRUE(last || !now) << j;
-          if (now) selected += static_cast<int>(order);
-          last = now;
+          EXPECT_GT(size(f.alpha[j]) + f.beta[j].re, 0) << j;
+          found += now, last = now;
         }
-        EXPECT_EQ(f.selected, selected);
+        EXPECT_EQ(selected, found);
       }
 
-  // Eigenvalues that nearly leave the range: i and -i times the size of A.
-  for (const auto& [size, corner] : {std::pair{0x1p-700, 0.}, {0x1p-1000, 0x1p-30}, {0x1p1000, 0.}}) {
-    const dense<double> a = dense(2, 2, [size = size, corner = corner](index i, index j) {
-      return size * (i == j ? i * corner : i < j ? 1 : -1);
-    });
-    const schur_form f = gges(a, identity<double>(2), "N", nullptr);
+  // Complex eigenvalues of (0 upper; lower last), alpha or beta of which could leave the range or lose digits.
+  int selected;
+  const double most = std::numeric_limits<double>::max();
+  for (const auto& [upper, lower, last, b1, b2] : {std::array{0x1p-700, -0x1p-700, 0., 1., 1.},
+                                                   {0x1p-1000, -0x1p-1000, 0x1p-1030, 1., 1.},
+                                                   {0x1p-1020, -0x1.7p-1070, 0., 1., 1.},
+                                                   {0x1p1000, -0x1p1000, 0., 1., 1.},
+                                                   {1., -1., 0., 0x1p-1020, 0x1.7p-1070},
+                                                   {1., -1., 0.3, most, most}}) {
+    SCOPED_TRACE(testing::Message() << upper << ' ' << b1);
+    const double a[] = {0, lower, upper, last}, b[] = {b1, 0, 0, b2};
+    const schur_form f = gges(dense(2, 2, [&](index i, index j) { return a[i + 2 * j]; }),
+                              dense(2, 2, [&](index i, index j) { return b[i + 2 * j]; }), "N", selected, nullptr);
     EXPECT_EQ(f.info, 0);
     for (const int j : {0, 1}) {
-      const wide_complex value = wide_complex(f.re[j], f.im[j]) / wide(f.beta[j]) / wide(size);
-      EXPECT_LT(std::abs(value - wide_complex(0, 1 - 2 * j)), 1e-8L) << size << ' ' << j;
+      const wide_complex w = widen(f.alpha[j]) / widen(f.beta[j]);
+      const wide product = wide(upper) * lower, digits = j == 0 ? 1e-12L : 1e-8L;  // a negative alpha may lose some
+      EXPECT_LT(std::abs(w * wide(b1) * (w * wide(b2) - wide(last)) - product), -digits * product) << j;
+      EXPECT_EQ(w.imag() > 0, j == 0);
     }
   }
 
   // Who is asked twice may answer twice.
   asked = 0;
-  const schur_form f = gges(random(5, 5), random(5, 5), "S", is_asked_late);
-  EXPECT_EQ(f.info, 5 + 2);
+  EXPECT_EQ(gges(random(5, 5), random(5, 5), "S", selected, is_asked_late).info, 5 + 2);
   EXPECT_EQ(asked, 10);
 }
 

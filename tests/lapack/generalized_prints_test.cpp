@@ -1,5 +1,6 @@
 // The results for matrix pairs, to the last bit, under the settings of the other prints.
 #include "lapack/generalized/generalized.h"
+#include "lapack/generalized/ggsvd.h"
 #include "support/named_prints.h"
 
 namespace ruv::test {
@@ -55,6 +56,29 @@ TEST(prints, of_matrix_pairs) {
   expect_prints([](auto& keep, auto numbers) { solve_pairs(keep, numbers); },
                 "dggev N 7a6e\ndggev V 9e17\ndschur form d064\nzggev N 5e00\nzggev V 0610\nzschur form b22b\n",
                 "dggev N b9ff\ndggev V 8f51\ndschur form 4e4c\nzggev N 5e00\nzggev V 0610\nzschur form b22b\n");
+}
+
+template <class T>
+void decompose_pairs(named_prints<T>& keep, random_numbers numbers) {
+  using array = std::vector<T>;
+  for (const auto& [m, n, p] : {std::array<index, 3>{3, 3, 3}, {9, 5, 7}, {4, 20, 12}, {40, 33, 20}, {7, 40, 36}}) {
+    array a(m * n), b(p * n), u(m * m), v(p * p), q(n * n), work(4 * n + m + p);
+    numbers.fill(a), numbers.fill(b);
+    std::vector<double> alpha(n), beta(n), real_work(2 * n);
+    std::vector<int> places(n);
+    pair_ranks ranks;
+    const pair_factors<T> factors{{u.data(), m}, {v.data(), p}, {q.data(), n}};
+    double* const lengths = is_complex<T> ? real_work.data() : reinterpret_cast<double*>(work.data());
+    ggsvd<T>(m, n, p, ranks, {a.data(), m}, {b.data(), p}, alpha.data(), beta.data(), factors, work.data(), lengths,
+             places.data());
+    for (const array& x : {a, b, u, v, q}) keep("ggsvd", x);
+    keep("ggsvd", alpha), keep("ggsvd", beta);
+  }
+}
+
+TEST(prints, of_generalized_singular_values) {
+  expect_prints([](auto& keep, auto numbers) { decompose_pairs(keep, numbers); }, "dggsvd 72c5\nzggsvd 2c90\n",
+                "dggsvd dee7\nzggsvd 2c90\n");
 }
 
 }  // namespace ruv::test

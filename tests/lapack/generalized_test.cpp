@@ -43,136 +43,73 @@ TYPED_TEST(generalized, hessenberg_and_triangular) {
   }
 }
 
-// Both matrices next to an end of the range, or T alone further inside.
-double size_of_h(const std::string& kind, int n) {
-  return kind == "both huge" ? 0x1.8p1022 / std::sqrt(n) : kind == "both tiny" ? 0x1p-1010 : 1;
-}
-double size_of_t(const std::string& kind, int n, double huge) {
-  return kind == "huge" ? huge : kind == "tiny" ? 1 / huge : size_of_h(kind, n);
-}
-
-// Pairs with finite and infinite eigenvalues, those that any number solves, and sizes near both ends of the range.
-using generalized_schur = generalized<cplx>;
-TEST_F(generalized_schur, triangular_form) {
-  for (const int n : {1, 2, 3, 10, 11, 40, 90})
-    for (const std::string kind :
-         {"random", "singular", "both singular", "diagonal", "defective", "huge", "tiny", "both huge", "both tiny"})
+// Pairs with finite and infinite eigenvalues, those that any number solves, and sizes near both ends of the range: of
+// both matrices, or of T alone.
+TYPED_TEST(generalized, triangular_form) {
+  using T = TypeParam;
+  for (const int n : {1, 2, 3, 4, 10, 11, 40, 130})
+    for (const std::string kind : {"random", "singular", "both singular", "diagonal", "defective", "turning", "T huge",
+                                   "T tiny", "both huge", "both tiny"})
       for (const bool refused : {false, true}) {
         SCOPED_TRACE(testing::Message() << kind << ' ' << n << (refused ? ", no memory" : ""));
-        const dense<cplx> some = random(n, n), other = upper(random(n, n)), given = random(n, n);
+        const dense<T> some = this->random(n, n), other = this->upper(this->random(n, n));
         const bool both = kind == "both singular";
-        const double size = size_of_t(kind, n, 0x1p520), a_size = size_of_h(kind, n);
-        const dense<cplx> a = dense(n, n, [&](index i, index j) {
-          if (i > j + 1 || (both && j == n / 2 && i >= j)) return cplx(0);
-          if (kind == "diagonal") return cplx(i == j);
-          if (kind == "defective") return cplx(i == j || i == j + 1);
+        const double a_size = kind == "both huge"   ? 0x1.8p1022 / std::sqrt(n)
+                              : kind == "both tiny" ? 0x1p-1010
+                                                    : 1,
+                     b_size = kind == "T huge"   ? 0x1p520
+                              : kind == "T tiny" ? 0x1p-520
+                                                 : a_size;
+        const dense<T> a = dense(n, n, [&](index i, index j) {
+          if (i > j + 1 || (both && j == n / 2 && i >= j)) return T(0);
+          if (kind == "diagonal") return T(i == j);
+          if (kind == "defective") return T(i == j || i == j + 1);
+          if (kind == "turning") return T(i == j + 1 ? 1 : i == j - 1 ? -1 : 0);
           return mul(a_size, some(i, j));
         });
-        const dense<cplx> b = dense(n, n, [&](index i, index j) {
-          if (i == j && (both || kind == "singular") && i % 4 == n / 2 % 4) return cplx(0);
-          return kind == "defective" ? cplx(i == j) : mul(size, other(i, j));
+        const dense<T> b = dense(n, n, [&](index i, index j) {
+          if (i == j && (both || kind == "singular") && i % 4 == n / 2 % 4) return T(0);
+          return kind == "defective" || kind == "turning" ? T(i == j) : mul(b_size, other(i, j));
         });
-        const int one = 1;
-        const argument<cplx> s(a, CblasColMajor), p(b, CblasColMajor), q(given, CblasColMajor), z(given, CblasColMajor);
-        const guarded<cplx> alpha(n), beta(n), alpha2(n), beta2(n), work(n);
-        const guarded<double> real_work(n);
-        int info = 99;
-        {
+        const schur_form<T> f = [&] {
           const memory_refused none_left(refused ? 1 : SIZE_MAX);
-          zhgeqz("S", "I", "I", &n, &one, &n, s, &s.ld, p, &p.ld, alpha, beta, q, &q.ld, z, &z.ld, work, &n, real_work,
-                 &info);
-        }
-        ASSERT_EQ(info, 0);
-        const dense<cplx> triangle = s.now(), other_triangle = p.now();
+          return hgeqz("SII", a, b);
+        }();
+        f.check(a, b);
         for (index j = 0; j < n; ++j) {
-          EXPECT_TRUE(alpha[j] == triangle(j, j) && beta[j] == other_triangle(j, j));
-          EXPECT_TRUE(beta[j].im == 0 && beta[j].re >= 0);
-          for (index i = j + 1; i < n; ++i) ASSERT_TRUE(triangle(i, j) == cplx(0) && other_triangle(i, j) == cplx(0));
-        }
-        EXPECT_TRUE(orthonormal(q.now()));
-        EXPECT_TRUE(orthonormal(z.now()));
-        EXPECT_TRUE(equivalent(q.now(), triangle, z.now(), a));
-        EXPECT_TRUE(equivalent(q.now(), other_triangle, z.now(), b));
-
-        // Without the form, the eigenvalues are the same.
-        const argument<cplx> h(a, CblasColMajor), t(b, CblasColMajor);
-        zhgeqz("E", "N", "N", &n, &one, &n, h, &h.ld, t, &t.ld, alpha2, beta2, nullptr, &one, nullptr, &one, work, &n,
-               real_work, &info);
-        ASSERT_EQ(info, 0);
-        if (kind == "random")
-          for (index j = 0; j < n; ++j) {
-            const wide_complex cross = widen(alpha[j]) * widen(beta2[j]) - widen(alpha2[j]) * widen(beta[j]);
-            EXPECT_LT(std::abs(cross), 1e-9L * n) << j;
+          EXPECT_TRUE(f.beta[j].im == 0 && f.beta[j].re >= 0);
+          if (f.pair_at(j)) {
+            EXPECT_TRUE(f.p(j, j + 1) == T(0) && real(f.p(j, j)) >= real(f.p(j + 1, j + 1))) << j;
+            EXPECT_TRUE(real(f.p(j + 1, j + 1)) >= 0 && f.alpha[j + 1].im < 0) << j;
           }
+        }
+
+        // Without the form the eigenvalues are the same, but for rounding errors and, in real arithmetic, their order.
+        const schur_form<T> values = hgeqz("ENN", a, b);
+        ASSERT_EQ(values.info, 0);
+        for (index j = 0; j < n && kind == "random" && n <= 40; ++j) {
+          wide nearest = infinity;
+          for (index k = 0; k < n; ++k)
+            if (k == j || !is_complex<T>)
+              nearest = std::min(nearest, std::abs(widen(f.alpha[j]) * widen(values.beta[k]) -
+                                                   widen(values.alpha[k]) * widen(f.beta[j])));
+          EXPECT_LT(nearest, 1e-9L * n) << j;
+        }
       }
 }
 
-// The same in real arithmetic, where complex eigenvalues keep blocks of order 2 beside a diagonal T.
-using generalized_real = generalized<double>;
-TEST_F(generalized_real, triangular_form) {
-  for (const int n : {1, 2, 3, 4, 10, 11, 40, 130})
-    for (const std::string kind : {"random", "singular", "both singular", "diagonal", "defective", "turning", "huge",
-                                   "tiny", "both huge", "both tiny"}) {
-      SCOPED_TRACE(testing::Message() << kind << ' ' << n);
-      const dense<double> some = random(n, n), other = upper(random(n, n)), given = random(n, n);
-      const bool both = kind == "both singular";
-      const double size = size_of_t(kind, n, 0x1p500), a_size = size_of_h(kind, n);
-      const dense<double> a = dense(n, n, [&](index i, index j) -> double {
-        if (i > j + 1 || (both && j == n / 2 && i >= j)) return 0;
-        if (kind == "diagonal") return i == j;
-        if (kind == "defective") return i == j || i == j + 1;
-        if (kind == "turning") return i == j + 1 ? 1 : i == j - 1 ? -1 : 0;
-        return a_size * some(i, j);
-      });
-      const dense<double> b = dense(n, n, [&](index i, index j) -> double {
-        if (i == j && (both || kind == "singular") && i % 4 == n / 2 % 4) return 0;
-        return kind == "defective" || kind == "turning" ? i == j : size * other(i, j);
-      });
-      const int one = 1;
-      const argument<double> s(a, CblasColMajor), p(b, CblasColMajor), q(given, CblasColMajor), z(given, CblasColMajor);
-      const guarded<double> re(n), im(n), beta(n), re2(n), im2(n), beta2(n), work(n);
-      int info = 99;
-      dhgeqz("S", "I", "I", &n, &one, &n, s, &s.ld, p, &p.ld, re, im, beta, q, &q.ld, z, &z.ld, work, &n, &info);
-      ASSERT_EQ(info, 0);
-      const dense<double> form = s.now(), triangle = p.now();
-      for (index j = 0; j < n; ++j) {
-        EXPECT_GE(beta[j], 0);
-        const bool block = j + 1 < n && form(j + 1, j) != 0;
-        for (index i = j + 1; i < n; ++i) ASSERT_TRUE(triangle(i, j) == 0 && (form(i, j) == 0 || i == j + 1));
-        if (block) {
-          EXPECT_TRUE(im[j] > 0 && im[j + 1] < 0 && triangle(j, j + 1) == 0);
-          EXPECT_TRUE(triangle(j, j) >= triangle(j + 1, j + 1) && triangle(j + 1, j + 1) >= 0);
-          // (re + i im) / beta is a zero of the determinant of the block.
-          const wide_complex w = wide_complex(re[j], im[j]) / wide(beta[j]);
-          const wide_complex a11 = wide(form(j, j)) - w * wide(triangle(j, j)),
-                             a22 = wide(form(j + 1, j + 1)) - w * wide(triangle(j + 1, j + 1));
-          const wide product = wide(form(j, j + 1)) * form(j + 1, j);
-          EXPECT_LT(std::abs(a11 * a22 - product), 1e-12L * (std::abs(a11 * a22) + std::abs(product))) << j;
-          ASSERT_TRUE(j + 2 >= n || form(j + 2, j + 1) == 0);
-        } else if (im[j] == 0) {
-          EXPECT_TRUE(re[j] == form(j, j) && beta[j] == triangle(j, j));
-        }
-      }
-      EXPECT_TRUE(orthonormal(q.now()));
-      EXPECT_TRUE(orthonormal(z.now()));
-      EXPECT_TRUE(equivalent(q.now(), form, z.now(), a));
-      EXPECT_TRUE(equivalent(q.now(), triangle, z.now(), b));
-
-      // Without the form, the eigenvalues are the same, but for their order and for rounding errors.
-      const argument<double> h(a, CblasColMajor), t(b, CblasColMajor);
-      dhgeqz("E", "N", "N", &n, &one, &n, h, &h.ld, t, &t.ld, re2, im2, beta2, nullptr, &one, nullptr, &one, work, &n,
-             &info);
-      ASSERT_EQ(info, 0);
-      if (kind == "random" && n < 40)
-        for (index j = 0; j < n; ++j) {
-          wide nearest = infinity;
-          for (index k = 0; k < n; ++k) {
-            const wide_complex w(re[j], im[j]), w2(re2[k], im2[k]);
-            nearest = std::min(nearest, std::abs(w * wide(beta2[k]) - w2 * wide(beta[j])));
-          }
-          EXPECT_LT(nearest, 1e-9L * n) << j;
-        }
-    }
+// Behind an infinity that ends the iteration eigenvalues are known, and are those of the matrices as they were given.
+TYPED_TEST(generalized, eigenvalues_behind_no_number) {
+  using T = TypeParam;
+  const dense<T> a = dense(7, 7, [](index i, index j) {
+    return i == j + 1 && (i == 2 || i == 3) ? T(infinity) : i == j ? T(0x1p1000 * (i + 1)) : T(0);
+  });
+  const schur_form<T> f = hgeqz("ENN", a, scaled(T(0x1p-1000), identity<T>(7)), 2, 6);
+  EXPECT_EQ(f.info, 4);
+  for (index i = 0; i < 7; ++i) {
+    EXPECT_NEAR(f.alpha[i].re / (i < 4 ? 7 : 0x1p1000 * (i + 1)), 1, 1e-15) << i;
+    EXPECT_NEAR(f.beta[i].re / (i < 4 ? 7 : 0x1p-1000), 1, 1e-15) << i;
+  }
 }
 
 TEST(generalized_arguments, wrong_ones) {

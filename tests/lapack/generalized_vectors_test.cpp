@@ -5,12 +5,6 @@ namespace ruv::test {
 
 TYPED_TEST_SUITE(generalized, scalar_types);
 
-// Real data have the real and the imaginary part of alpha apart.
-std::vector<cplx> joined(int n, const double* re, const double* im) {
-  std::vector<cplx> alpha;
-  for (int i = 0; i < n; ++i) alpha.emplace_back(re[i], im[i]);
-  return alpha;
-}
 dense<cplx> as_complex(const dense<cplx>& a) { return a; }
 dense<cplx> as_complex(const dense<double>& a) {
   return dense(a.rows, a.columns, [&](index i, index j) { return cplx(a(i, j)); });
@@ -35,33 +29,21 @@ testing::AssertionResult solved(const dense<cplx>& a, const dense<cplx>& b, cons
   return testing::AssertionSuccess();
 }
 
-// A triangular form, and its eigenvalues.
-template <class T>
-struct form {
-  dense<T> s, p;
-  std::vector<cplx> alpha, beta;
-};
-form<cplx> find_form(const dense<cplx>& s, const dense<cplx>& some) {
+// Any triangular form, and its eigenvalues.
+schur_form<cplx> find_form(const dense<cplx>& s, const dense<cplx>& some) {
   const dense<cplx> p =
       dense(s.rows, s.rows, [&](index i, index j) { return i == j ? cplx(size(some(i, j))) : some(i, j); });
   std::vector<cplx> alpha, beta;
   for (index j = 0; j < s.rows; ++j) alpha.push_back(s(j, j)), beta.push_back(p(j, j));
-  return {s, p, alpha, beta};
+  return {0, s, p, s, s, alpha, beta};
 }
-form<double> find_form(const dense<double>& s, const dense<double>& p) {
-  const int n = s.rows, one = 1;
-  const argument<double> h(dense(n, n, [&](index i, index j) { return i == j + 1 ? s(j, i) : s(i, j); }),
-                           CblasColMajor),
-      t(p, CblasColMajor);
-  const guarded<double> re(n), im(n), beta(n), work(n);
-  int info = 99;
-  dhgeqz("S", "N", "N", &n, &one, &n, h, &h.ld, t, &t.ld, re, im, beta, nullptr, &one, nullptr, &one, work, &n, &info);
-  EXPECT_EQ(info, 0);
-  return {h.now(), t.now(), joined(n, re, im), {&beta[0], &beta[0] + n}};
+schur_form<double> find_form(const dense<double>& s, const dense<double>& p) {
+  const dense<double> h = dense(s.rows, s.rows, [&](index i, index j) { return i == j + 1 ? s(j, i) : s(i, j); });
+  return hgeqz("SNN", h, p);
 }
 
 template <class T>
-int tgevc(const char* which, const std::vector<int>& chosen, const form<T>& f, const argument<T>& vl,
+int tgevc(const char* which, const std::vector<int>& chosen, const schur_form<T>& f, const argument<T>& vl,
           const argument<T>& vr, int columns, int& m) {
   const int n = static_cast<int>(f.s.rows);
   const argument<T> s(f.s, CblasColMajor), p(f.p, CblasColMajor);
@@ -82,7 +64,7 @@ TYPED_TEST(generalized, eigenvectors) {
   using T = TypeParam;
   const int n = 12;
   const dense<T> q = this->random(n, n);
-  const form<T> f = find_form(this->upper(this->random(n, n)), this->upper(this->random(n, n)));
+  const schur_form<T> f = find_form(this->upper(this->random(n, n)), this->upper(this->random(n, n)));
   const argument<T> vl(q, CblasColMajor), vr(q, CblasColMajor);
   int m = 0;
   ASSERT_EQ(tgevc("BA", {}, f, vl, vr, n, m), 0);
@@ -118,12 +100,12 @@ TYPED_TEST(generalized, eigenvectors) {
 TYPED_TEST(generalized, eigenvectors_of_any_size) {
   using T = TypeParam;
   const int n = 12;
-  const form<T> one = find_form(this->upper(this->random(n, n)), this->upper(this->random(n, n)));
+  const schur_form<T> one = find_form(this->upper(this->random(n, n)), this->upper(this->random(n, n)));
   const dense<T> unit = dense(n, n, [](index i, index j) { return T(i == j); });
   for (const double s_size : {0x1p-1015, 1.0, 0x1p1019})
     for (const double p_size : {0x1p-1015, 1.0, 0x1p1019}) {
       SCOPED_TRACE(testing::Message() << s_size << ", " << p_size);
-      form<T> f = one;
+      schur_form<T> f = one;
       const auto scale = [&](double size, dense<T>& x, std::vector<cplx>& values) {
         x = dense(n, n, [&, old = x](index i, index j) { return mul(size, old(i, j)); });
         for (cplx& e : values) e = mul(size, e);

@@ -39,4 +39,71 @@ inline testing::AssertionResult solves_pair(const dense<cplx>& a, const dense<cp
   return near(left, right, 1, 50 + 10 * a.rows);
 }
 
+// Real data have the real and the imaginary part of alpha apart.
+inline std::vector<cplx> joined(index n, const double* re, const double* im) {
+  std::vector<cplx> alpha;
+  for (index i = 0; i < n; ++i) alpha.emplace_back(re[i], im[i]);
+  return alpha;
+}
+
+// q s z^H and q p z^H are a pair with the eigenvalues alpha / beta.
+template <class T>
+struct schur_form {
+  int info = 99;
+  dense<T> s, p, q, z;
+  std::vector<cplx> alpha, beta;
+
+  // Is row j the first of a block of order 2, for complex eigenvalues in real arithmetic?
+  bool pair_at(index j) const { return j + 1 < s.rows && !(s(j + 1, j) == T(0)); }
+  void check(const dense<T>& a, const dense<T>& b) const {
+    ASSERT_EQ(info, 0);
+    EXPECT_TRUE(orthonormal(q));
+    EXPECT_TRUE(orthonormal(z));
+    EXPECT_TRUE(equivalent(q, s, z, a));
+    EXPECT_TRUE(equivalent(q, p, z, b));
+    for (index j = 0, order; j < s.rows; j += order) {
+      order = !is_complex<T> && pair_at(j) ? 2 : 1;
+      for (index k = j; k < j + order; ++k)
+        for (index i = k + 1; i < s.rows; ++i) ASSERT_TRUE(p(i, k) == T(0) && (s(i, k) == T(0) || i < j + order));
+      EXPECT_EQ(!is_complex<T> && alpha[j].im > 0, order == 2) << j;
+      if (order == 1) {
+        EXPECT_TRUE(widen(alpha[j]) == wide_complex(widen(s(j, j)))) << j;
+        EXPECT_TRUE(widen(beta[j]) == wide_complex(widen(p(j, j)))) << j;
+        continue;
+      }
+      // alpha / beta is a zero of the determinant.
+      const wide_complex w = widen(alpha[j]) / widen(beta[j]);
+      const auto at = [&](index i, index k) { return widen(s(i, k)) - w * widen(p(i, k)); };
+      const wide_complex diagonal = at(j, j) * at(j + 1, j + 1), beside = at(j, j + 1) * at(j + 1, j);
+      EXPECT_LT(std::abs(diagonal - beside), 1e-12L * (std::abs(diagonal) + std::abs(beside))) << j;
+    }
+  }
+};
+// What the iteration makes of an upper Hessenberg a and an upper triangular b, with `options` for the job and for both
+// factors. Eigenvalues that it does not find are 7 / 7.
+template <class T>
+schur_form<T> hgeqz(const char* options, const dense<T>& a, const dense<T>& b, int ilo = 1, int ihi = 0) {
+  const int n = static_cast<int>(a.rows);
+  if (ihi == 0) ihi = n;
+  const argument<T> s(a, CblasColMajor), p(b, CblasColMajor), q(a, CblasColMajor), z(a, CblasColMajor);
+  const guarded<double> re(n), im(n), real_work(n);
+  const guarded<T> beta(n), work(n);
+  const guarded<cplx> alpha(n);
+  std::fill_n(re.data(), n, 7), std::fill_n(alpha.data(), n, cplx(7)), std::fill_n(beta.data(), n, T(7));
+  int info = 99;
+  if constexpr (is_complex<T>)
+    zhgeqz(options, options + 1, options + 2, &n, &ilo, &ihi, s, &s.ld, p, &p.ld, alpha, beta, q, &q.ld, z, &z.ld, work,
+           &n, real_work, &info);
+  else
+    dhgeqz(options, options + 1, options + 2, &n, &ilo, &ihi, s, &s.ld, p, &p.ld, re, im, beta, q, &q.ld, z, &z.ld,
+           work, &n, &info);
+  return {info,
+          s.now(),
+          p.now(),
+          q.now(),
+          z.now(),
+          is_complex<T> ? std::vector(alpha.begin(), alpha.end()) : joined(n, re, im),
+          {beta.begin(), beta.end()}};
+}
+
 }  // namespace ruv::test

@@ -23,62 +23,6 @@ struct pair_scaling {
     of_a.undo(places.count, w.alpha + places.first), of_b.undo(places.count, w.beta + places.first);
   }
 };
-template <class T>
-pair_scaling bring_pair_into_range(index n, matrix<T> a, matrix<T> b, part which = part::full) {
-  return {bring_into_range(n, n, a, which), bring_into_range(n, n, b, which)};
-}
-
-template <class T>
-class driver {
-  const index n;
-  const matrix<T> a, b;
-  const matrix<T> vl, vr;
-  double *const rows, *const columns;  // what has changed places
-
- public:
-  const std::pair<index, index> active;
-
-  // Permutes the pair, which is in range. exchanged: 2 n elements.
-  driver(index n, matrix<T> a, matrix<T> b, matrix<T> vl, matrix<T> vr, double* exchanged)
-      : n(n),
-        a(a),
-        b(b),
-        vl(vl),
-        vr(vr),
-        rows(exchanged),
-        columns(exchanged + n),
-        active(ggbal(balancing::permute, n, a, b, rows, columns)) {}
-
-  int find_eigenvalues(bool schur, alpha_beta<T> w, work<T> space) const;
-  void undo_exchanges() const {
-    if (vl) ggbak(balancing::permute, n, active.first, active.second, rows, n, vl);
-    if (vr) ggbak(balancing::permute, n, active.first, active.second, columns, n, vr);
-  }
-};
-
-// Without the Schur form only the active block is reduced.
-template <class T>
-int driver<T>::find_eigenvalues(bool schur, alpha_beta<T> w, work<T> space) const {
-  const auto [first, end] = active;
-  const index order = end - first, reached = schur ? n - first : order;
-  const matrix<T> active_a = a.block(first, first), active_b = b.block(first, first);
-  work<T> rest = space;
-  T* const tau = rest.take(order);
-  geqrf<T>(order, reached, active_b, tau, rest);
-  ormqr<T>(side::left, adjoint<T>, order, reached, order, active_b, tau, active_a, rest);
-  if (vl) {
-    laset(part::full, n, n, T(0), T(1), vl);
-    if (order > 1) lacpy(part::lower, order - 1, order - 1, active_b.block(1, 0), vl.block(first + 1, first));
-    orgqr<T>(order, order, order, vl.block(first, first), tau, rest);
-  }
-  if (vr) laset(part::full, n, n, T(0), T(1), vr);
-
-  if (schur)
-    gghrd(n, first, end, a, b, vl, vr);
-  else
-    gghrd(order, 0, order, active_a, active_b, vl, vr);
-  return hgeqz_in_range(schur, n, first, end, a, b, w, vl, vr);
-}
 
 }  // namespace
 
@@ -88,7 +32,8 @@ int hgeqz(bool schur, index n, index first, index end, matrix<T> h, matrix<T> t,
   // The block that is reduced mixes with nothing outside of it.
   const index order = end - first;
   const matrix<T> block_h = h.block(first, first), block_t = t.block(first, first);
-  const pair_scaling scaled = bring_pair_into_range(order, block_h, block_t, part::hessenberg);
+  const pair_scaling scaled{bring_into_range(order, order, block_h, part::hessenberg),
+                            bring_into_range(order, order, block_t, part::hessenberg)};
   const int info = hgeqz_in_range(schur, n, first, end, h, t, w, q, z);
   scaled.of_a.undo(order, order, block_h, part::hessenberg);
   scaled.of_b.undo(order, order, block_t, part::hessenberg);
@@ -100,71 +45,91 @@ RUV_INSTANTIATE(hgeqz)
 
 namespace {
 
-// The largest element of each vector becomes 1, unless it is next to nothing.
-constexpr double next_to_nothing = 0x1p-459;
-void normalise(index n, matrix<cplx> v, const alpha_beta<cplx>&) {
-  for (index j = 0; j < n; ++j) {
-    double size = 0;
-    for (index i = 0; i < n; ++i) size = std::max(size, magnitude(v(i, j)));
-    if (size < next_to_nothing) continue;
-    for (index i = 0; i < n; ++i) v(i, j) = mul(1 / size, v(i, j));
+// The eigenvalues of a pair that is in range and permuted, and with `schur` its form and factors. Without it only the
+// active block is reduced.
+template <class T>
+int find_eigenvalues(bool schur, index n, range active, matrix<T> a, matrix<T> b, alpha_beta<T> w, matrix<T> vl,
+                     matrix<T> vr, work<T> space) {
+  const auto [first, order] = active;
+  const index reached = schur ? n - first : order;
+  const matrix<T> active_a = a.block(first, first), active_b = b.block(first, first);
+  T* const tau = space.take(order);
+  geqrf<T>(order, reached, active_b, tau, space);
+  ormqr<T>(side::left, adjoint<T>, order, reached, order, active_b, tau, active_a, space);
+  if (vl) {
+    laset(part::full, n, n, T(0), T(1), vl);
+    if (order > 1) lacpy(part::lower, order - 1, order - 1, active_b.block(1, 0), vl.block(first + 1, first));
+    orgqr<T>(order, order, order, vl.block(first, first), tau, space);
   }
+  if (vr) laset(part::full, n, n, T(0), T(1), vr);
+
+  if (schur)
+    gghrd(n, first, active.end(), a, b, vl, vr);
+  else
+    gghrd(order, 0, order, active_a, active_b, vl, vr);
+  return hgeqz_in_range(schur, n, first, active.end(), a, b, w, vl, vr);
 }
-void normalise(index n, matrix<double> v, const alpha_beta<double>& w) {
+
+// Turns the vectors back to the pair before it was permuted.
+template <class T>
+void undo_exchanges(index n, range active, const double* rows, const double* columns, matrix<T> vl, matrix<T> vr) {
+  if (vl) ggbak(balancing::permute, n, active, rows, n, vl);
+  if (vr) ggbak(balancing::permute, n, active, columns, n, vr);
+}
+
+// The largest element of each vector is next to 1 and becomes 1; where there is no vector it is next to nothing, and
+// stays. S shows which vectors have two parts.
+template <class T>
+void normalise(index n, matrix<const T> s, matrix<T> v) {
   for (index j = 0, parts; j < n; j += parts) {
-    parts = w.alpha_i[j] != 0 && j + 1 < n ? 2 : 1;
+    parts = block_at(n, s, j).count;
     double size = 0;
-    for (index i = 0; i < n; ++i) size = std::max(size, std::fabs(v(i, j)) + (parts == 2 ? std::fabs(v(i, j + 1)) : 0));
-    if (size < next_to_nothing) continue;
+    for (index i = 0; i < n; ++i) size = std::max(size, magnitude(v(i, j)) + (parts == 2 ? magnitude(v(i, j + 1)) : 0));
+    if (size <= safe_minimum) continue;
     for (index k = j; k < j + parts; ++k)
-      for (index i = 0; i < n; ++i) v(i, k) *= 1 / size;
+      for (index i = 0; i < n; ++i) v(i, k) = mul(1 / size, v(i, k));
   }
 }
 
-// The widest block that a driver has use for.
+// A driver makes use of n elements more for each further column of a block.
 template <class T>
-long long widest_block(bool left, index n) {
-  const index width = at_least(block_geqrf(n, 1), block_ormqr<T>(n, 1));
-  return left ? at_least(width, block_orgqr<T>(n, 1, n)) : width;
+pair_work with_blocks(bool left, index n, long long least) {
+  if (n == 0) return {1, 1};
+  const index factoring = at_least(block_geqrf(n, 1), block_ormqr<T>(n, 1)),
+              widest = left ? at_least(factoring, block_orgqr<T>(n, 1, n)) : factoring;
+  return {least, least + (widest - 1LL) * n};
 }
 
 }  // namespace
 
-template <>
-pair_work ggev_work<cplx>(bool left, index n) {
-  return {std::max(1LL, 2LL * n), std::max(1LL, n * (1 + widest_block<cplx>(left, n)))};
+template <class T>
+pair_work ggev_work(bool left, index n) {
+  return with_blocks<T>(left, n, (is_complex<T> ? 2LL : 8LL) * n);
 }
-template <>
-pair_work ggev_work<double>(bool left, index n) {
-  return {std::max(1LL, 8LL * n), std::max(1LL, n * (7 + widest_block<double>(left, n)))};
-}
-pair_work gges_work(bool left, index n) {
-  if (n == 0) return {1, 1};
-  const long long least = std::max(8LL * n, 6LL * n + 16);
-  return {least, least + n * (widest_block<double>(left, n) - 1)};
-}
+RUV_INSTANTIATE(ggev_work)
+pair_work gges_work(bool left, index n) { return with_blocks<double>(left, n, std::max(8LL * n, 6LL * n + 16)); }
 
 template <class T>
 int ggev(index n, matrix<T> a, matrix<T> b, alpha_beta<T> w, matrix<T> vl, matrix<T> vr, work<T> space,
          double* real_work) {
-  double* exchanged = real_work;
-  if constexpr (!is_complex<T>) exchanged = space.take(2 * n);
-  const pair_scaling scaled = bring_pair_into_range(n, a, b);
-  const driver<T> pair(n, a, b, vl, vr, exchanged);
+  if constexpr (!is_complex<T>) real_work = space.take(2 * n);
+  double *const rows = real_work, *const columns = rows + n;
+  const pair_scaling scaled{bring_into_range(n, n, a), bring_into_range(n, n, b)};
+  const range active = ggbal(balancing::permute, n, a, b, rows, columns);
   const bool vectors = vl || vr;
-  int info = pair.find_eigenvalues(vectors, w, space);
+  int info = find_eigenvalues(vectors, n, active, a, b, w, vl, vr, space);
   if (info == 0 && vectors) {
     const auto all = which_vectors::carried_back;
     if constexpr (is_complex<T>)
-      info = tgevc(all, nullptr, n, n, a, b, vl, vr, space.data, real_work + 2 * n);
+      info = tgevc(all, nullptr, n, n, a, b, vl, vr, space.data, columns + n);
     else
       info = tgevc(all, nullptr, n, n, a, b, vl, vr, space.data);
     if (info) {
       info = static_cast<int>(n + 2);
     } else {
-      pair.undo_exchanges();
-      if (vl) normalise(n, vl, w);
-      if (vr) normalise(n, vr, w);
+      undo_exchanges(n, active, rows, columns, vl, vr);
+      if (vl) normalise<T>(n, a, vl);
+      if (vr) normalise<T>(n, a, vr);
     }
   }
   scaled.undo({0, n}, w);
@@ -178,7 +143,7 @@ namespace {
 // quotient, as large as what stands in the matrix.
 void keep_in_range(index n, const pair_scaling& scaled, matrix<const double> a, matrix<const double> b,
                    const alpha_beta<double>& w) {
-  const auto resize = [&](const scaling& of, index i, double x, const double& element) {
+  const auto resize = [&](const scaling& of, index i, double x, double element) {
     const double up = of.to / of.from, down = of.from / of.to;
     if (x == 0 || !(x * safe_minimum > up || safe_minimum / x > down)) return false;
     const double by = std::fabs(element / x);
@@ -197,10 +162,10 @@ void keep_in_range(index n, const pair_scaling& scaled, matrix<const double> a, 
 
 int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, matrix<double> vsl, matrix<double> vsr,
          pair_selection* select, int* chosen, int& selected, work<double> space) {
-  double* const exchanged = space.take(2 * n);
-  const pair_scaling scaled = bring_pair_into_range(n, a, b);
-  const driver<double> pair(n, a, b, vsl, vsr, exchanged);
-  if (const int info = pair.find_eigenvalues(true, w, space)) return info;
+  double *const rows = space.take(n), *const columns = space.take(n);
+  const pair_scaling scaled{bring_into_range(n, n, a), bring_into_range(n, n, b)};
+  const range active = ggbal(balancing::permute, n, a, b, rows, columns);
+  if (const int info = find_eigenvalues(true, n, active, a, b, w, vsl, vsr, space)) return info;
   int info = 0;
   selected = 0;
   const auto answer = [&](index i) { return select(w.alpha_r + i, w.alpha_i + i, w.beta + i); };
@@ -209,7 +174,7 @@ int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, matr
     for (index i = 0; i < n; ++i) chosen[i] = answer(i);
     if (tgsen(n, a, b, w, vsl, vsr, chosen, space.data).refused) info = static_cast<int>(n + 3);
   }
-  pair.undo_exchanges();
+  undo_exchanges(n, active, rows, columns, vsl, vsr);
   keep_in_range(n, scaled, a, b, w);
   scaled.of_a.undo(n, n, a, part::hessenberg), scaled.of_b.undo(n, n, b, part::upper);
   scaled.undo({0, n}, w);

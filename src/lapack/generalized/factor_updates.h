@@ -5,10 +5,7 @@
 
 #include "core/blas.h"
 #include "core/workspace.h"
-#include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/rotations.h"
-#include "lapack/auxiliary/scalar.h"
-#include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
 
@@ -18,6 +15,7 @@ class factor_updates {
   struct turn {
     double c;
     T s;
+    turn(const rotation<T>& made) : c(made.c), s(made.s) {}
   };
   // Of rows p and p + 1, and of columns p + 1 and p, of the reduced matrices.
   struct turns {
@@ -44,14 +42,6 @@ class factor_updates {
   void turn_z(range rows, index p, const turn& t) const {
     rot(rows.count, &z(rows.first, p + 1), 1, &z(rows.first, p), 1, t.c, t.s);
   }
-  template <class Apply>
-  void walk(index k, Apply apply) const {
-    const auto [first, end, factor] = kept[k];
-    for (index i = first; i < end; ++i) {
-      const index p = forward ? i : first + end - 1 - i;
-      apply(p, memory[k * n + p]);
-    }
-  }
 
  public:
   // Keeps `width` sequences and applies them to as many rows at a time, or none where that is 0.
@@ -68,28 +58,34 @@ class factor_updates {
   }
 
   void apply() {
-    if (q)
-      for (const range rows : blocks(count ? n : 0, width))
-        for (index k = 0; k < count; ++k) walk(k, [&](index p, const turns& t) { turn_q(rows, p, t.rows); });
-    if (z)
+    for (const bool to_q : {true, false}) {
+      if (!(to_q ? q : z)) continue;
       for (const range rows : blocks(count ? n : 0, width))
         for (index k = 0; k < count; ++k) {
-          const auto [first, end, factor] = kept[k];
-          if (!(factor == T(1))) scal(rows.count, factor, &z(rows.first, end), 1);
-          walk(k, [&](index p, const turns& t) { turn_z(rows, p, t.columns); });
+          const auto& [first, end, factor] = kept[k];
+          if (!to_q && !(factor == T(1))) scal(rows.count, factor, &z(rows.first, end), 1);
+          for (index i = first; i < end; ++i) {
+            const index p = forward ? i : first + end - 1 - i;
+            const turns& t = memory[k * n + p];
+            to_q ? turn_q(rows, p, t.rows) : turn_z(rows, p, t.columns);
+          }
         }
+    }
     count = 0;
   }
 
-  // At once; what is kept has been applied.
-  void turn_rows(index p, const rotation<T>& r) const {
-    if (q) turn_q({0, n}, p, {r.c, r.s});
-  }
-  void turn_columns(index p, const rotation<T>& r) const {
-    if (z) turn_z({0, n}, p, {r.c, r.s});
-  }
-  void scale_column(index j, T factor) const {
+  // Multiplies a column of Z.
+  void scale_column(index j, T factor) {
+    if (keeps()) return keep(j, j, factor);
     if (z) scal(n, factor, z.column(j), 1);
+  }
+
+  // At once; what is kept has been applied.
+  void turn_rows(index p, const turn& t) const {
+    if (q) turn_q({0, n}, p, t);
+  }
+  void turn_columns(index p, const turn& t) const {
+    if (z) turn_z({0, n}, p, t);
   }
 };
 

@@ -1,12 +1,10 @@
 // Eigenvalues and Schur forms of matrix pairs, A x = lambda B x.
 #pragma once
 
-#include <utility>
-
 #include "core/view.h"
 #include "lapack/auxiliary/norms.h"
+#include "lapack/auxiliary/rotations.h"
 #include "lapack/nonsymmetric/nonsymmetric.h"
-#include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
 
@@ -35,10 +33,9 @@ template <class T>
 int hgeqz(bool schur, index n, index first, index end, matrix<T> h, matrix<T> t, alpha_beta<T> w, matrix<T> q,
           matrix<T> z);
 // The same for a pair that was brought into range before it was reduced.
-int hgeqz_in_range(bool schur, index n, index first, index end, matrix<double> h, matrix<double> t,
-                   alpha_beta<double> w, matrix<double> q, matrix<double> z);
-int hgeqz_in_range(bool schur, index n, index first, index end, matrix<cplx> h, matrix<cplx> t, alpha_beta<cplx> w,
-                   matrix<cplx> q, matrix<cplx> z);
+template <class T>
+int hgeqz_in_range(bool schur, index n, index first, index end, matrix<T> h, matrix<T> t, alpha_beta<T> w, matrix<T> q,
+                   matrix<T> z);
 
 // The eigenvalues re / scale of a real pair of order 2 with a triangular B, or (re + i im) / scale and its conjugate.
 // least: the smallest number that is safe to use.
@@ -55,6 +52,14 @@ struct pair_betas {
   double first, second;
 };
 pair_betas betas_of_pair(matrix<const double> a, double b11, double b22, const pair_eigenvalues& w);
+// Turns a pair of order 2 with a triangular B, from both sides: A becomes triangular if its eigenvalues alpha / beta
+// are real, else B diagonal. No public caller asks for the eigenvalues.
+struct standard_pair {
+  rotation<double> left, right;
+  cplx alpha[2];
+  double beta[2];
+};
+standard_pair lagv2(matrix<double> a, matrix<double> b);
 
 // Left and right eigenvectors of such a triangular form, y^H S beta = y^H P alpha and S x beta = P x alpha: those of
 // the m selected eigenvalues side by side, or all, or all multiplied onto the Q and Z that stand in their place. The
@@ -75,15 +80,14 @@ int tgexc(index n, matrix<cplx> a, matrix<cplx> b, matrix<cplx> q, matrix<cplx> 
 moved tgexc(index n, matrix<double> a, matrix<double> b, matrix<double> q, matrix<double> z, index from, index to,
             double* work);
 
-// Balances a pair: permutes it until it is triangular but for the rows and columns from the first to the second of the
-// numbers that it returns, and scales these. `rows` and `columns` tell what became of each place: what it was exchanged
-// with, or its factor. ggbak turns the m columns of eigenvectors back: left ones with `rows`, right ones with
-// `columns`. work: 6 n elements, if the pair is scaled.
+// Balances a pair: permutes it until it is triangular but for a range of rows and columns, which it returns, and scales
+// these. `rows` and `columns` tell what became of each place: what it was exchanged with, or its factor. ggbak turns
+// the m columns of eigenvectors back: left ones with `rows`, right ones with `columns`. work: 6 n elements, if the pair
+// is scaled. Only `permute` has a public caller.
 template <class T>
-std::pair<index, index> ggbal(balancing job, index n, matrix<T> a, matrix<T> b, double* rows, double* columns,
-                              double* work = nullptr);
+range ggbal(balancing job, index n, matrix<T> a, matrix<T> b, double* rows, double* columns, double* work = nullptr);
 template <class T>
-void ggbak(balancing job, index n, index first, index end, const double* record, index m, matrix<T> v);
+void ggbak(balancing job, index n, range active, const double* record, index m, matrix<T> v);
 
 // Brings the selected eigenvalues to the front of a real form and finds all of them anew; either member selects a pair.
 // work: 4 n + 16 elements.

@@ -3,7 +3,7 @@
 // block are multiplied by powers of 10 that bring its elements next to 1.
 #include <cmath>
 #include <initializer_list>
-#include <utility>
+#include <numeric>
 
 #include "core/blas.h"
 #include "lapack/auxiliary/scalar.h"
@@ -13,7 +13,7 @@ namespace ruv {
 namespace {
 
 template <class T>
-std::pair<index, index> permute(index n, matrix<T> a, matrix<T> b, double* rows, double* columns) {
+range permute(index n, matrix<T> a, matrix<T> b, double* rows, double* columns) {
   index first = 0, end = n;
   const auto zero = [&](index i, index j) { return a(i, j) == T(0) && b(i, j) == T(0); };
   // The one place of a line that is not 0, its last if all are, -1 if there are several.
@@ -28,12 +28,14 @@ std::pair<index, index> permute(index n, matrix<T> a, matrix<T> b, double* rows,
   };
   const auto exchange = [&](index i, index j, index to) {
     rows[to] = static_cast<double>(i), columns[to] = static_cast<double>(j);
-    for (const matrix<T>* x : {&a, &b}) {
-      if (i != to) swap(n - first, &(*x)(i, first), x->ld, &(*x)(to, first), x->ld);
-      if (j != to) swap(end, x->column(j), 1, x->column(to), 1);
+    for (const matrix<T>& x : {a, b}) {
+      if (i != to) swap(n - first, &x(i, first), x.ld, &x(to, first), x.ld);
+      if (j != to) swap(end, x.column(j), 1, x.column(to), 1);
     }
   };
 
+  // Rows with a single element go to the end, such columns to the front. Each may leave others single, so the search
+  // begins anew.
   for (index i = end - 1; i >= 0 && end > 1; --i)
     if (const index j = single([&](index p) { return zero(i, p); }); j >= 0) {
       exchange(i, j, end - 1);
@@ -44,69 +46,73 @@ std::pair<index, index> permute(index n, matrix<T> a, matrix<T> b, double* rows,
       exchange(i, j, first);
       j = first++;
     }
-  return {first, end};
+  return {first, end - first};
 }
 
+// A number for each row and each column of a block.
+struct lines {
+  double *rows, *columns;
+};
+
 // The exponents r(i) and c(j) that make r(i) + c(j) + log |A(i, j)| and the same for B small, in the mean over all
-// elements other than 0: a system of linear equations, solved by conjugate gradients to half a unit.
+// elements other than 0: a system of linear equations, solved by conjugate gradients to half a unit. work: 6 numbers
+// for each line, `distance` apart.
 template <class T>
-void find_exponents(index first, index end, matrix<T> a, matrix<T> b, double* rows, double* columns, double* work,
-                    index stride) {
-  const index count = end - first;
-  double *const to_columns = work + first, *const to_rows = to_columns + stride, *const by_rows = to_rows + stride,
-                *const by_columns = by_rows + stride, *const row_rest = by_columns + stride,
-                *const column_rest = row_rest + stride;
-  const matrix<T> blocks[] = {a.block(first, first), b.block(first, first)};
-  for (double* x : {rows + first, columns + first, to_columns, to_rows, row_rest, column_rest})
-    for (index i = 0; i < count; ++i) x[i] = 0;
+void find_exponents(index count, matrix<T> a, matrix<T> b, const lines& exponents, double* work, index distance) {
+  const lines direction{work + distance, work}, product{work + 2 * distance, work + 3 * distance},
+      rest{work + 4 * distance, work + 5 * distance};
+  for (const lines& x : {exponents, direction, rest})
+    std::fill_n(x.rows, count, 0.0), std::fill_n(x.columns, count, 0.0);
   for (index i = 0; i < count; ++i)
     for (index j = 0; j < count; ++j)
-      for (const matrix<T>& x : blocks) {
+      for (const matrix<T>& x : {a, b}) {
         const double size = x(i, j) == T(0) ? 0 : std::log10(magnitude(x(i, j)));
-        row_rest[i] -= size, column_rest[j] -= size;
+        rest.rows[i] -= size, rest.columns[j] -= size;
       }
 
-  const auto dot = [&](const double* x, const double* y) { return dotc(count, x, 1, y, 1); };
-  const auto total = [&](const double* x) {
-    double sum = 0;
-    for (index i = 0; i < count; ++i) sum += x[i];
-    return sum;
+  const auto dot = [&](const lines& x, const lines& y) {
+    return dotc(count, x.rows, 1, y.rows, 1) + dotc(count, x.columns, 1, y.columns, 1);
   };
-  // For each line its own direction times its elements other than 0, and those of the lines that these stand in.
-  const auto multiply = [&](bool by_row, const double* own, const double* others, double* product) {
+  const auto add = [&](double factor, const lines& x, const lines& y) {
+    axpy(count, factor, x.rows, 1, y.rows, 1), axpy(count, factor, x.columns, 1, y.columns, 1);
+  };
+  // In each line's equation its own unknown counts once for every element other than 0, beside that of the line that
+  // crosses it there.
+  const auto multiply = [&](bool by_row, const double* own, const double* crossing, double* to) {
     for (index i = 0; i < count; ++i) {
       double elements = 0, sum = 0;
       for (index j = 0; j < count; ++j)
-        for (const matrix<T>& x : blocks)
-          if (!((by_row ? x(i, j) : x(j, i)) == T(0))) elements += 1, sum += others[j];
-      product[i] = elements * own[i] + sum;
+        for (const matrix<T>& x : {a, b})
+          if (!((by_row ? x(i, j) : x(j, i)) == T(0))) elements += 1, sum += crossing[j];
+      to[i] = elements * own[i] + sum;
     }
   };
-  const double half = 1 / static_cast<double>(2 * count), quarter = half * half, eighth = 0.5 * quarter;
+  const double share = 1 / static_cast<double>(2 * count), share2 = share * share, half_share2 = 0.5 * share2;
   double gamma_before = 0;
   for (index step = 0; step < count + 2; ++step) {
-    const double rows_sum = total(row_rest), columns_sum = total(column_rest), difference = rows_sum - columns_sum;
-    const double gamma = half * (dot(row_rest, row_rest) + dot(column_rest, column_rest)) -
-                         quarter * (rows_sum * rows_sum + columns_sum * columns_sum) -
-                         eighth * (difference * difference);
+    const double of_rows = std::accumulate(rest.rows, rest.rows + count, 0.0),
+                 of_columns = std::accumulate(rest.columns, rest.columns + count, 0.0), apart = of_rows - of_columns;
+    const double gamma = share * dot(rest, rest) - share2 * (of_rows * of_rows + of_columns * of_columns) -
+                         half_share2 * (apart * apart);
     if (gamma == 0) break;
     const double beta = step == 0 ? 0 : gamma / gamma_before;
-    const double to_all_rows = eighth * (columns_sum - 3 * rows_sum),
-                 to_all_columns = eighth * (rows_sum - 3 * columns_sum);
-    scal(count, beta, to_columns, 1), scal(count, beta, to_rows, 1);
-    axpy(count, half, row_rest, 1, to_rows, 1), axpy(count, half, column_rest, 1, to_columns, 1);
-    for (index i = 0; i < count; ++i) to_columns[i] += to_all_columns, to_rows[i] += to_all_rows;
-    multiply(true, to_rows, to_columns, by_rows), multiply(false, to_columns, to_rows, by_columns);
+    scal(count, beta, direction.rows, 1), scal(count, beta, direction.columns, 1);
+    add(share, rest, direction);
+    for (index i = 0; i < count; ++i) {
+      direction.rows[i] += half_share2 * (of_columns - 3 * of_rows);
+      direction.columns[i] += half_share2 * (of_rows - 3 * of_columns);
+    }
+    multiply(true, direction.rows, direction.columns, product.rows);
+    multiply(false, direction.columns, direction.rows, product.columns);
 
-    const double alpha = gamma / (dot(to_rows, by_rows) + dot(to_columns, by_columns));
+    const double alpha = gamma / dot(direction, product);
     double most = 0;
-    for (index i = 0; i < count; ++i)
-      for (const auto& [x, change] : {std::pair{rows, alpha * to_rows[i]}, {columns, alpha * to_columns[i]}}) {
-        most = std::max(most, std::fabs(change));
-        x[first + i] += change;
-      }
+    for (index i = 0; i < count; ++i) {
+      most = std::max({most, std::fabs(alpha * direction.rows[i]), std::fabs(alpha * direction.columns[i])});
+      exponents.rows[i] += alpha * direction.rows[i], exponents.columns[i] += alpha * direction.columns[i];
+    }
     if (most < 0.5) break;
-    axpy(count, -alpha, by_rows, 1, row_rest, 1), axpy(count, -alpha, by_columns, 1, column_rest, 1);
+    add(-alpha, product, rest);
     gamma_before = gamma;
   }
 }
@@ -121,8 +127,10 @@ double factor(double exponent, double largest) {
 }
 
 template <class T>
-void scale(index n, index first, index end, matrix<T> a, matrix<T> b, double* rows, double* columns, double* work) {
-  find_exponents(first, end, a, b, rows, columns, work, n);
+void scale(index n, range active, matrix<T> a, matrix<T> b, double* rows, double* columns, double* work) {
+  const index first = active.first, end = active.end();
+  find_exponents(active.count, a.block(first, first), b.block(first, first), {rows + first, columns + first},
+                 work + first, n);
   const auto largest = [&](index count, const T* x, index incx, const T* y, index incy) {
     return std::max(modulus(y[(iamax(count, y, incy) - 1) * incy]), modulus(x[(iamax(count, x, incx) - 1) * incx]));
   };
@@ -139,26 +147,23 @@ void scale(index n, index first, index end, matrix<T> a, matrix<T> b, double* ro
 }  // namespace
 
 template <class T>
-std::pair<index, index> ggbal(balancing job, index n, matrix<T> a, matrix<T> b, double* rows, double* columns,
-                              double* work) {
-  std::pair<index, index> active{0, n};
-  if (job != balancing::scale) active = permute(n, a, b, rows, columns);
-  const auto [first, end] = active;
-  for (index i = first; i < end; ++i) rows[i] = columns[i] = 1;
-  if (job != balancing::permute && end - first > 1) scale(n, first, end, a, b, rows, columns, work);
+range ggbal(balancing job, index n, matrix<T> a, matrix<T> b, double* rows, double* columns, double* work) {
+  const range active = job == balancing::scale ? range{0, n} : permute(n, a, b, rows, columns);
+  for (index i = active.first; i < active.end(); ++i) rows[i] = columns[i] = 1;
+  if (job != balancing::permute && active.count > 1) scale(n, active, a, b, rows, columns, work);
   return active;
 }
 
 template <class T>
-void ggbak(balancing job, index n, index first, index end, const double* record, index m, matrix<T> v) {
-  if (job != balancing::permute && end - first > 1)
-    for (index i = first; i < end; ++i) scal(m, record[i], &v(i, 0), v.ld);
+void ggbak(balancing job, index n, range active, const double* record, index m, matrix<T> v) {
+  if (job != balancing::permute && active.count > 1)
+    for (index i = active.first; i < active.end(); ++i) scal(m, record[i], &v(i, 0), v.ld);
   if (job == balancing::scale) return;
   const auto undo = [&](index i) {
     if (const index other = static_cast<index>(record[i]); other != i) swap(m, &v(i, 0), v.ld, &v(other, 0), v.ld);
   };
-  for (index i = first - 1; i >= 0; --i) undo(i);
-  for (index i = end; i < n; ++i) undo(i);
+  for (index i = active.first - 1; i >= 0; --i) undo(i);
+  for (index i = active.end(); i < n; ++i) undo(i);
 }
 
 RUV_INSTANTIATE(ggbal)

@@ -15,19 +15,19 @@ namespace {
 
 constexpr index width = block_gghrd;
 
-// Finds both rotations for row k, and applies them to the rows from `top` on and the columns before `end`.
+// Takes A(k, j) away by a rotation of rows k - 1 and k, and what that brings to B(k, k - 1) by one of columns k and
+// k - 1. They are applied to some rows and columns only.
 template <class T>
-std::pair<rotation<T>, rotation<T>> turn(index j, index k, range rows_of_a, index top_of_b, range columns_of_a,
-                                         index end, matrix<T> a, matrix<T> b) {
-  const rotation<T> rows = lartg(a(k - 1, j), a(k, j));
-  a(k - 1, j) = rows.r, a(k, j) = T(0);
-  rot(columns_of_a.count, &a(k - 1, columns_of_a.first), a.ld, &a(k, columns_of_a.first), a.ld, rows.c, rows.s);
-  rot(end + 1 - k, &b(k - 1, k - 1), b.ld, &b(k, k - 1), b.ld, rows.c, rows.s);
-  const rotation<T> columns = lartg(b(k, k), b(k, k - 1));
-  b(k, k) = columns.r, b(k, k - 1) = T(0);
-  rot(rows_of_a.count, &a(rows_of_a.first, k), 1, &a(rows_of_a.first, k - 1), 1, columns.c, columns.s);
-  rot(k - top_of_b, &b(top_of_b, k), 1, &b(top_of_b, k - 1), 1, columns.c, columns.s);
-  return {rows, columns};
+std::pair<rotation<T>, rotation<T>> turn(index j, index k, range rows, range columns, matrix<T> a, matrix<T> b) {
+  const rotation<T> left = lartg(a(k - 1, j), a(k, j));
+  a(k - 1, j) = left.r, a(k, j) = T(0);
+  rot(columns.count, &a(k - 1, columns.first), a.ld, &a(k, columns.first), a.ld, left.c, left.s);
+  rot(columns.end() + 1 - k, &b(k - 1, k - 1), b.ld, &b(k, k - 1), b.ld, left.c, left.s);
+  const rotation<T> right = lartg(b(k, k), b(k, k - 1));
+  b(k, k) = right.r, b(k, k - 1) = T(0);
+  rot(rows.count, &a(rows.first, k), 1, &a(rows.first, k - 1), 1, right.c, right.s);
+  rot(k - rows.first, &b(rows.first, k), 1, &b(rows.first, k - 1), 1, right.c, right.s);
+  return {left, right};
 }
 
 template <class T>
@@ -39,29 +39,24 @@ void in_windows(index n, index first, index end, matrix<T> a, matrix<T> b, facto
       double c[width];
       T s[width];
       for (index k = bottom; k > top; --k) {
-        const auto [rows, columns] = turn(j, k, window, top, window, bottom + 1, a, b);
-        c[k - 1 - top] = rows.c, s[k - 1 - top] = rows.s;
-        factors.at(k - 1) = {{rows.c, rows.s}, {columns.c, columns.s}};
+        const auto [left, right] = turn(j, k, window, window, a, b);
+        c[k - 1 - top] = left.c, s[k - 1 - top] = left.s;
+        factors.at(k - 1) = {left, right};
       }
 
-      const auto turn_rows = [&](matrix<T> x, range lines) {
-        rot_rows(false, window.count, lines.count, c, s, x.block(top, lines.first));
+      const auto turn_rows = [&](matrix<T> x, range columns) {
+        rot_rows(false, window.count, columns.count, c, s, x.block(top, columns.first));
       };
-      const auto strip = [](range lines, bool cut) { return blocks(lines.count, cut ? width : lines.count); };
-      const auto turn_columns = [&](matrix<T> x, range lines, bool cut) {
-        for (const range s : strip(lines, cut))
-          for (index k = bottom, i = lines.first + s.first; k > top; --k) {
-            const auto& r = factors.at(k - 1).columns;
-            rot(s.count, &x(i, k), 1, &x(i, k - 1), 1, r.c, r.s);
+      const auto turn_columns = [&](matrix<T> x, range rows) {
+        for (const range strip : blocks(rows.count, rows.count < crossover_gghrd ? rows.count : width))
+          for (index k = bottom, i = rows.first + strip.first; k > top; --k) {
+            const auto& [c, s] = factors.at(k - 1).columns;
+            rot(strip.count, &x(i, k), 1, &x(i, k - 1), 1, c, s);
           }
       };
-      const range right{bottom + 1, n - bottom - 1}, below{bottom + 1, end - bottom - 1};
-      turn_rows(a, {j + 1, top - j - 1});
-      turn_rows(a, right);
-      turn_rows(b, right);
-      turn_columns(b, {0, top}, top >= crossover_gghrd);
-      turn_columns(a, {0, top}, top >= crossover_gghrd);
-      turn_columns(a, below, below.count >= crossover_gghrd);
+      const range above{0, top}, below{bottom + 1, end - bottom - 1}, behind{bottom + 1, n - bottom - 1};
+      turn_rows(a, {j + 1, top - j - 1}), turn_rows(a, behind), turn_rows(b, behind);
+      turn_columns(b, above), turn_columns(a, above), turn_columns(a, below);
     }
     factors.keep(j + 1, end - 1);
   }
@@ -81,8 +76,8 @@ void gghrd(index n, index first, index end, matrix<T> a, matrix<T> b, matrix<T> 
   if (factors.keeps()) return in_windows(n, first, end, a, b, factors);
   for (index j = first; j < end - 2; ++j)
     for (index k = end - 1; k > j + 1; --k) {
-      const auto [rows, columns] = turn(j, k, {0, end}, 0, {j + 1, n - 1 - j}, n, a, b);
-      factors.turn_rows(k - 1, rows), factors.turn_columns(k - 1, columns);
+      const auto [left, right] = turn(j, k, {0, end}, {j + 1, n - 1 - j}, a, b);
+      factors.turn_rows(k - 1, left), factors.turn_columns(k - 1, right);
     }
 }
 RUV_INSTANTIATE(gghrd)

@@ -20,8 +20,10 @@ void clear_below_diagonal(index m, index n, matrix<T> a) {
   if (m > 1) laset(part::lower, m - 1, n, T(0), T(0), a.block(1, 0));
 }
 
+// The first step: A becomes (0 A12 A13; 0 0 A23) with k and l columns, B becomes (0 0 B13). A12 and B13 are triangular
+// with a diagonal above the tolerances.
 template <class T>
-struct preprocessing {
+struct first_step {
   int* columns;
   T *tau, *work;
   double* real_work;
@@ -59,29 +61,27 @@ struct preprocessing {
     clear_below_diagonal(rank, rank, x.block(0, n - rank));
     return rank;
   }
+
+  pair_ranks reduce(index m, index n, index p, matrix<T> a, matrix<T> b, double least_a, double least_b,
+                    const pair_factors<T>& factors) const {
+    const auto& [u, v, q] = factors;
+    const index rows_of_q = q ? n : 0;
+    if (q) laset(part::full, n, n, T(0), T(1), q);
+    const index l = compress(p, n, b, least_b, 0, v, {{m, a}, {rows_of_q, q}}), first = n - l;
+    const index k = compress(m, first, a, least_a, l, u, {{rows_of_q, q}});
+    if (m > k) {
+      const matrix<T> a23 = a.block(k, first);
+      geqr2(m - k, l, a23, tau, work);
+      if (u)
+        orm2<T>(direction::forward, along::columns, side::right, op::none, m, m - k, at_most(m - k, l), a23, tau,
+                u.block(0, k), work);
+      clear_below_diagonal(m - k, l, a23);
+    }
+    return {k, l};
+  }
 };
 
 }  // namespace
-
-template <class T>
-pair_ranks ggsvp(index m, index n, index p, matrix<T> a, matrix<T> b, double least_a, double least_b,
-                 const pair_factors<T>& factors, int* columns, T* tau, T* work, double* real_work) {
-  const auto& [u, v, q] = factors;
-  const preprocessing<T> step{columns, tau, work, real_work};
-  const index rows_of_q = q ? n : 0;
-  if (q) laset(part::full, n, n, T(0), T(1), q);
-  const index l = step.compress(p, n, b, least_b, 0, v, {{m, a}, {rows_of_q, q}}), first = n - l;
-  const index k = step.compress(m, first, a, least_a, l, u, {{rows_of_q, q}});
-  if (m > k) {
-    const matrix<T> a23 = a.block(k, first);
-    geqr2(m - k, l, a23, tau, work);
-    if (u)
-      orm2<T>(direction::forward, along::columns, side::right, op::none, m, m - k, at_most(m - k, l), a23, tau,
-              u.block(0, k), work);
-    clear_below_diagonal(m - k, l, a23);
-  }
-  return {k, l};
-}
 
 template <class T>
 int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b, double* alpha, double* beta,
@@ -103,8 +103,8 @@ int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b
   // Next to a NaN or an infinity no row counts as 0, and in the end no value is known.
   const auto is_finite = [n](index rows, matrix<T> x) { return std::isfinite(lange<T>(norm::largest, rows, n, x)); };
   const bool finite_a = is_finite(m, a), finite_b = is_finite(p, b);
-  ranks = ggsvp(m, n, p, a, b, finite_a ? least_a : -1, finite_b ? least_b : -1, factors, places, work, work + n,
-                real_work + (is_complex<T> ? 0 : 2 * n));
+  const first_step<T> first{places, work, work + n, real_work + (is_complex<T> ? 0 : 2 * n)};
+  ranks = first.reduce(m, n, p, a, b, finite_a ? least_a : -1, finite_b ? least_b : -1, factors);
   const double tolerance = std::min(least_b, least_a);
   const int sweeps = tgsja(m, n, p, ranks, a, b, tolerance, alpha, beta, factors, work);
   smaller.undo(m, n, a), smaller.undo(p, n, b);
@@ -119,7 +119,6 @@ int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b
   return sweeps > most_sweeps;
 }
 
-RUV_INSTANTIATE(ggsvp)
 RUV_INSTANTIATE(ggsvd)
 
 }  // namespace ruv

@@ -27,14 +27,9 @@ template <class T>
 int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b, double* alpha, double* beta,
           const pair_factors<T>& factors, T* work, double* real_work, int* places);
 
-// The first step: A becomes (0 A12 A13; 0 0 A23) with k and l columns, B becomes (0 0 B13). A12 and B13 are triangular
-// with a diagonal above the tolerances. The factors that are wanted are formed.
-template <class T>
-pair_ranks ggsvp(index m, index n, index p, matrix<T> a, matrix<T> b, double least_a, double least_b,
-                 const pair_factors<T>& factors, int* columns, T* tau, T* work, double* real_work);
-
-// The second: rotations make the rows of A23 and B13 parallel, up to the tolerance. Returns how many sweeps that took,
-// or one more than there may be. work: 2 l elements.
+// The second step, for A = (0 A12 A13; 0 0 A23) with k and l columns behind the zeros and B = (0 0 B13): rotations make
+// the rows of the triangles A23 and B13 parallel, up to the tolerance. Returns how many sweeps that took, or one more
+// than there may be. work: 2 l elements.
 inline constexpr int most_sweeps = 40;
 template <class T>
 int tgsja(index m, index n, index p, pair_ranks ranks, matrix<T> a, matrix<T> b, double tolerance, double* alpha,

@@ -42,6 +42,7 @@ pair_turns<T> lags2(bool upper, small_triangle<T> a, small_triangle<T> b) {
   const triangle_svd svd = lasv2(a.first * b.last, size_along(beside), a.last * b.first);
   const T direction = upper ? direction_of(beside) : conj(direction_of(beside));
   const auto of_a = upper ? svd.left : svd.right, of_b = upper ? svd.right : svd.left;
+  // Rows that would turn by more than 45 degrees change places instead, in both triangles.
   const auto keeps_rows = [](const auto& r) { return std::fabs(r.c) >= std::fabs(r.s); };
   const bool kept = keeps_rows(of_a) || keeps_rows(of_b);
 
@@ -49,23 +50,25 @@ pair_turns<T> lags2(bool upper, small_triangle<T> a, small_triangle<T> b) {
   // them for their size.
   struct row {
     rotation<T> by;
-    double on;
+    double diagonal;
     T beside;
     double size, error;
   };
   const auto turned = [&](const auto& r, const small_triangle<T>& m, double unsure) {
     const double c = kept ? r.c : r.s, sine = kept ? -r.s : r.c;
     const T s = mul(sine, direction);
-    const double on = upper ? m.first : m.last, other = upper ? m.last : m.first;
+    const double own = upper ? m.first : m.last, other = upper ? m.last : m.first;
     const T beside = mul(c, m.beside) + mul(other, upper ? -s : conj(s));
-    const double size = std::fabs(c * on) + magnitude(beside);
+    const double size = std::fabs(c * own) + magnitude(beside);
     const double terms = std::fabs(c) * magnitude(m.beside) + std::fabs(sine) * std::fabs(other) + unsure;
-    return row{{c, s}, c * on, beside, size, size != 0 ? terms / size : HUGE_VAL};
+    return row{{c, s}, c * own, beside, size, size != 0 ? terms / size : HUGE_VAL};
   };
   const row of_u = turned(of_a, a, unsure_a), of_v = turned(of_b, b, unsure_b);
   const row& r = of_u.size != 0 && of_u.error <= of_v.error ? of_u : of_v;
-  const T on = T(r.on);
-  const rotation<T> q = !upper ? lartg(on, r.beside) : kept ? lartg(-on, conj(r.beside)) : lartg(on, -conj(r.beside));
+  const T diagonal(r.diagonal);
+  const rotation<T> q = !upper ? lartg(diagonal, r.beside)
+                        : kept ? lartg(-diagonal, conj(r.beside))
+                               : lartg(diagonal, -conj(r.beside));
   return {of_u.by, of_v.by, {q.c, q.s}};
 }
 RUV_INSTANTIATE(lags2)

@@ -1,5 +1,5 @@
-// What the eigenvectors of real and complex forms (S, P) have in common: how large S and P are, and how an eigenvalue
-// b / a is scaled so that a S - b P neither overflows nor vanishes.
+// What the eigenvectors of real and complex forms (S, P) have in common: how large S and P are, how an eigenvalue b / a
+// is scaled so that a S - b P neither overflows nor vanishes, and where the vectors go.
 #pragma once
 
 #include <algorithm>
@@ -10,29 +10,6 @@
 #include "lapack/generalized/generalized.h"
 
 namespace ruv {
-
-// Calls solve(S, P). Eigenvectors do not depend on the sizes of S and P: where products and sums of their elements may
-// leave the range, copies of a safe size take their place, if there is memory. What the drivers have brought into range
-// and turned since is never copied.
-template <class T, class Solve>
-auto solve_in_range(index n, matrix<const T> s, matrix<const T> p, Solve solve) {
-  const part part_s = is_complex<T> ? part::upper : part::hessenberg, part_p = part::upper;
-  const auto measure = [n](part which, matrix<const T> x) {
-    double size = 0;
-    for (index j = 0; j < n; ++j)
-      for (index i = 0; i < stored(which, j, n, n).end(); ++i)
-        size = std::max({size, std::fabs(real_part_of(x(i, j))), std::fabs(imaginary_part_of(x(i, j)))});
-    // By a power of two: rounding could make the eigenvalues of a block real.
-    return scaling(size > 0 && std::isfinite(size) ? std::ldexp(1, std::ilogb(size)) : 0, 0x1p-500, 0x1p500);
-  };
-  const scaling of_s = measure(part_s, s), of_p = measure(part_p, p);
-  const workspace<T> room(of_s.needed() || of_p.needed() ? 2 * n * n : 0);
-  if (!room) return solve(s, p);
-  const matrix<T> safe_s{room, n}, safe_p{room + n * n, n};
-  lacpy(part_s, n, n, s, safe_s), lacpy(part_p, n, n, p, safe_p);
-  of_s.apply(n, n, safe_s, part_s), of_p.apply(n, n, safe_p, part_p);
-  return solve(safe_s, safe_p);
-}
 
 template <class V>
 struct pencil_value {
@@ -46,7 +23,7 @@ struct pencil {
   const index n;
   const matrix<const T> s, p;
   double *const s_sums, *const p_sums;  // of the columns above their diagonal blocks
-  const double small, large;
+  const double small, large;            // n numbers between these can be added
   double s_norm = 0, p_norm = 0, s_scale, p_scale;
 
   // sums: 2 n elements.
@@ -58,18 +35,12 @@ struct pencil {
       return total;
     };
     for (index j = 0; j < n; ++j) {
-      const index block = joined(j) ? j - 1 : j;
-      s_sums[j] = sum(s, j, 0, block), p_sums[j] = sum(p, j, 0, block);
-      s_norm = std::max(s_norm, s_sums[j] + sum(s, j, block, joined(j + 1) ? j + 2 : j + 1));
-      p_norm = std::max(p_norm, p_sums[j] + sum(p, j, block, j + 1));
+      const range block = block_at(n, s, j);
+      s_sums[j] = sum(s, j, 0, block.first), p_sums[j] = sum(p, j, 0, block.first);
+      s_norm = std::max(s_norm, s_sums[j] + sum(s, j, block.first, block.end()));
+      p_norm = std::max(p_norm, p_sums[j] + sum(p, j, block.first, j + 1));
     }
     s_scale = 1 / std::max(s_norm, safe_minimum), p_scale = 1 / std::max(p_norm, safe_minimum);
-  }
-
-  // Does row k belong to a block of order 2 with the row above?
-  bool joined(index k) const {
-    if constexpr (is_complex<T>) return false;
-    return k > 0 && k < n && s(k, k - 1) != T(0);
   }
 
   template <class V>
@@ -82,7 +53,7 @@ struct pencil {
   double growth(index k, const pencil_value<V>& w) const {
     return w.a_size * s_sums[k] + w.b_size * p_sums[k];
   }
-  // That of a single row. False: both diagonal elements are 0, and any number is an eigenvalue.
+  // The eigenvalue of a single row. False: both diagonal elements are 0, and any number is one.
   bool choose(index j, pencil_value<T>& w) const;
 };
 
@@ -93,20 +64,74 @@ bool pencil<T>::choose(index j, pencil_value<T>& w) const {
   const double factor = 1 / std::max({s_size * s_scale, p_size * p_scale, safe_minimum});
   const T alpha = mul(s_scale, mul(factor, s(j, j)));
   const double beta = factor * p_real * p_scale;
-  double& a = w.a = beta * s_scale;
-  T& b = w.b = mul(p_scale, alpha);
-  const bool a_lost = std::fabs(beta) >= safe_minimum && std::fabs(a) < small,
-             b_lost = magnitude(alpha) >= safe_minimum && magnitude(b) < small;
+  w.a = beta * s_scale, w.b = mul(p_scale, alpha);
+  const bool a_lost = std::fabs(beta) >= safe_minimum && std::fabs(w.a) < small,
+             b_lost = magnitude(alpha) >= safe_minimum && magnitude(w.b) < small;
   if (a_lost || b_lost) {
     double up = 1;
     if (a_lost) up = small / std::fabs(beta) * std::min(s_norm, 1 / small);
     if (b_lost) up = std::max(up, small / magnitude(alpha) * std::min(p_norm, 1 / small));
-    up = std::min(up, 1 / (safe_minimum * std::max({1.0, std::fabs(a), magnitude(b)})));
-    a = a_lost ? s_scale * (up * beta) : up * a;
-    b = b_lost ? mul(p_scale, mul(up, alpha)) : mul(up, b);
+    up = std::min(up, 1 / (safe_minimum * std::max({1.0, std::fabs(w.a), magnitude(w.b)})));
+    w.a = a_lost ? s_scale * (up * beta) : up * w.a;
+    w.b = b_lost ? mul(p_scale, mul(up, alpha)) : mul(up, w.b);
   }
   measure(w);
   return true;
+}
+
+// What brings a matrix from the ends of the range to where its products and sums are safe: a power of two, for rounding
+// could make the eigenvalues of a block real.
+template <class T>
+scaling to_safe_size(part which, index n, matrix<const T> x) {
+  double size = 0;
+  for (index j = 0; j < n; ++j)
+    for (index i = 0; i < stored(which, j, n, n).end(); ++i)
+      size = std::max({size, std::fabs(real_part_of(x(i, j))), std::fabs(imaginary_part_of(x(i, j)))});
+  return scaling(size > 0 && std::isfinite(size) ? std::ldexp(1, std::ilogb(size)) : 0, 0x1p-500, 0x1p500);
+}
+
+// find(pair, at, block, v, column) puts the vector of a block there, which takes as many columns as the block has rows,
+// and returns 0. `sums` is room for those of the pair.
+template <class T, class Find>
+int find_vectors(which_vectors which, const int* selected, index m, index n, matrix<const T> s, matrix<const T> p,
+                 matrix<T> vl, matrix<T> vr, double* sums, Find find) {
+  if (n == 0) return 0;
+  // Eigenvectors do not depend on the sizes of S and P: copies of a safe size take their place, if there is memory.
+  // What the drivers have brought into range and turned since is never copied.
+  const part part_s = is_complex<T> ? part::upper : part::hessenberg, part_p = part::upper;
+  const scaling of_s = to_safe_size(part_s, n, s), of_p = to_safe_size(part_p, n, p);
+  const workspace<T> room(of_s.needed() || of_p.needed() ? 2 * n * n : 0);
+  if (room) {
+    const matrix<T> safe_s{room, n}, safe_p{room + n * n, n};
+    lacpy(part_s, n, n, s, safe_s), lacpy(part_p, n, n, p, safe_p);
+    of_s.apply(n, n, safe_s, part_s), of_p.apply(n, n, safe_p, part_p);
+    s = safe_s, p = safe_p;
+  }
+
+  const pencil<T> pair(n, s, p, sums);
+  for (const auto& [at, v] : {std::pair{side::left, vl}, {side::right, vr}}) {
+    if (!v) continue;
+    // A vector takes the place of columns of Q or Z that no later one needs.
+    const bool down = at == side::left;
+    range block;
+    index column = down ? 0 : m;
+    for (index k = down ? 0 : n - 1; k >= 0 && k < n; k = down ? block.end() : block.first - 1) {
+      block = block_at(n, s, k);
+      if (which == which_vectors::selected && !is_selected(block, selected)) continue;
+      if (!down) column -= block.count;
+      if (const int info = find(pair, at, block, v, column)) return info;
+      if (down) column += block.count;
+    }
+  }
+  return 0;
+}
+
+// Where any number is an eigenvalue there is no vector: a 1 marks the column, and is not multiplied.
+template <class T>
+int mark(index n, matrix<T> v, index column) {
+  std::fill_n(v.column(column), n, T(0));
+  v(column, column) = T(1);
+  return 0;
 }
 
 }  // namespace ruv

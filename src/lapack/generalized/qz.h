@@ -6,6 +6,7 @@
 
 #include "core/well_spaced.h"
 #include "lapack/auxiliary/norms.h"
+#include "lapack/auxiliary/tuning.h"
 #include "lapack/generalized/factor_updates.h"
 #include "lapack/generalized/generalized.h"
 
@@ -17,59 +18,52 @@ inline void bring_to_one(double& x, double& y) {
   if (size < 1 && size != 0) x /= size, y /= size;
 }
 
+// The part to reduce has `order` rows from `lowest` on. Those up to `last` are at work; the eigenvalues behind are
+// known.
 template <class T>
-class qz_pair {
- protected:
+struct qz_pair {
   const bool schur;
-  const index n, lowest;  // lowest: where the part to reduce begins
+  const index n, lowest, order;
   const matrix<T> h, t;
-  factor_updates<T> factors;
+  const alpha_beta<T> values;
+  const matrix<T> q, z;
 
-  double h_negligible, t_negligible, h_scale, t_scale;
-  index last;                // where the block at work ends; the eigenvalues behind it are known
-  index first_row, columns;  // rotations of columns reach from this row on, those of rows up to these columns
-  index sweeps = 0;          // since the last eigenvalue
+  const index most_passes = (is_complex<T> ? 30 : 45) * order;
+  factor_updates<T> factors{n, is_complex<T> ? (tiny(n, -1) ? 1 : block_hgeqz) : 0, true, q, z};
+  const double h_norm = lanhs<T>(order, h.block(lowest, lowest)), t_norm = lanhs<T>(order, t.block(lowest, lowest));
+  const double h_negligible = negligible(h_norm), t_negligible = negligible(t_norm);
+  const double h_scale = 1 / std::max(safe_minimum, h_norm), t_scale = 1 / std::max(safe_minimum, t_norm);
+
+  index last = lowest + order - 1;
+  // Rotations of columns reach from this row on, those of rows up to these columns.
+  index first_row = schur ? 0 : lowest, columns = schur ? n : lowest + order;
+  index sweeps = 0;  // since the last eigenvalue
   T exceptional_shift{0};
 
-  qz_pair(bool schur, index n, index lowest, index end, matrix<T> h, matrix<T> t, index width, matrix<T> q, matrix<T> z)
-      : schur(schur),
-        n(n),
-        lowest(lowest),
-        h(h),
-        t(t),
-        factors(n, width, true, q, z),
-        last(end - 1),
-        first_row(schur ? 0 : lowest),
-        columns(schur ? n : end) {
-    const auto measure = [&](matrix<T> x, double& negligible, double& scale) {
-      const double norm = end > lowest ? lanhs<T>(end - lowest, x.block(lowest, lowest)) : 0;
-      // Beside an infinity nothing is negligible: what comes of it shows.
-      negligible = std::isinf(norm) ? safe_minimum : std::max(safe_minimum, precision * norm);
-      scale = 1 / std::max(safe_minimum, norm);
-    };
-    measure(h, h_negligible, h_scale), measure(t, t_negligible, t_scale);
+  // Beside an infinity nothing is negligible: what comes of it shows.
+  static double negligible(double norm) {
+    return std::isinf(norm) ? safe_minimum : std::max(safe_minimum, precision * norm);
   }
 
-  // Rows i and i + 1 from column j on, and columns i + 1 and i from one row to another.
-  void turn_rows(matrix<T> x, index i, index j, const rotation<T>& r) const { turn_rows(x, i, j, columns, r); }
-  static void turn_rows(matrix<T> x, index i, index j, index end, const rotation<T>& r) {
-    if (j < end) rot(end - j, &x(i, j), x.ld, &x(i + 1, j), x.ld, r.c, r.s);
+  // Rows i and i + 1 in some columns, and columns i + 1 and i in some rows.
+  static void turn_rows(matrix<T> x, index i, index from, index end, const rotation<T>& r) {
+    if (from < end) rot(end - from, &x(i, from), x.ld, &x(i + 1, from), x.ld, r.c, r.s);
   }
-  static void turn_columns(matrix<T> x, index i, index from, index end, double c, T s) {
-    if (from < end) rot(end - from, &x(from, i + 1), 1, &x(from, i), 1, c, s);
+  static void turn_columns(matrix<T> x, index i, index from, index end, const auto& r) {
+    if (from < end) rot(end - from, &x(from, i + 1), 1, &x(from, i), 1, r.c, r.s);
   }
 
-  // Can an element beside the diagonal be left out, given the one below the diagonal and that on it?
-  bool negligible_beside(double beside, double below, double diagonal) const {
+  // Can H(j, j - 1) be left out, where T(j, j) = 0?
+  bool nearly_split(index j) const {
+    double beside = magnitude(h(j, j - 1)), diagonal = magnitude(h(j, j));
     if constexpr (!is_complex<T>) bring_to_one(beside, diagonal);
-    return beside * (h_scale * below) <= diagonal * (h_scale * h_negligible);
+    return beside * (h_scale * magnitude(h(j + 1, j))) <= diagonal * (h_scale * h_negligible);
   }
 
   void chase_zero_down(index j);
   index drop_rows(index j, bool above);
-  void deflate_infinite();
-  enum class found { block, eigenvalue, infinite };
-  found isolate(index& first);
+  index deflate_infinite();
+  index isolate();
   // A NaN that decides on the shift spreads in every sweep, and never goes away.
   bool hopeless() const {
     double sum = 0;
@@ -77,17 +71,13 @@ class qz_pair {
       sum += magnitude(x(0, 0)) + magnitude(x(1, 0)) + magnitude(x(0, 1)) + magnitude(x(1, 1));
     return std::isnan(sum);
   }
-
-  // Goes on to the rows before `end`. False: there are none.
-  bool go_on(index end) {
+  // Goes on with the rows before `end`: the eigenvalues from there on are known.
+  void go_on(index end) {
     last = end - 1;
-    if (last < lowest) return false;
     sweeps = 0, exceptional_shift = T(0);
-    if (!schur) {
-      columns = end;
-      if (first_row > last) first_row = lowest;
-    }
-    return true;
+    if (schur) return;
+    columns = end;
+    if (first_row > last) first_row = lowest;
   }
 
   // Takes H(j + 1, j - 1) away.
@@ -106,13 +96,13 @@ void qz_pair<T>::chase_zero_down(index j) {
   for (; j < last; ++j) {
     const rotation<T> rows = lartg(t(j, j + 1), t(j + 1, j + 1));
     t(j, j + 1) = rows.r, t(j + 1, j + 1) = T(0);
-    turn_rows(t, j, j + 2, rows);
-    turn_rows(h, j, j - 1, rows);
+    turn_rows(t, j, j + 2, columns, rows);
+    turn_rows(h, j, j - 1, columns, rows);
     factors.turn_rows(j, rows);
     const rotation<T> back = lartg(h(j + 1, j), h(j + 1, j - 1));
     h(j + 1, j) = back.r, h(j + 1, j - 1) = T(0);
-    turn_columns(h, j - 1, first_row, j + 1, back.c, back.s);
-    turn_columns(t, j - 1, first_row, j, back.c, back.s);
+    turn_columns(h, j - 1, first_row, j + 1, back);
+    turn_columns(t, j - 1, first_row, j, back);
     factors.turn_columns(j - 1, back);
   }
 }
@@ -124,8 +114,8 @@ index qz_pair<T>::drop_rows(index j, bool above) {
   for (; j < last; ++j) {
     const rotation<T> rows = lartg(h(j, j), h(j + 1, j));
     h(j, j) = rows.r, h(j + 1, j) = T(0);
-    turn_rows(h, j, j + 1, rows);
-    turn_rows(t, j, j + 1, rows);
+    turn_rows(h, j, j + 1, columns, rows);
+    turn_rows(t, j, j + 1, columns, rows);
     factors.turn_rows(j, rows);
     if (above) h(j, j - 1) = mul(rows.c, h(j, j - 1));
     above = false;
@@ -135,42 +125,47 @@ index qz_pair<T>::drop_rows(index j, bool above) {
   return last + 1;
 }
 
-// Isolates the last block to work on, or an eigenvalue that is already there: what is negligible becomes 0, and a zero
-// on the diagonal of T leaves the block.
+// T(last, last) = 0: a rotation of columns takes away what H has beside its last diagonal element, and row `last` is a
+// block of its own. Returns that row.
 template <class T>
-typename qz_pair<T>::found qz_pair<T>::isolate(index& first) {
+index qz_pair<T>::deflate_infinite() {
+  const rotation<T> r = lartg(h(last, last), h(last, last - 1));
+  h(last, last) = r.r, h(last, last - 1) = T(0);
+  for (const matrix<T>& x : {h, t}) turn_columns(x, last - 1, first_row, last, r);
+  if (factors.keeps()) {
+    factors.at(last - 1) = {rotation<T>{1, T(0)}, r};
+    factors.keep(last - 1, last);
+  } else {
+    factors.turn_columns(last - 1, r);
+  }
+  return last;
+}
+
+// Returns the first row of the last block: of `last` itself where an eigenvalue is already there. What is negligible
+// becomes 0, and a zero on the diagonal of T leaves the block.
+template <class T>
+index qz_pair<T>::isolate() {
   const auto split = [&](index j) {
     if (j == lowest) return true;
     if (!(magnitude(h(j, j - 1)) <= h_negligible)) return false;
     h(j, j - 1) = T(0);
     return true;
   };
-  if (split(last)) return found::eigenvalue;
-  if (modulus(t(last, last)) <= t_negligible) return t(last, last) = T(0), found::infinite;
+  if (split(last)) return last;
+  if (modulus(t(last, last)) <= t_negligible) return t(last, last) = T(0), deflate_infinite();
   for (index j = last - 1;; --j) {
     const bool begins = split(j);
-    if (modulus(t(j, j)) < t_negligible) {
-      t(j, j) = T(0);
-      const bool nearly =
-          !begins && negligible_beside(magnitude(h(j, j - 1)), magnitude(h(j + 1, j)), magnitude(h(j, j)));
-      factors.apply();
-      if (!begins && !nearly) return chase_zero_down(j), found::infinite;
-      first = drop_rows(j, nearly);
-      return first < last ? found::block : first == last ? found::eigenvalue : found::infinite;
+    if (!(modulus(t(j, j)) < t_negligible)) {
+      if (begins) return j;
+      continue;
     }
-    if (begins) return first = j, found::block;
+    t(j, j) = T(0);
+    const bool nearly = !begins && nearly_split(j);
+    factors.apply();
+    if (!begins && !nearly) return chase_zero_down(j), deflate_infinite();
+    const index first = drop_rows(j, nearly);
+    return first <= last ? first : deflate_infinite();
   }
-}
-
-// T(last, last) = 0: a rotation of columns takes away what H has beside its last diagonal element.
-template <class T>
-void qz_pair<T>::deflate_infinite() {
-  const rotation<T> r = lartg(h(last, last), h(last, last - 1));
-  h(last, last) = r.r, h(last, last - 1) = T(0);
-  for (const matrix<T>& x : {h, t}) turn_columns(x, last - 1, first_row, last, r.c, r.s);
-  if (!factors.keeps()) return factors.turn_columns(last - 1, r);
-  factors.at(last - 1) = {{1, T(0)}, {r.c, r.s}};
-  factors.keep(last - 1, last);
 }
 
 // Turns rows j and j + 1 before column `end`, and columns so that T stays triangular.
@@ -181,11 +176,11 @@ void qz_pair<T>::turn(index j, const rotation<T>& rows, index end) {
   const rotation<T> back = lartg(t(j + 1, j + 1), t(j + 1, j));
   t(j + 1, j + 1) = back.r, t(j + 1, j) = T(0);
   // What the rest of the sweep does not read can wait.
-  turn_columns(h, j, factors.keeps() ? j + 1 : first_row, at_most(j + 2, last) + 1, back.c, back.s);
+  turn_columns(h, j, factors.keeps() ? j + 1 : first_row, at_most(j + 2, last) + 1, back);
   if (factors.keeps()) {
-    factors.at(j) = {{rows.c, rows.s}, {back.c, back.s}};
+    factors.at(j) = {rows, back};
   } else {
-    turn_columns(t, j, first_row, j + 1, back.c, back.s);
+    turn_columns(t, j, first_row, j + 1, back);
     factors.turn_rows(j, rows), factors.turn_columns(j, back);
   }
 }
@@ -209,24 +204,33 @@ void qz_pair<T>::sweep_from(index begin, rotation<T> rows) {
   }
   if (!factors.keeps()) return;
   for (const matrix<T>& x : {t, h})
-    for (index j = begin; j < last; ++j) {
-      const auto& [c, s] = factors.at(j).columns;
-      turn_columns(x, j, first_row, j + 1, c, s);
-    }
+    for (index j = begin; j < last; ++j) turn_columns(x, j, first_row, j + 1, factors.at(j).columns);
   factors.keep(begin, last);
 }
 
-// All eigenvalues by such an iteration; those outside of the part to reduce stand on the diagonals already.
+// Finds all eigenvalues. An iteration adds to the pair what real and complex ones do in their own way: step(row) works
+// on the block that begins there, finish(row) completes a single eigenvalue. Outside of the part to reduce these stand
+// on the diagonals already.
 template <class Iteration, class T>
 int solve_pair(bool schur, index n, index first, index end, matrix<T> h, matrix<T> t, const alpha_beta<T>& w,
                const matrix<T>& q, const matrix<T>& z) {
   const well_spaced near_h(part::full, n, n, h), near_t(part::full, n, n, t);
-  Iteration pair(schur, n, first, end, near_h.block, near_t.block, w, q, z);
-  pair.finish(end, n);
-  if (end > first)
-    if (const int info = pair.run()) return info;
-  pair.finish(0, first);
-  return 0;
+  Iteration pair{{schur, n, first, end - first, near_h.block, near_t.block, w, q, z}};
+  for (index j = end; j < n; ++j) pair.finish(j);
+  for (index left = pair.most_passes; pair.last >= first && left > 0; --left) {
+    const index row = pair.isolate();
+    if (row == pair.last) {
+      pair.finish(row), pair.go_on(row);
+      continue;
+    }
+    if (pair.hopeless()) break;
+    if (!schur) pair.first_row = row;
+    pair.step(row);
+  }
+  const bool complete = pair.last < first;
+  for (index j = 0; j < first && complete; ++j) pair.finish(j);
+  pair.factors.apply();
+  return complete ? 0 : static_cast<int>(pair.last + 1);
 }
 
 }  // namespace ruv

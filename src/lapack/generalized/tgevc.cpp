@@ -6,41 +6,44 @@
 namespace ruv {
 namespace {
 
-class triangular_pair : pencil<cplx> {
-  pencil_value<cplx> w;
+// One eigenvector.
+class vector_of {
+  const pencil<cplx>& pair;
+  const pencil_value<cplx>& w;
+  cplx* const x;
 
-  void scale(cplx* x, index count, double factor) const {
-    for (index i = 0; i < count; ++i) x[i] = mul(factor, x[i]);
+  void scale(index from, index end, double factor) const {
+    for (index i = from; i < end; ++i) x[i] = mul(factor, x[i]);
   }
-  cplx diagonal(index j) const {
-    const cplx d = mul(w.a, s(j, j)) - cmul(w.b, p(j, j));
+  cplx diagonal(index k) const {
+    const cplx d = mul(w.a, pair.s(k, k)) - cmul(w.b, pair.p(k, k));
     return magnitude(d) <= w.least ? cplx(w.least) : d;
   }
 
  public:
-  using pencil::pencil;
-  bool choose(index j) { return pencil::choose(j, w); }
-  void left(index j, cplx* x) const;
-  void right(index j, cplx* x) const;
+  vector_of(const pencil<cplx>& pair, const pencil_value<cplx>& w, cplx* x) : pair(pair), w(w), x(x) {}
+  void left(index j) const;
+  void right(index j) const;
 };
 
 // Forward from row j; the rows above are 0. The sums must stay in range before a and b are multiplied in.
-void triangular_pair::left(index j, cplx* x) const {
+void vector_of::left(index j) const {
   double size = 1;
-  std::fill_n(x, n, cplx(0));
+  std::fill_n(x, pair.n, cplx(0));
   x[j] = cplx(1);
-  for (index k = j + 1; k < n; ++k) {
-    if (std::max({s_sums[k], p_sums[k], growth(k, w)}) > large * (1 / size)) scale(x + j, k - j, 1 / size), size = 1;
+  for (index k = j + 1; k < pair.n; ++k) {
+    if (std::max({pair.s_sums[k], pair.p_sums[k], pair.growth(k, w)}) > pair.large * (1 / size))
+      scale(j, k, 1 / size), size = 1;
     cplx s_sum(0), p_sum(0);
     for (index i = j; i < k; ++i) {
-      s_sum = s_sum + cmul(conj(s(i, k)), x[i]);
-      p_sum = p_sum + cmul(conj(p(i, k)), x[i]);
+      s_sum = s_sum + cmul(conj(pair.s(i, k)), x[i]);
+      p_sum = p_sum + cmul(conj(pair.p(i, k)), x[i]);
     }
     cplx sum = mul(w.a, s_sum) - cmul(conj(w.b), p_sum);
     const cplx d = conj(diagonal(k));
-    if (magnitude(d) < 1 && magnitude(sum) >= large * magnitude(d)) {
+    if (magnitude(d) < 1 && magnitude(sum) >= pair.large * magnitude(d)) {
       const double down = 1 / magnitude(sum);
-      scale(x + j, k - j, down);
+      scale(j, k, down);
       size *= down, sum = mul(down, sum);
     }
     x[k] = ladiv(-sum, d);
@@ -49,19 +52,20 @@ void triangular_pair::left(index j, cplx* x) const {
 }
 
 // Backward from row j; the rows below are 0. Here a x and b x come first, and must stay in range.
-void triangular_pair::right(index j, cplx* x) const {
-  std::fill_n(x, n, cplx(0));
-  for (index i = 0; i < j; ++i) x[i] = mul(w.a, s(i, j)) - cmul(w.b, p(i, j));
+void vector_of::right(index j) const {
+  std::fill_n(x, pair.n, cplx(0));
+  for (index i = 0; i < j; ++i) x[i] = mul(w.a, pair.s(i, j)) - cmul(w.b, pair.p(i, j));
   x[j] = cplx(1);
   for (index k = j - 1; k >= 0; --k) {
     const cplx d = diagonal(k);
-    if (magnitude(d) < 1 && magnitude(x[k]) >= large * magnitude(d)) scale(x, j + 1, 1 / magnitude(x[k]));
+    if (magnitude(d) < 1 && magnitude(x[k]) >= pair.large * magnitude(d)) scale(0, j + 1, 1 / magnitude(x[k]));
     x[k] = ladiv(-x[k], d);
     if (k == 0) break;
     const double size = magnitude(x[k]);
-    if (size > 1 && std::max({w.a_size, w.b_size, growth(k, w)}) >= large * (1 / size)) scale(x, j + 1, 1 / size);
+    if (size > 1 && std::max({w.a_size, w.b_size, pair.growth(k, w)}) >= pair.large * (1 / size))
+      scale(0, j + 1, 1 / size);
     const cplx by_s = mul(w.a, x[k]), by_p = cmul(w.b, x[k]);
-    for (index i = 0; i < k; ++i) x[i] = x[i] + cmul(by_s, s(i, k)) - cmul(by_p, p(i, k));
+    for (index i = 0; i < k; ++i) x[i] = x[i] + cmul(by_s, pair.s(i, k)) - cmul(by_p, pair.p(i, k));
   }
 }
 
@@ -79,43 +83,24 @@ void normalised(index n, const cplx* x, range rows, cplx* to) {
     for (index i = rows.first; i < rows.end(); ++i) to[i] = mul(1 / size, x[i]);
 }
 
-void find_vectors(which_vectors which, const int* selected, index m, index n, matrix<const cplx> s,
-                  matrix<const cplx> p, matrix<cplx> vl, matrix<cplx> vr, cplx* work, double* real_work) {
-  triangular_pair pair(n, s, p, real_work);
-  cplx *const x = work, *const carried = work + n;
-  const bool carry = which == which_vectors::carried_back;
-  for (const bool left : {true, false}) {
-    const matrix<cplx> v = left ? vl : vr;
-    if (!v) continue;
-    // A vector takes the place of a column of Q or Z that no later one needs.
-    index column = left ? -1 : m;
-    for (index i = 0; i < n; ++i) {
-      const index j = left ? i : n - 1 - i;
-      if (which == which_vectors::selected && !selected[j]) continue;
-      column += left ? 1 : -1;
-      cplx* const to = v.column(column);
-      if (!pair.choose(j)) {
-        std::fill_n(to, n, cplx(0));
-        to[column] = cplx(1);  // no vector: it marks its column, and is not multiplied
-        continue;
-      }
-      left ? pair.left(j, x) : pair.right(j, x);
-      const range rows = left ? range{j, n - j} : range{0, j + 1};
-      if (carry) gemv(op::none, n, rows.count, cplx(1), v.block(0, rows.first), x + rows.first, 1, cplx(0), carried, 1);
-      normalised(n, carry ? carried : x, carry ? range{0, n} : rows, to);
-    }
-  }
-}
-
 }  // namespace
 
 int tgevc(which_vectors which, const int* selected, index m, index n, matrix<const cplx> s, matrix<const cplx> p,
           matrix<cplx> vl, matrix<cplx> vr, cplx* work, double* real_work) {
-  if (n == 0) return 0;
-  solve_in_range(n, s, p, [&](matrix<const cplx> s, matrix<const cplx> p) {
-    find_vectors(which, selected, m, n, s, p, vl, vr, work, real_work);
-  });
-  return 0;
+  const auto find = [=](const pencil<cplx>& pair, side at, range block, matrix<cplx> v, index column) {
+    const index j = block.first;
+    pencil_value<cplx> w;
+    if (!pair.choose(j, w)) return mark(n, v, column);
+    cplx *const x = work, *const carried = work + n;
+    const vector_of vector(pair, w, x);
+    const bool left = at == side::left, carry = which == which_vectors::carried_back;
+    left ? vector.left(j) : vector.right(j);
+    const range rows = left ? range{j, n - j} : range{0, j + 1};
+    if (carry) gemv(op::none, n, rows.count, cplx(1), v.block(0, rows.first), x + rows.first, 1, cplx(0), carried, 1);
+    normalised(n, carry ? carried : x, carry ? range{0, n} : rows, v.column(column));
+    return 0;
+  };
+  return find_vectors(which, selected, m, n, s, p, vl, vr, real_work, find);
 }
 
 }  // namespace ruv

@@ -26,7 +26,7 @@ class vector_of {
                  order == 2 ? pair.p(k + 1, k + 1) : 0, right, w.b);
   }
   void begin(side at, range own);
-  void take_over(index k);
+  void take_over(range known);
 
  public:
   vector_of(const pencil<double>& pair, const pencil_value<V>& w, V* x) : pair(pair), w(w), x(x) {}
@@ -41,12 +41,14 @@ V minus_quotient(V x, double d) {
   return mul(-1 / (d / safe_minimum), mul(1 / safe_minimum, x));
 }
 
-// The rows of the eigenvalue itself.
+// The rows of the eigenvalue itself. In a block of order 2 the larger element becomes 1, and an equation gives the
+// other: that with S(k + 1, k) gives v, the other one u.
 template <class V>
 void vector_of<V>::begin(side at, range own) {
   std::fill_n(x, pair.n, V(0));
   const index k = own.first;
-  if (own.count == 1) return void(x[k] = V(1));
+  x[k] = V(1);
+  if (own.count == 1) return;
   const index u = at == side::left ? k : k + 1, v = 2 * k + 1 - u;
   const double beside = w.a * pair.s(k + 1, k), size = magnitude(diagonal(u));
   if (at == side::left ? std::fabs(beside) > size : std::fabs(beside) >= size)
@@ -62,7 +64,7 @@ void vector_of<V>::left(range own) {
   begin(side::left, own);
   const index first = own.first;
   for (index k = own.end(), order; k < pair.n; k += order) {
-    order = pair.joined(k + 1) ? 2 : 1;
+    order = block_at(pair.n, pair.s, k).count;
     double size = 0;
     for (index l = k; l < k + order; ++l) size = std::max({size, pair.s_sums[l], pair.p_sums[l], pair.growth(l, w)});
     const double down = 1 / std::max(1.0, most);
@@ -84,13 +86,14 @@ void vector_of<V>::left(range own) {
   }
 }
 
-// Takes what is known of row k to the other side of the equations above.
+// Takes what is known of a block to the other side of the equations above.
 template <class V>
-void vector_of<V>::take_over(index k) {
-  const index above = pair.joined(k) ? k - 1 : k;
-  const V by_s = mul(-w.a, x[k]), by_p = mul(w.b, x[k]);
-  const double *const s = pair.s.column(k), *const p = pair.p.column(k);
-  for (index i = 0; i < above; ++i) x[i] = x[i] + mul(s[i], by_s) + mul(p[i], by_p);
+void vector_of<V>::take_over(range known) {
+  for (index k = known.first; k < known.end(); ++k) {
+    const V by_s = mul(-w.a, x[k]), by_p = mul(w.b, x[k]);
+    const double *const s = pair.s.column(k), *const p = pair.p.column(k);
+    for (index i = 0; i < known.first; ++i) x[i] = x[i] + mul(s[i], by_s) + mul(p[i], by_p);
+  }
 }
 
 // Backward; the rows below are 0.
@@ -98,9 +101,9 @@ template <class V>
 void vector_of<V>::right(range own) {
   begin(side::right, own);
   const index end = own.end();
-  for (index k = own.first; k < end; ++k) take_over(k);
+  take_over(own);
   for (index k = own.first, order; k > 0;) {
-    order = pair.joined(k - 1) ? 2 : 1;
+    order = block_at(pair.n, pair.s, k - 1).count;
     k -= order;
     const V right[2] = {x[k], x[k + order - 1]};
     const small_solution<V> found = solve(false, k, order, right);
@@ -113,7 +116,7 @@ void vector_of<V>::right(range own) {
     for (index l = k; l < k + order; ++l) size = std::max(size, pair.growth(l, w));
     const double down = 1 / std::max(1.0, most);
     if (size > pair.large * down) scale(0, end, down);
-    for (index l = k; l < k + order; ++l) take_over(l);
+    take_over({k, order});
   }
 }
 
@@ -134,77 +137,51 @@ bool choose_pair(const pencil<double>& pair, index k, pencil_value<cplx>& w) {
   return true;
 }
 
-// Puts a vector into as many columns as it has parts, or what the matrix there makes of it, and makes its largest
-// element 1.
+// Puts a vector into as many columns of v as it has parts, or with `carry` what the matrix there makes of it, and makes
+// its largest element 1. work: n elements for each part.
 template <class V>
-void store(index n, const V* x, range rows, matrix<double> carried_by, double* carried, double* to, index ld) {
+void store(index n, const V* x, range rows, bool carry, matrix<double> v, index column, double* work) {
   constexpr index parts = sizeof(V) / sizeof(double);
   const double* const each = reinterpret_cast<const double*>(x);
-  for (index part = 0; part < parts; ++part) {
-    double* const column = carried + part * n;
-    if (carried_by)
-      gemv(op::none, n, rows.count, 1.0, carried_by.block(0, rows.first), each + parts * rows.first + part, parts, 0.0,
-           column, 1);
+  const matrix<double> found{work, n};
+  for (index part = 0; part < parts; ++part)
+    if (carry)
+      gemv(op::none, n, rows.count, 1.0, v.block(0, rows.first), each + parts * rows.first + part, parts, 0.0,
+           found.column(part), 1);
     else
-      copy(n, each + part, parts, column, 1);
-  }
+      copy(n, each + part, parts, found.column(part), 1);
   double size = 0;
   for (index i = 0; i < n; ++i)
-    size = std::max(size, std::fabs(carried[i]) + (parts > 1 ? std::fabs(carried[n + i]) : 0));
+    size = std::max(size, std::fabs(found(i, 0)) + (parts > 1 ? std::fabs(found(i, 1)) : 0));
   const double by = size > safe_minimum ? 1 / size : 1;
   for (index part = 0; part < parts; ++part)
-    for (index i = 0; i < n; ++i) to[i + part * ld] = by * carried[i + part * n];
-}
-
-int find_vectors(which_vectors which, const int* selected, index m, index n, matrix<const double> s,
-                 matrix<const double> p, matrix<double> vl, matrix<double> vr, double* work) {
-  const pencil<double> pair(n, s, p, work);
-  double *const x = work + 2 * n, *const carried = work + 4 * n;
-  for (const side at : {side::left, side::right}) {
-    const bool left = at == side::left;
-    const matrix<double> v = left ? vl : vr;
-    if (!v) continue;
-    const auto compute = [&]<class V>(const pencil_value<V>& w, range own, double* to) {
-      V* const element = reinterpret_cast<V*>(x);
-      vector_of<V> vector(pair, w, element);
-      left ? vector.left(own) : vector.right(own);
-      const range rows = left ? range{own.first, n - own.first} : range{0, own.end()};
-      store(n, element, rows, which == which_vectors::carried_back ? v : matrix<double>{}, carried, to, v.ld);
-    };
-    // A vector takes the place of columns of Q or Z that no later one needs.
-    index column = left ? 0 : m;
-    for (index next = left ? 0 : n, order; left ? next < n : next > 0; next += left ? order : -order) {
-      order = pair.joined(left ? next + 1 : next - 1) ? 2 : 1;
-      const index k = left ? next : next - order;
-      if (which == which_vectors::selected && !selected[k] && !selected[k + order - 1]) continue;
-      if (!left) column -= order;
-      double* const to = v.column(column);
-      pencil_value<double> single;
-      pencil_value<cplx> complex;
-      if (order == 2) {
-        if (!choose_pair(pair, k, complex)) return static_cast<int>(k + 1);
-        if (left) complex.b = conj(complex.b);
-        compute(complex, {k, 2}, to);
-      } else if (pair.choose(k, single)) {
-        compute(single, {k, 1}, to);
-      } else {
-        std::fill_n(to, n, 0.0);
-        to[column] = 1;  // no vector: it marks its column, and is not multiplied
-      }
-      if (left) column += order;
-    }
-  }
-  return 0;
+    for (index i = 0; i < n; ++i) v(i, column + part) = by * found(i, part);
 }
 
 }  // namespace
 
 int tgevc(which_vectors which, const int* selected, index m, index n, matrix<const double> s, matrix<const double> p,
           matrix<double> vl, matrix<double> vr, double* work) {
-  if (n == 0) return 0;
-  return solve_in_range(n, s, p, [&](matrix<const double> s, matrix<const double> p) {
-    return find_vectors(which, selected, m, n, s, p, vl, vr, work);
-  });
+  const auto find = [=](const pencil<double>& pair, side at, range block, matrix<double> v, index column) {
+    const bool left = at == side::left;
+    const auto compute = [&]<class V>(const pencil_value<V>& w) {
+      V* const element = reinterpret_cast<V*>(work + 2 * n);
+      vector_of<V> vector(pair, w, element);
+      left ? vector.left(block) : vector.right(block);
+      const range rows = left ? range{block.first, n - block.first} : range{0, block.end()};
+      store(n, element, rows, which == which_vectors::carried_back, v, column, work + 4 * n);
+      return 0;
+    };
+    if (block.count == 2) {
+      pencil_value<cplx> w;
+      if (!choose_pair(pair, block.first, w)) return static_cast<int>(block.first + 1);
+      if (left) w.b = conj(w.b);
+      return compute(w);
+    }
+    pencil_value<double> w;
+    return pair.choose(block.first, w) ? compute(w) : mark(n, v, column);
+  };
+  return find_vectors(which, selected, m, n, s, p, vl, vr, work, find);
 }
 
 }  // namespace ruv

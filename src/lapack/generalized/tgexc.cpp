@@ -1,11 +1,65 @@
 // Moves a block along the diagonal of a generalized Schur form, one exchange of neighbours after another. An exchange
 // that would cost accuracy is refused, and leaves everything as it is.
+#include <cmath>
+#include <initializer_list>
+
 #include "core/blas.h"
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/auxiliary/norms.h"
 #include "lapack/auxiliary/rotations.h"
-#include "lapack/generalized/exchange.h"
+#include "lapack/auxiliary/scalar.h"
+#include "lapack/generalized/generalized.h"
+#include "lapack/generalized/sylvester.h"
+#include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
 namespace {
+
+// Copies of the diagonal blocks that are to be exchanged: it is tried on them first, and judged by one norm for both.
+// Blocks that differ much in size, or whose products would leave the range, are therefore brought next to 1, each by a
+// power of 2; that does not change what exchanges their eigenvalues.
+template <class T, index Most>
+class block_pair {
+  alignas(64) T elements[2 * Most * Most] = {};
+
+ public:
+  int s_exponent = 0, t_exponent = 0;  // of what the copies have been multiplied with
+
+  matrix<T> s() { return {elements, Most}; }
+  matrix<T> t() { return {elements + Most * Most, Most}; }
+
+  block_pair(index order, matrix<const T> a, matrix<const T> b) {
+    for (index j = 0; j < order; ++j)
+      for (index i = 0; i < order; ++i) s()(i, j) = a(i, j), t()(i, j) = b(i, j);
+    const double s_size = lange<T>(norm::largest, order, order, s()),
+                 t_size = lange<T>(norm::largest, order, order, t());
+    const auto moderate = [](double size) { return size >= 0x1p-400 && size <= 0x1p400; };
+    if (moderate(s_size) && moderate(t_size) && s_size <= 1024 * t_size && t_size <= 1024 * s_size) return;
+    const auto next_to_1 = [](double size) { return size > 0 && std::isfinite(size) ? -std::ilogb(size) : 0; };
+    s_exponent = next_to_1(s_size), t_exponent = next_to_1(t_size);
+    scale(s_exponent, t_exponent);
+  }
+  void scale(int s_by, int t_by) {
+    for (index i = 0; i < Most * Most; ++i) {
+      elements[i] = times_power_of_2(elements[i], s_by);
+      elements[Most * Most + i] = times_power_of_2(elements[Most * Most + i], t_by);
+    }
+  }
+
+  double norm_of_both() const {
+    double scale = 0, sum = 1;
+    lassq(2 * Most * Most, elements, 1, scale, sum);
+    return scale * std::sqrt(sum);
+  }
+  // How far an exchange may be off.
+  double allowed() const { return std::fmax(20 * precision * norm_of_both(), least_pivot); }
+  // Is this, turned back, what the blocks were?
+  bool restores(const block_pair& before, double allowed) const {
+    block_pair difference = *this;
+    for (index i = 0; i < 2 * Most * Most; ++i) difference.elements[i] = elements[i] - before.elements[i];
+    return difference.norm_of_both() <= allowed;
+  }
+};
 
 // A rotation of two columns that brings (f, g) to (r, 0) or (0, r).
 rotation<double> turn_columns(double f, double g) {
@@ -50,25 +104,135 @@ bool exchange(index n, index j, matrix<T> a, matrix<T> b, matrix<T> q, matrix<T>
   return true;
 }
 
+struct small_matrix {
+  alignas(64) double elements[16] = {};
+  operator matrix<double>() { return {elements, 4}; }
+};
+
+// x := op(f) x, or x op(f), for an m by n matrix. work: m n elements.
+void transform(side at, op trans, index m, index n, matrix<const double> f, matrix<double> x, double* work) {
+  const matrix<double> product{work, m};
+  if (at == side::left)
+    gemm(trans, op::none, m, n, m, 1.0, f, x, 0.0, product);
+  else
+    gemm(op::none, trans, m, n, n, 1.0, x, f, 0.0, product);
+  lacpy(part::full, m, n, product, x);
+}
+
+// left^T (S, T) right^T has the blocks in their new order, but for rounding errors in the lower left corner of S.
+struct candidate {
+  block_pair<double, 4> blocks;
+  small_matrix left, right;
+};
+
+// Makes T triangular again, from one of its sides. Returns the length of what S has in its corner.
+double finish(side at, index n1, index n2, candidate& c) {
+  const index m = n1 + n2;
+  const matrix<double> s = c.blocks.s(), t = c.blocks.t(), left = c.left, right = c.right;
+  double tau[4], work[4];
+  if (at == side::right) {
+    gerq2(m, m, t, tau, work);
+    orm2<double>(direction::backward, along::rows, side::right, op::trans, m, m, m, t, tau, s, work);
+    orm2<double>(direction::backward, along::rows, side::left, op::none, m, m, m, t, tau, right, work);
+  } else {
+    geqr2(m, m, t, tau, work);
+    orm2<double>(direction::forward, along::columns, side::left, op::trans, m, m, m, t, tau, s, work);
+    orm2<double>(direction::forward, along::columns, side::right, op::none, m, m, m, t, tau, left, work);
+  }
+  return lange<double>(norm::frobenius, n1, n2, s.block(n2, 0));
+}
+
+// Finds S and T with their blocks exchanged, and both factors. With the solution of S11 R - L S22 = S12 and
+// T11 R - L T22 = T12 the first columns of `left` are known, (-L; 1), and the last rows of `right`, (1 R). False: that
+// would cost accuracy.
+bool find(index n1, index n2, candidate& found) {
+  const index m = n1 + n2;
+  const block_pair<double, 4> before = found.blocks;
+  const double allowed = before.allowed();
+  const matrix<double> s = found.blocks.s(), t = found.blocks.t(), left = found.left, right = found.right;
+  double tau[4], work[16];
+  int starts[10];
+
+  const matrix<double> r = right.block(n2, n1);
+  lacpy(part::full, n1, n2, s.block(0, n1), r);
+  lacpy(part::full, n1, n2, t.block(0, n1), left);
+  const double scale = tgsyl(op::none, {n1, n2, s, s.block(n1, n1), r, t, t.block(n1, n1), left}, starts).scale;
+  for (index j = 0; j < n2; ++j) scal(n1, -1.0, left.column(j), 1), left(n1 + j, j) = scale;
+  geqr2(m, n2, left, tau, work), org2(direction::forward, along::columns, m, m, n2, left, tau, work);
+  for (index j = 0; j < n1; ++j) right(n2 + j, j) = scale;
+  gerq2(n1, m, right.block(n2, 0), tau, work), org2(direction::backward, along::rows, m, m, n1, right, tau, work);
+  for (const matrix<double>& x : {s, t})
+    transform(side::left, op::trans, m, m, left, x, work), transform(side::right, op::trans, m, m, right, x, work);
+
+  candidate other = found;
+  const double rest = finish(side::right, n1, n2, found), other_rest = finish(side::left, n1, n2, other);
+  if (other_rest <= rest && other_rest <= allowed)
+    found = other;
+  else if (!(rest < allowed))
+    return false;
+  laset<double>(part::lower, m - 1, m - 1, 0, 0, t.block(1, 0));
+
+  block_pair<double, 4> back = found.blocks;
+  for (const matrix<double>& x : {back.s(), back.t()})
+    transform(side::left, op::none, m, m, left, x, work), transform(side::right, op::none, m, m, right, x, work);
+  laset<double>(part::full, n1, n2, 0, 0, s.block(n2, 0));
+  return back.restores(before, allowed);
+}
+
+// Exchanges the blocks of orders n1 and n2, not both 1, from row j on. False: refused. work: 4 n + 16 elements.
+bool exchange(index n, index j, index n1, index n2, matrix<double> a, matrix<double> b, matrix<double> q,
+              matrix<double> z, double* work) {
+  const index m = n1 + n2, behind = j + m;
+  const matrix<double> a_block = a.block(j, j), b_block = b.block(j, j);
+  candidate found{{m, a_block, b_block}, {}, {}};
+  if (!find(n1, n2, found)) return false;
+  found.blocks.scale(-found.blocks.s_exponent, -found.blocks.t_exponent);
+  lacpy(part::full, m, m, found.blocks.s(), a_block);
+  lacpy(part::full, m, m, found.blocks.t(), b_block);
+
+  // The blocks of order 2 in their standard form, and what stands above the lower of them.
+  small_matrix room[2];
+  const matrix<double> w = room[0], v = room[1], left = found.left, right = found.right;
+  for (const range block : {range{0, n2}, range{n2, n1}}) {
+    const index i = block.first;
+    w(i, i) = v(i, i) = 1;
+    if (block.count == 1) continue;
+    const standard_pair form = lagv2(a_block.block(i, i), b_block.block(i, i));
+    for (const auto& [x, r] : {std::pair{w, form.left}, {v, form.right}})
+      x(i, i) = x(i + 1, i + 1) = r.c, x(i + 1, i) = r.s, x(i, i + 1) = -r.s;
+  }
+  for (const matrix<double>& x : {a_block, b_block}) {
+    transform(side::left, op::trans, n2, n1, w, x.block(0, n2), work);
+    transform(side::right, op::none, n2, n1, v.block(n2, n2), x.block(0, n2), work);
+  }
+  transform(side::right, op::none, m, m, w, left, work);
+  transform(side::left, op::trans, m, m, right, v, work);
+
+  if (q) transform(side::right, op::none, n, m, left, q.block(0, j), work);
+  if (z) transform(side::right, op::none, n, m, v, z.block(0, j), work);
+  for (const matrix<double>& x : {a, b}) {
+    if (behind < n) transform(side::left, op::trans, m, n - behind, left, x.block(j, behind), work);
+    if (j > 0) transform(side::right, op::none, j, m, v, x.block(0, j), work);
+  }
+  return true;
+}
+
 }  // namespace
 
 moved tgexc(index n, matrix<double> a, matrix<double> b, matrix<double> q, matrix<double> z, index from, index to,
             double* work) {
   return move_block(n, a, from, to, [&](index j, index n1, index n2) {
-    return n1 == 1 && n2 == 1 ? exchange(n, j, a, b, q, z) : tgex2(n, j, n1, n2, a, b, q, z, work);
+    return n1 == 1 && n2 == 1 ? exchange(n, j, a, b, q, z) : exchange(n, j, n1, n2, a, b, q, z, work);
   });
 }
 
 int tgexc(index n, matrix<cplx> a, matrix<cplx> b, matrix<cplx> q, matrix<cplx> z, index from, index& to) {
   if (n <= 1 || from == to) return 0;
-  const index step = from < to ? 1 : -1, last = from < to ? to - 1 : to;
-  for (index j = from < to ? from : from - 1;; j += step) {
-    const bool exchanged = exchange(n, j, a, b, q, z);
-    if (!exchanged || j == last) {
-      to = j;
-      return !exchanged;
-    }
-  }
+  const bool down = from < to;
+  const index last = down ? to - 1 : to;
+  for (to = down ? from : from - 1; exchange(n, to, a, b, q, z); to += down ? 1 : -1)
+    if (to == last) return 0;
+  return 1;
 }
 
 }  // namespace ruv

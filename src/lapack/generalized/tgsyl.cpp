@@ -25,22 +25,26 @@ index cut(index n, index size, matrix<const double> t, int* starts) {
   return count;
 }
 
-// z := z + alpha op(x) op(y), one of them a solved block that stands on that side. Blocks of `size` 1 are single
+// z := z + x op(y) for a solved block x on the left, or z - op(x) y for a solved block y. Blocks of `size` 1 are single
 // diagonal blocks, at most 2 by 2, and take what is cheapest for their shape.
-void add_product(index size, side solved, op x_op, op y_op, index m, index n, index k, double alpha,
-                 matrix<const double> x, matrix<const double> y, matrix<double> z) {
+void take_over(index size, side solved, op trans, index m, index n, index k, matrix<const double> x,
+               matrix<const double> y, matrix<double> z) {
   if (m == 0 || n == 0) return;
-  const index across = solved == side::left ? m : n;
-  if (size > 1 || (k > 1 && across > 1)) return gemm(x_op, y_op, m, n, k, alpha, x, y, 1.0, z);
+  const bool left = solved == side::left;
+  const op x_op = left ? op::none : trans, y_op = left ? trans : op::none;
+  const index across = left ? m : n;
+  const double sign = left ? 1 : -1;
   const op_matrix<const double> u(x, x_op), v(y, y_op);
-  if (across > 1)
-    gerc(m, n, alpha, u.data, u.row_step, v.data, v.column_step, z);
-  else if (solved == side::left)
-    for (index l = 0; l < k; ++l) axpy(n, alpha * u(0, l), v.at(l, 0), v.column_step, z.data, z.ld);
+  if (size > 1 || (k > 1 && across > 1))
+    gemm(x_op, y_op, m, n, k, sign, x, y, 1.0, z);
+  else if (across > 1)
+    gerc(m, n, sign, u.data, u.row_step, v.data, v.column_step, z);
+  else if (left)
+    for (index l = 0; l < k; ++l) axpy(n, x(0, l), v.at(l, 0), v.column_step, z.data, z.ld);
   else if (k == 1)
-    axpy(m, alpha * v(0, 0), u.data, u.row_step, z.data, 1);
+    axpy(m, -y(0, 0), u.data, u.row_step, z.data, 1);
   else
-    gemv(x_op, x_op == op::none ? m : k, x_op == op::none ? k : m, alpha, x, y.data, 1, 1.0, z.data, 1);
+    gemv(trans, trans == op::none ? m : k, trans == op::none ? k : m, -1.0, x, y.data, 1, 1.0, z.data, 1);
 }
 
 class solver {
@@ -93,45 +97,40 @@ double solver::solve_one(const sylvester& s) {
 double solver::solve(const sylvester& s, index size, int* starts) {
   const index p = cut(s.m, size, s.a, starts), q = cut(s.n, size, s.b, starts + p + 1);
   int *const column_starts = starts + p + 1, *const rest = column_starts + q + 1;
+  const bool plain = trans == op::none;
   double scale = 1;
-  const auto solve_block = [&](index i, index i_end, index j, index j_end) {
-    const index m = i_end - i, n = j_end - j;
+  for (index step = 0; step < p * q; ++step) {
+    const index row = plain ? p - 1 - step % p : step / q, column = plain ? step / p : q - 1 - step % q;
+    const index i = starts[row], m = starts[row + 1] - i, j = column_starts[column], n = column_starts[column + 1] - j;
     const matrix<double> r = s.c.block(i, j), l = s.f.block(i, j);
     const sylvester block{m, n, s.a.block(i, i), s.b.block(j, j), r, s.d.block(i, i), s.e.block(j, j), l};
     const double local = size > 1 ? solve(block, 1, rest) : solve_one(block);
     if (local != 1) {
-      for (const matrix<double>& x : {s.c, s.f})
-        for (index k = 0; k < s.n; ++k) {
-          const bool beside = k >= j && k < j_end;
-          scal(beside ? i : s.m, local, x.column(k), 1);
-          if (beside) scal(s.m - i_end, local, &x(0, k) + i_end, 1);
-        }
+      for (index k = 0; k < s.n; ++k)
+        for (index h = 0; h < s.m; ++h)
+          if (h < i || h >= i + m || k < j || k >= j + n) s.c(h, k) *= local, s.f(h, k) *= local;
       scale *= local;
     }
-    const auto from_left = [&](matrix<const double> x, matrix<const double> y, matrix<double> z) {
-      if (trans == op::none)
-        add_product(size, side::left, trans, trans, m, s.n - j_end, n, 1, x, y.block(j, j_end), z.block(i, j_end));
-      else
-        add_product(size, side::left, op::none, trans, m, j, n, 1, x, y.block(0, j), z.block(i, 0));
+
+    // Other blocks of these columns, and of these rows, wait for this one.
+    const range rows = outside({i, m}, plain, s.m), columns = outside({j, n}, !plain, s.n);
+    const auto coefficient = [&](matrix<const double> x, index i, index j) {
+      return plain ? x.block(i, j) : x.block(j, i);
     };
-    const auto from_right = [&](matrix<const double> x, matrix<const double> y, matrix<double> z) {
-      if (trans == op::none)
-        add_product(size, side::right, trans, trans, i, n, m, -1, x.block(0, i), y, z.block(0, j));
-      else
-        add_product(size, side::right, trans, op::none, s.m - i_end, n, m, -1, x.block(i, i_end), y, z.block(i_end, j));
+    const auto to_rows = [&](matrix<const double> x, matrix<const double> y, matrix<double> z) {
+      take_over(size, side::right, trans, rows.count, n, m, coefficient(x, rows.first, i), y, z.block(rows.first, j));
     };
-    if (trans == op::none) {
-      from_right(s.a, r, s.c), from_right(s.d, r, s.f);
-      from_left(l, s.b, s.c), from_left(l, s.e, s.f);
+    const auto to_columns = [&](matrix<const double> x, matrix<const double> y, matrix<double> z) {
+      take_over(size, side::left, trans, m, columns.count, n, x, coefficient(y, j, columns.first),
+                z.block(i, columns.first));
+    };
+    if (plain) {
+      to_rows(s.a, r, s.c), to_rows(s.d, r, s.f);
+      to_columns(l, s.b, s.c), to_columns(l, s.e, s.f);
     } else {
-      from_left(r, s.b, s.f), from_left(l, s.e, s.f);
-      from_right(s.a, r, s.c), from_right(s.d, l, s.c);
+      to_columns(r, s.b, s.f), to_columns(l, s.e, s.f);
+      to_rows(s.a, r, s.c), to_rows(s.d, l, s.c);
     }
-  };
-  for (index step = 0; step < p * q; ++step) {
-    const index i = trans == op::none ? p - 1 - step % p : step / q,
-                j = trans == op::none ? step / p : q - 1 - step % q;
-    solve_block(starts[i], starts[i + 1], column_starts[j], column_starts[j + 1]);
   }
   return scale;
 }
