@@ -118,13 +118,7 @@ struct dot_products : gemm_arguments<double> {
   // R by C elements from (i, j) on, side by side through the depth.
   template <int R, int C>
   RUV_INLINE void block(index i, index j, index ahead) const {
-    const auto step = [&]<class V>(many<V, R * C> s, index l) {
-      for (int r = 0; r < R; ++r)
-        for (int q = 0; q < C; ++q)
-          s[r * C + q] = s[r * C + q] + load<V>(a.column(i + r), l) * load<V>(b.column(j + q), l);
-      return s;
-    };
-    const auto s = lane_sum<grouped<lanes, 0>>(many<double, R * C>{}, k, step, ahead);
+    const auto s = products_of_columns<R, C>(k, a.block(0, i), b.block(0, j), ahead);
     for (int r = 0; r < R; ++r)
       for (int q = 0; q < C; ++q) finish(i + r, j + q, s[r * C + q]);
   }

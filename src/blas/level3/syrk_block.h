@@ -80,14 +80,7 @@ class syrk_block {
       }
   }
   void single_row(index i, index j) const {
-    const auto sums = lane_sum<grouped<W, 0>>(
-        many<double, 4>{}, k,
-        [&]<class V>(many<V, 4> s, index l) {
-          const V x = load<V>(a.column(i), l);
-          for (int q = 0; q < 4; ++q) s[q] = s[q] + x * load<V>(a.column(j + q), l);
-          return s;
-        },
-        ahead_of(i));
+    const auto sums = products_of_columns<1, 4>(k, a.block(0, i), a.block(0, j), ahead_of(i));
     for (int q = 0; q < 4; ++q) add(i, j + q, sums[q]);
   }
   // The triangle of three columns on the diagonal.
