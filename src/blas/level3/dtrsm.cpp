@@ -114,7 +114,6 @@ void solve_side_by_side(const triangular_problem<double>& p, matrix<const double
 void solve_all_columns(const triangular_problem<double>& p) {
   const well_spaced a(part_of(p.half), p.order, p.order, p.a, p.trans == op::none && p.width >= 16);
   constexpr index few = 2048;
-  static_assert(largest_order(on_left, 1) * lanes <= few, "one vector of columns always has room");
   alignas(32) double own[few];
   const index wanted = p.order * 4 * lanes;
   const workspace<double> more(wanted > few && p.width > lanes ? wanted : 0);
@@ -138,7 +137,7 @@ void solve_on_left(const triangular_problem<double>& p) {
   const range first = open.cut(forward ? whole : p.order - whole, forward);
   const range all_columns{0, p.width};
   if (first.count > 0) solve_all_columns(p.block(first, all_columns));
-  if (first.count > 0 && open.count > 0) p.add(open, first, -1);
+  if (first.count > 0 && open.count > 0) p.add(open, first, all_columns, -1);
   if (open.count > 0) solve_all_columns(p.block(open, all_columns));
 }
 
@@ -149,11 +148,11 @@ void solve_on_right(const triangular_problem<double>& p) {
   const matrix<const double> a = near_a.block;
   for (const range rows : blocks(p.width, 64)) {
     const well_spaced b(part::full, rows.count, p.order, p.b.block(rows.first, 0), rows.count >= 16);
-    const triangular_problem<double> some{p.at, p.half, p.trans, p.unit, rows.count, p.order, a, b.block};
+    const triangular_problem<double> some{p.at, p.half, p.trans, p.unit, p.order, rows.count, a, b.block};
     for (index solved = 0; solved < p.order; ++solved) {
       const index j = forward ? solved : p.order - 1 - solved;
       const double reciprocal = p.unit == diag::unit ? 1 : 1 / a(j, j);
-      add_columns_to(j, {forward ? 0 : j + 1, solved}, forward, some, {0, rows.count}, -1,
+      add_columns_to(j, {forward ? 0 : j + 1, solved}, forward, some, -1,
                      [=]<class V>(V x) { return x * V(reciprocal); });
     }
   }
@@ -170,10 +169,12 @@ void dtrsm(side at, uplo half, op trans, diag unit, index m, index n, double alp
            matrix<double> b) {
   if (m <= 0 || n <= 0) return;
   if (alpha == 0) return scale(part::full, m, n, b, alpha);
-  const triangular_problem<double> whole(at, half, trans, unit, m, n, a, b);
+  const bool left = at == side::left;
+  const index order = left ? m : n, width = left ? n : m;
+  const triangular_problem<double> whole{at, half, trans, unit, order, width, {a.data, a.ld}, {b.data, b.ld}};
   if (unit == diag::non_unit && has_subnormal_diagonal(whole)) return trsm_plain(whole, alpha, subtract_dot);
   scale(part::full, m, n, b, alpha);
-  if (at == side::left)
+  if (left)
     by_blocks<task::solve>(whole, on_left[2 * (trans != op::none) + (half == uplo::lower)], 2, -1.0, solve_on_left);
   else
     by_blocks<task::solve>(whole, on_right, 3, -1.0, solve_on_right);
