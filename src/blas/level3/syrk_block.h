@@ -10,7 +10,7 @@
 namespace ruv::RUV_LEVEL {
 
 template <bool Plain>
-class syrk_block {
+struct syrk_block {
   static constexpr int W = lanes;
   static_assert(W <= 4, "the rows of four columns fill at least one vector");
   // Whether the address of a column decides how many terms come before the first whole group.
@@ -129,9 +129,7 @@ class syrk_block {
     if (i < rows.end()) add(i, j, dot_four_sums<W>(0, k, row(i), y, ahead));
   }
 
- public:
-  syrk_block(uplo half, index n, index k, double alpha, matrix<const double> a, matrix<double> c)
-      : half(half), n(n), k(k), alpha(alpha), a(a), c(c) {
+  void run() const {
     // An empty sum is added in one case only: there -0 becomes +0, and an infinite alpha leaves NaN.
     if (k == 0 && !(Plain && half == uplo::upper)) return;
     index j = 0;
