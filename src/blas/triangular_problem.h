@@ -62,13 +62,14 @@ struct block_size {
 // The shape of each gemm decides how sums are formed: none may be merged, split or left out. A solve passes -1 for
 // alpha.
 template <task What, class T, class Diagonal>
-void by_blocks(const triangular_problem<T>& whole, const block_size* sizes, int depth, T alpha, Diagonal diagonal) {
+void by_nested_blocks(const triangular_problem<T>& whole, const block_size* sizes, int depth, T alpha,
+                      Diagonal diagonal) {
   if (depth == 0) return diagonal(whole);
   constexpr bool solve = What == task::solve;
   const bool forward = whole.depends_on_earlier() == solve;
   for (const range columns : blocks(whole.width, sizes->width))
     for (const range rows : blocks(whole.order, sizes->order, forward)) {
-      by_blocks<What>(whole.block(rows, columns), sizes + 1, depth - 1, alpha, diagonal);
+      by_nested_blocks<What>(whole.block(rows, columns), sizes + 1, depth - 1, alpha, diagonal);
       const range rest = outside(rows, !forward, whole.order);
       if (rest.count > 0 || sizes->adds_nothing) whole.add(solve ? rest : rows, solve ? rows : rest, columns, alpha);
     }

@@ -21,7 +21,7 @@ inline void multiply_up_to_sse3(gemm_arguments<double>& g) {
   const bool in_place = reads_b_in_place(g.transb, g.m, g.n, g.k);
   const slicing slices{g.k, sse3 ? 128 : 104, true};
   const index m = sse3 ? g.m / 2 * 2 : g.m, n = sse3 ? g.n / 4 * 4 : g.n / 2 * 2;
-  packed_blocks<> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
+  real_blocks<> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
   const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {
     const bool crossed = !first || ((slice.count + 1) % 4 <= 1 && (in_place || g.beta == 1));
     packed.multiply(rows, columns, slice, first ? g.beta : 1, crossed);
@@ -51,7 +51,7 @@ inline constexpr packing without_sse41{2, 8, 2, 4 * MiB, 2, true};
 
 // What is really packed changes no sum. It pays for what is read often, and where the steps of a small matrix share a
 // few lines of the first cache.
-inline void choose_packing(packed_blocks<1>& blocks, index m, index n, index k) {
+inline void choose_packing(real_blocks<1>& blocks, index m, index n, index k) {
   const bool small = at_least(m, n) <= 128 && k <= 128;
   const auto lies_well = [=](index step) { return small && (step % 128 != 0 || k <= 16); };
   const op_matrix<const double>&a = blocks.a, &b = blocks.b;
@@ -68,7 +68,7 @@ void multiply_from_ssse3(gemm_arguments<double>& g) {
   const bool in_place = 8 * at_most(g.k, kb) * at_most(g.n, 5000) <= P.in_place;
   const index more = in_place ? 0 : 1;
   if (g.m >= P.m + more && g.n >= P.n + more && g.k >= P.k + more) {
-    packed_blocks<P.in_pairs ? 2 : 1> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
+    real_blocks<P.in_pairs ? 2 : 1> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
     if constexpr (!P.in_pairs) choose_packing(whole, g.m, g.n, g.k);
     const index filled = g.m / lanes * lanes;
     const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {

@@ -10,9 +10,6 @@
 
 namespace ruv::RUV_LEVEL {
 
-// The three lowest levels have this product in a form of their own.
-inline constexpr bool upper_levels = level_from(tier::ssse3);
-
 // Two rows or columns next to each other are summed in different orders, and so is one that stays alone.
 enum class place { first, second, alone };
 
@@ -103,7 +100,9 @@ struct column_updates : gemm_arguments<double> {
     const bool few_rows = upper_levels && m <= 4 && n >= 12 && k >= 16;  // fewer columns or terms take longer to pack
     const index first = few_rows ? n / 2 * 2 : 0;
     for (const range columns : blocks(first, at_once)) add_to_rows(columns);
-    sweep<one_column>(first, sweep<four_columns<double>>(first, sweep<full_block<double>>(first, 0)));
+    index l = sweep<full_block<double>>(first, 0);
+    l = sweep<four_columns<double>>(first, l);
+    sweep<one_column>(first, l);
   }
 };
 

@@ -80,7 +80,7 @@ RUV_INLINE void tile(index depth, const op_matrix<const double>& a, const op_mat
 
 // Packed blocks of A, times alpha, and of B. An element of their product is made of Sums sums.
 template <int Sums = 1>
-struct packed_blocks {
+struct real_blocks {
   double alpha;
   op_matrix<const double> a, b;
   matrix<double> c;

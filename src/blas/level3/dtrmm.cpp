@@ -128,7 +128,7 @@ void dtrmm(side at, uplo half, op trans, diag unit, index m, index n, double alp
   const bool left = at == side::left;
   const index order = left ? m : n, width = left ? n : m;
   const triangular_problem<double> whole{at, half, trans, unit, order, width, {a.data, a.ld}, {b.data, b.ld}};
-  by_blocks<task::multiply>(whole, sizes_of(whole), 3, alpha, [=](const triangular_problem<double>& p) {
+  by_nested_blocks<task::multiply>(whole, sizes_of(whole), 3, alpha, [=](const triangular_problem<double>& p) {
     left ? multiply_on_left(p, alpha) : multiply_on_right(p, alpha);
   });
 }

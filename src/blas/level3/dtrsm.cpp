@@ -173,9 +173,10 @@ void dtrsm(side at, uplo half, op trans, diag unit, index m, index n, double alp
   if (unit == diag::non_unit && has_subnormal_diagonal(whole)) return trsm_plain(whole, alpha, subtract_dot);
   scale(part::full, m, n, b, alpha);
   if (left)
-    by_blocks<task::solve>(whole, on_left[2 * (trans != op::none) + (half == uplo::lower)], 2, -1.0, solve_on_left);
+    by_nested_blocks<task::solve>(whole, on_left[2 * (trans != op::none) + (half == uplo::lower)], 2, -1.0,
+                                  solve_on_left);
   else
-    by_blocks<task::solve>(whole, on_right, 3, -1.0, solve_on_right);
+    by_nested_blocks<task::solve>(whole, on_right, 3, -1.0, solve_on_right);
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -30,8 +30,8 @@ void syrk_by_squares(const rank_update<T>& update, index order, T alpha, matrix<
 struct nesting {
   index order, slice;
 };
-inline constexpr nesting plain_nesting[] = {{512, 128}, {128, 64}, {32, 32}, {16, 16}};
-inline constexpr nesting transposed_nesting[] = {{512, 256}, {128, 128}, {32, 128}, {16, 32}};
+constexpr nesting plain_nesting[] = {{512, 128}, {128, 64}, {32, 32}, {16, 16}};
+constexpr nesting transposed_nesting[] = {{512, 256}, {128, 128}, {32, 128}, {16, 32}};
 
 template <bool Plain>
 void syrk_nested(int depth, uplo half, index n, index k, double alpha, matrix<const double> a, matrix<double> c) {

@@ -33,8 +33,11 @@ struct complex_updates : gemm_arguments<cplx> {
   }
   template <column_block Eight, class A>
   void add(A columns) const {
-    for (const range of_c : blocks(n, 16))
-      sweep<one_column>(columns, of_c, sweep<four_columns<cplx>>(columns, of_c, sweep<Eight>(columns, of_c, 0)));
+    for (const range of_c : blocks(n, 16)) {
+      index l = sweep<Eight>(columns, of_c, 0);
+      l = sweep<four_columns<cplx>>(columns, of_c, l);
+      sweep<one_column>(columns, of_c, l);
+    }
   }
   void add() const {
     using enum row_order;

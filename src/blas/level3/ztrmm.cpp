@@ -110,8 +110,8 @@ void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   const index largest = at_most(order, inner.order);
   const workspace<cplx> room(largest > small_block ? largest * largest : 0);
   if (!room) size[1].order = at_most(inner.order, small_block);
-  by_blocks<task::multiply>(whole, size, 2, alpha,
-                            [&](const triangular_problem<cplx>& p) { multiply_block(p, alpha, room); });
+  by_nested_blocks<task::multiply>(whole, size, 2, alpha,
+                                   [&](const triangular_problem<cplx>& p) { multiply_block(p, alpha, room); });
 }
 
 }  // namespace ruv::RUV_LEVEL

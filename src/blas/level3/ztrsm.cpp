@@ -125,7 +125,7 @@ void ztrsm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
       });
     });
   constexpr block_size size{largest_block};
-  by_blocks<task::solve>(whole, &size, 1, -cplx(1), solve_block);
+  by_nested_blocks<task::solve>(whole, &size, 1, -cplx(1), solve_block);
   scale_always(part::full, m, n, b, alpha);  // by 1 as well: it shows with infinities
 }
 
