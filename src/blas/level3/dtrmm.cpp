@@ -7,8 +7,8 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// The blocks of A and B, from the outermost; the innermost have no more rows than this.
-constexpr index largest_block = 128;
+constexpr index largest_block = 128;  // rows of an innermost block
+// The blocks of A and B, from the outermost.
 constexpr block_size on_left[][3] = {
     {{256, 2048}, {128, 512}, {128, 128}},
     {{256, 1024}, {128, 512}, {64, 128}},            // upper, transposed
@@ -70,16 +70,14 @@ struct rows_of_columns {
   }
 
   void multiply() const {
-    const index m = p.order, odd = m % 2;
-    const bool upper = !p.depends_on_earlier();
-    for (index done = 0; done < m - odd; done += 2)
-      if (upper)
-        pair(done, {done + 2, m - done - 2});
-      else
-        pair(m - done - 2, {0, m - done - 2});
-    const index last = upper ? m - 1 : 0;
-    if (odd && p.unit == diag::non_unit)
-      for (int c = 0; c < width; ++c) x[last * width + c] = x[last * width + c] * a(last, last);
+    range open{0, p.order};
+    while (open.count > 1) {
+      const index i = open.cut(2, !p.depends_on_earlier()).first;
+      pair(i, open);
+    }
+    if (open.count == 0 || p.unit == diag::unit) return;
+    double* const last = x + open.first * width;
+    for (int c = 0; c < width; ++c) last[c] = last[c] * a(open.first, open.first);
   }
 };
 

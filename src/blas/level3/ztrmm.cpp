@@ -13,8 +13,8 @@ constexpr block_size sizes[][3][2] = {
     {{{128, 1024}, {32, 256}}, {{64, 1024}, {32, 512}}, {{64, 1024}, {32, 512}}},    // on the right, upper
     {{{128, 1024}, {32, 256}}, {{128, 1024}, {32, 256}}, {{128, 1024}, {32, 256}}},  // lower
 };
-constexpr index largest_block = 64;  // of the inner ones
-constexpr index small_block = 16;    // whose factors stand on the stack
+constexpr index largest_block = 64;  // rows of an inner block
+constexpr index small_block = 16;    // .. whose factors stand on the stack
 
 // What leads the product with the diagonal, that with the last of a group of four rows, and those in sums.
 struct leading {
