@@ -27,8 +27,7 @@ struct complex_updates : gemm_arguments<cplx> {
   index sweep(A columns, range of_c, index l) const {
     for (; k - l >= B.columns; l += B.columns)
       for (index j = of_c.first; j < of_c.end(); ++j)
-        add_block<B>(m, alpha, columns, column_of_b{{b, transb}, j}, l, c.column(j), 0,
-                     std::make_index_sequence<B.columns>());
+        add_block<B>(m, alpha, columns, column_of_b{{b, transb}, j}, l, c.column(j), 0);
     return l;
   }
   template <column_block Eight, class A>
