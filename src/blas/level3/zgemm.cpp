@@ -85,7 +85,7 @@ void multiply_from_ssse3(gemm_arguments<cplx>& g) {
 }
 
 // The last row and the last column of an odd number are products of their own.
-void multiply_up_to_sse3(gemm_arguments<cplx>& g) {
+[[maybe_unused]] void multiply_up_to_sse3(gemm_arguments<cplx>& g) {
   if (g.m < 4 || g.n < 4 || g.k < 8) return multiply_unpacked(g);
   const slicing slices{g.k, 80, true};
   const index m = g.m / 2 * 2, n = g.n / 2 * 2;
