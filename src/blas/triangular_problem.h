@@ -7,8 +7,7 @@
 namespace ruv::RUV_LEVEL {
 
 // op(A) B or B op(A) for a triangular A. On the right the columns of B meet the triangle, so that here they count as
-// its rows: `order` rows, each with `width` elements. Whoever makes one gives the parts of a and b: copied in one piece
-// a matrix would wait for what has just been written, for longer than a small problem takes.
+// its rows: `order` rows, each with `width` elements.
 template <class T>
 struct triangular_problem {
   side at;
@@ -18,6 +17,14 @@ struct triangular_problem {
   index order, width;
   matrix<const T> a;
   matrix<T> b;
+
+  // From the arguments of a call. The matrices are taken part by part: a copy in one piece would wait for what the
+  // caller has just written, for longer than a small problem takes.
+  RUV_INLINE static triangular_problem of_call(side at, uplo half, op trans, diag unit, index m, index n,
+                                               matrix<const T> a, matrix<T> b) {
+    const bool left = at == side::left;
+    return {at, half, trans, unit, left ? m : n, left ? n : m, {a.data, a.ld}, {b.data, b.ld}};
+  }
 
   // Does a row take its terms from those before it, or from those behind it?
   RUV_INLINE bool depends_on_earlier() const {

@@ -126,11 +126,9 @@ void dtrmm(side at, uplo half, op trans, diag unit, index m, index n, double alp
            matrix<double> b) {
   if (m <= 0 || n <= 0) return;
   if (alpha == 0) return scale(part::full, m, n, b, alpha);
-  const bool left = at == side::left;
-  const index order = left ? m : n, width = left ? n : m;
-  const triangular_problem<double> whole{at, half, trans, unit, order, width, {a.data, a.ld}, {b.data, b.ld}};
+  const auto whole = triangular_problem<double>::of_call(at, half, trans, unit, m, n, a, b);
   by_nested_blocks<task::multiply>(whole, sizes_of(whole), 3, alpha, [=](const triangular_problem<double>& p) {
-    left ? multiply_on_left(p, alpha) : multiply_on_right(p, alpha);
+    at == side::left ? multiply_on_left(p, alpha) : multiply_on_right(p, alpha);
   });
 }
 

@@ -111,7 +111,7 @@ void solve_side_by_side(const triangular_problem<double>& p, matrix<const double
 // without it few are taken at a time.
 void solve_all_columns(const triangular_problem<double>& p) {
   const well_spaced a(part_of(p.half), p.order, p.order, p.a, p.trans == op::none && p.width >= 16);
-  constexpr index few = 2048;
+  constexpr index few = 2048;  // one vector of columns has room for all 256 rows of the largest block
   alignas(32) double own[few];
   const index wanted = p.order * 4 * lanes;
   const workspace<double> more(wanted > few && p.width > lanes ? wanted : 0);
@@ -167,12 +167,10 @@ void dtrsm(side at, uplo half, op trans, diag unit, index m, index n, double alp
            matrix<double> b) {
   if (m <= 0 || n <= 0) return;
   if (alpha == 0) return scale(part::full, m, n, b, alpha);
-  const bool left = at == side::left;
-  const index order = left ? m : n, width = left ? n : m;
-  const triangular_problem<double> whole{at, half, trans, unit, order, width, {a.data, a.ld}, {b.data, b.ld}};
+  const auto whole = triangular_problem<double>::of_call(at, half, trans, unit, m, n, a, b);
   if (unit == diag::non_unit && has_subnormal_diagonal(whole)) return trsm_plain(whole, alpha, subtract_dot);
   scale(part::full, m, n, b, alpha);
-  if (left)
+  if (at == side::left)
     by_nested_blocks<task::solve>(whole, on_left[2 * (trans != op::none) + (half == uplo::lower)], 2, -1.0,
                                   solve_on_left);
   else

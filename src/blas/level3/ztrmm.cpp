@@ -102,13 +102,11 @@ void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
            matrix<cplx> b) {
   if (m <= 0 || n <= 0) return;
   if (alpha == cplx(0)) return scale(part::full, m, n, b, cplx(0));
-  const bool left = at == side::left;
-  const index order = left ? m : n, width = left ? n : m;
-  const triangular_problem<cplx> whole{at, half, trans, unit, order, width, {a.data, a.ld}, {b.data, b.ld}};
-  const auto& [outer, inner] = sizes[2 * !left + (half == uplo::lower)][static_cast<int>(trans)];
+  const auto whole = triangular_problem<cplx>::of_call(at, half, trans, unit, m, n, a, b);
+  const auto& [outer, inner] = sizes[2 * (at == side::right) + (half == uplo::lower)][static_cast<int>(trans)];
   block_size size[] = {outer, inner};
-  const index largest = at_most(order, inner.order);
-  const workspace<cplx> room(largest > small_block ? largest * largest : 0);
+  const index order = at_most(whole.order, inner.order);
+  const workspace<cplx> room(order > small_block ? order * order : 0);
   if (!room) size[1].order = at_most(inner.order, small_block);
   by_nested_blocks<task::multiply>(whole, size, 2, alpha,
                                    [&](const triangular_problem<cplx>& p) { multiply_block(p, alpha, room); });

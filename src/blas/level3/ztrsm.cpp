@@ -114,9 +114,7 @@ void ztrsm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
            matrix<cplx> b) {
   if (m <= 0 || n <= 0) return;
   if (alpha == cplx(0)) return scale(part::full, m, n, b, cplx(0));
-  const bool left = at == side::left;
-  const index order = left ? m : n, width = left ? n : m;
-  const triangular_problem<cplx> whole{at, half, trans, unit, order, width, {a.data, a.ld}, {b.data, b.ld}};
+  const auto whole = triangular_problem<cplx>::of_call(at, half, trans, unit, m, n, a, b);
   if (unit == diag::non_unit && has_subnormal_diagonal(whole))
     return trsm_plain(whole, alpha, [=](cplx t, index n, strided<const cplx> c, strided<const cplx> x) {
       return grouped_sum(left_sum(trans, true).how, t, n, [=]<class V>(V s, index k) {
