@@ -81,9 +81,11 @@ RUV_INLINE index add_rows(index i, index end, A a, T alpha, X x, index j, Y y, s
   return i;
 }
 
-template <column_block B, class A, class T, class X, class Y, std::size_t... C>
-RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index ahead, std::index_sequence<C...> columns) {
+// The columns of one block, from column j on; `ahead` rows lie before the boundary on which vector rows start.
+template <column_block B, class A, class T, class X, class Y>
+RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index ahead) {
   using V = vec<T, per_vector<T>>;
+  constexpr std::make_index_sequence<B.columns> columns;
   a = a.block(0, j);
   range body{0, m};
   if constexpr (!B.uniform()) {
@@ -100,14 +102,13 @@ RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index ahead,
 }
 
 // y is a pointer or a view. Full blocks are for callers whose vectors both have increment 1 (`contiguous`), or who sum
-// like them. `ahead` rows lie before the boundary on which vector rows start; with `all` there are none.
+// like them. With `all` rows ahead there are no vector rows.
 template <class T, class Y>
 RUV_INLINE void add_columns(index m, index n, T alpha, matrix<const T> a, strided<const T> x, Y y, bool contiguous,
                             index ahead) {
   index j = 0;
   const auto blocks_of = [&]<column_block B>(std::integral_constant<column_block, B>) __attribute__((always_inline)) {
-    for (; n - j >= B.columns; j += B.columns)
-      add_block<B>(m, alpha, a, x, j, y, ahead, std::make_index_sequence<B.columns>());
+    for (; n - j >= B.columns; j += B.columns) add_block<B>(m, alpha, a, x, j, y, ahead);
   };
   if (contiguous) blocks_of(std::integral_constant<column_block, full_block<T>>());
   blocks_of(std::integral_constant<column_block, four_columns<T>>());

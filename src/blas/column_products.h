@@ -9,6 +9,18 @@ namespace ruv::RUV_LEVEL {
 // So many columns of Y at once leave registers for the factors.
 inline constexpr int columns_at_once = (sixteen_registers ? 8 : 4) / lanes;
 
+// X^T Y for R columns of X and C of Y; element (r, c) is number r C + c.
+template <int R, int C>
+RUV_INLINE many<double, R * C> products_of_columns(index k, matrix<const double> x, matrix<const double> y,
+                                                   index ahead) {
+  const auto step = [&]<class V>(many<V, R * C> s, index l) {
+    for (int r = 0; r < R; ++r)
+      for (int c = 0; c < C; ++c) s[r * C + c] = s[r * C + c] + load<V>(x.column(r), l) * load<V>(y.column(c), l);
+    return s;
+  };
+  return lane_sum<grouped<lanes, 0>>(many<double, R * C>{}, k, step, ahead);
+}
+
 // The sums of as many neighbouring rows as a vector holds, for each of some columns. Their accumulators are joined for
 // all rows at once.
 template <int Columns>

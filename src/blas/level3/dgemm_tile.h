@@ -80,7 +80,7 @@ RUV_INLINE void tile(index depth, const op_matrix<const double>& a, const op_mat
 
 // Packed blocks of A, times alpha, and of B. An element of their product is made of Sums sums.
 template <int Sums = 1>
-struct packed_blocks {
+struct real_blocks {
   double alpha;
   op_matrix<const double> a, b;
   matrix<double> c;
@@ -119,18 +119,5 @@ struct packed_blocks {
     }
   }
 };
-
-// What is really packed changes no sum. It pays for what is read often, and where the steps of a small matrix share a
-// few lines of the first cache.
-inline void choose_packing(packed_blocks<1>& blocks, index m, index n, index k) {
-  const bool small = at_least(m, n) <= 128 && k <= 128;
-  const auto lies_well = [=](index step) { return small && (step % 128 != 0 || k <= 16); };
-  const op_matrix<const double>&a = blocks.a, &b = blocks.b;
-  const index few_rows = b.row_step == 1 ? 96 : b.row_step % 512 == 0 ? 16 : 32;
-  blocks.packs_a =
-      a.row_step != 1 || (blocks.alpha != 1 && blocks.alpha != -1) || (n > 32 && !lies_well(a.column_step));
-  blocks.packs_b =
-      !sixteen_registers || (b.row_step != 1 && m % lanes != 0) || (m > few_rows && !lies_well(b.row_step));
-}
 
 }  // namespace ruv::RUV_LEVEL

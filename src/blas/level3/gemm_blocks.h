@@ -8,6 +8,9 @@
 
 namespace ruv::RUV_LEVEL {
 
+// The levels up to sse3 have products in a form of their own.
+inline constexpr bool upper_levels = level_from(tier::ssse3);
+
 // C := alpha op(A) op(B) + beta C
 template <class T>
 struct gemm_arguments {
@@ -59,13 +62,14 @@ void multiply_column(const gemm_arguments<T>& g) {
 
 RUV_INLINE index round_up(index n, index granule) { return ceiling(n, granule) * granule; }
 
-// How deep slices are that may have so many steps: less than two of them are halved.
+// How deep the slices of a depth are that may have `most` steps. What is between one and two of them is halved: with at
+// most 256 a depth of 300 is cut into 152 and 148, one of 600 into 256, 256 and 88.
 RUV_INLINE index slice_depth(index depth, index most, index granule) {
   return depth <= most ? depth : depth < 2 * most ? round_up(depth / 2, granule) : most;
 }
 
-// The depth in slices, in the order in which C takes them: every element gets one sum for each. They go upwards, the
-// short one last; or what is above the whole slices (if nothing is, one of these) comes first.
+// The depth in slices, in the order in which C takes them: every element gets one sum for each. A depth of 250 in
+// slices of 100 is 0..99, 100..199, 200..249; or, with the rest first, 200..249, 0..99, 100..199.
 struct slicing {
   index depth, size;
   bool rest_first = false;
@@ -77,7 +81,8 @@ struct slicing {
   }
 };
 
-// So many rows or columns stand in each panel, and in the last ones, behind the whole panels.
+// So many rows or columns stand in each panel, and in the last ones, behind the whole panels: with {4, 2} eleven rows
+// are panels of 4, 4, 2 and 2, the last one with a row to spare.
 struct panels {
   int wide, narrow;
   constexpr int at(index i, index count) const { return i < count / wide * wide ? wide : narrow; }

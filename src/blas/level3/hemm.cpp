@@ -65,20 +65,14 @@ struct hemm_parts {
     multiply(d, d, Hermitian ? alpha : T(1), full, op::none);
   }
 
-  // C takes the blocks of A column by column; each column reaches all of C.
-  void by_columns(index n, index size) const {
+  // Takes the blocks of A column by column, each of which reaches all of C; or row by row, each of which completes its
+  // part of C.
+  void by_strips(index n, index size, bool columns) const {
     for (const range d : blocks(n, size)) {
-      add({0, d.first}, d);
+      const range before{0, d.first}, after{d.end(), n - d.end()};
+      columns ? add(before, d) : add(d, before);
       diagonal(d);
-      add({d.end(), n - d.end()}, d);
-    }
-  }
-  // C is completed block by block.
-  void by_rows(index n, index size) const {
-    for (const range d : blocks(n, size)) {
-      add(d, {0, d.first});
-      diagonal(d);
-      add(d, {d.end(), n - d.end()});
+      columns ? add(after, d) : add(d, after);
     }
   }
   // Each diagonal block is joined by the rectangle before or after it, which is used both ways.
@@ -107,9 +101,9 @@ struct hemm_parts {
 template <class T>
 void multiply_symmetric(side at, uplo half, index m, index n, T alpha, matrix<const T> a, matrix<const T> b, T beta,
                         matrix<T> c) {
-  constexpr bool by_panels = level_from(tier::avx);
+  constexpr bool by_columns = level_from(tier::avx);
   const bool left = at == side::left, lower = half == uplo::lower;
-  const index size = is_complex<T> && by_panels && !left ? 128 : symmetric_block;
+  const index size = is_complex<T> && by_columns && !left ? 128 : symmetric_block;
   const workspace<T> square(size * column_step(size), "xsymm");
   if (!square) return hemm_direct<false, T>{half, m, n, alpha, a, b, beta, c}.run(at);
   if (m <= 0 || n <= 0) return;
@@ -117,20 +111,16 @@ void multiply_symmetric(side at, uplo half, index m, index n, T alpha, matrix<co
   if (alpha == T(0)) return;
   const index order = left ? m : n, other = left ? n : m;
   hemm_parts<false, T> parts{at, half, alpha, a, b, c, {0, other}, square};
-  if constexpr (by_panels) {
-    for (const range panel : blocks(other, !is_complex<T> && left && !lower ? 1000 : 5000)) {
+  if (by_columns || (left && is_complex<T>)) {
+    const bool narrow = by_columns ? left && !lower && !is_complex<T> : lower;
+    for (const range panel : blocks(other, narrow ? 1000 : 5000)) {
       parts.free = panel;
-      parts.by_columns(order, size);
+      parts.by_strips(order, size, by_columns);
     }
-  } else if (!left) {
-    parts.by_halves({0, n});
-  } else if (is_complex<T>) {
-    for (const range panel : blocks(n, lower ? 1000 : 5000)) {
-      parts.free = panel;
-      parts.by_rows(m, size);
-    }
-  } else {
+  } else if (left) {
     parts.by_corners({0, m}, size, lower, lower);
+  } else {
+    parts.by_halves({0, n});
   }
 }
 

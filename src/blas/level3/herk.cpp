@@ -7,7 +7,7 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-inline constexpr index order = 32;  // of the diagonal blocks, and the most terms that a sum takes before it goes into C
+constexpr index order = 32;  // of the diagonal blocks, and the most terms that a sum takes before it goes into C
 
 // Rows of op(A) for one diagonal block, term by term: row i of term l is re[l][i] and im[l][i]. What lies past the
 // block is multiplied along with it, but never stored.
@@ -19,7 +19,7 @@ struct slice {
 enum class block_case { plain, lower, upper };
 
 // Rows side by side in vectors, columns next to each other.
-inline constexpr int tile_rows = lanes, tile_columns = 4;
+constexpr int tile_rows = lanes, tile_columns = 4;
 static_assert(order % tile_rows == 0 && order % tile_columns == 0, "the last tiles of a block read past it");
 struct tile {
   real_vector re[tile_columns]{}, im[tile_columns]{};

@@ -10,7 +10,7 @@
 namespace ruv::RUV_LEVEL {
 
 template <bool Plain>
-class syrk_block {
+struct syrk_block {
   static constexpr int W = lanes;
   static_assert(W <= 4, "the rows of four columns fill at least one vector");
   // Whether the address of a column decides how many terms come before the first whole group.
@@ -80,14 +80,7 @@ class syrk_block {
       }
   }
   void single_row(index i, index j) const {
-    const auto sums = lane_sum<grouped<W, 0>>(
-        many<double, 4>{}, k,
-        [&]<class V>(many<V, 4> s, index l) {
-          const V x = load<V>(a.column(i), l);
-          for (int q = 0; q < 4; ++q) s[q] = s[q] + x * load<V>(a.column(j + q), l);
-          return s;
-        },
-        ahead_of(i));
+    const auto sums = products_of_columns<1, 4>(k, a.block(0, i), a.block(0, j), ahead_of(i));
     for (int q = 0; q < 4; ++q) add(i, j + q, sums[q]);
   }
   // The triangle of three columns on the diagonal.
@@ -136,9 +129,7 @@ class syrk_block {
     if (i < rows.end()) add(i, j, dot_four_sums<W>(0, k, row(i), y, ahead));
   }
 
- public:
-  syrk_block(uplo half, index n, index k, double alpha, matrix<const double> a, matrix<double> c)
-      : half(half), n(n), k(k), alpha(alpha), a(a), c(c) {
+  void run() const {
     // An empty sum is added in one case only: there -0 becomes +0, and an infinite alpha leaves NaN.
     if (k == 0 && !(Plain && half == uplo::upper)) return;
     index j = 0;

@@ -35,15 +35,16 @@ void trsm_plain(const triangular_problem<T>& p, T alpha, Dot dot) {
     };
     if (!scale_last && (!plain || !(alpha == T(1)))) scale();
     for (range open{0, p.order}; open.count > 0;) {
-      const index i = open.cut(1, forward).first, n = forward ? i : p.order - 1 - i;
+      const range solved = outside(open, forward, p.order);
+      const index i = open.cut(1, forward).first;
       // The terms go by ascending number, or in the order in which their unknowns were solved.
-      const index step = left == plain && !forward ? -1 : 1, first = forward ? 0 : step > 0 ? i + 1 : p.order - 1;
+      const index step = left == plain && !forward ? -1 : 1, first = step > 0 ? solved.first : solved.end() - 1;
       const strided<const T> c(a.at(i, first), 1, step * a.column_step), y(&x[first], 1, step * x.inc);
       T t = x[i];
       if (left && !plain)
-        t = dot(t, n, c, strided<const T>(y));
+        t = dot(t, solved.count, c, strided<const T>(y));
       else
-        for (index k = 0; k < n; ++k) {
+        for (index k = 0; k < solved.count; ++k) {
           const T factor = a.conjugated ? conj(c[k]) : c[k];
           t = left ? msub(factor, y[k], t) : msub(y[k], factor, t);
         }

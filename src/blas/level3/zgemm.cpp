@@ -30,16 +30,14 @@ RUV_INLINE many<one_number<cplx>, Columns> multiply_row(index depth, strided<con
   return lane_sum<grouped<W, 0>>(many<one_number<cplx>, Columns>{}, depth, step);
 }
 
-// What a level decides: how sums are formed, from which shape on it packs, and the length and the granule of the
-// slices.
+// What a level decides from ssse3 on: how sums are formed, from which shape on it packs, and the length and the granule
+// of the slices.
 struct packing {
   terms summed;
   index m, n, k, slice, granule;
 };
-constexpr packing with_sse2{terms::b_first, 4, 4, 8, 80, 4}, with_sse41{terms::a_first, 2, 8, 2, 128, 2},
-    with_avx{terms::apart, 3, 3, 5, 256, 4},
-    level_packing = per_level(with_sse2, with_sse2, with_sse2, with_sse41, with_sse41, with_avx, with_avx);
-constexpr packing without_sse41{terms::mixed, 2, 8, 2, 80, 2};
+constexpr packing without_sse41{terms::mixed, 2, 8, 2, 80, 2}, with_sse41{terms::a_first, 2, 8, 2, 128, 2},
+    with_avx{terms::apart, 3, 3, 5, 256, 4}, level_packing = level_from(tier::avx) ? with_avx : with_sse41;
 
 // The last row of an odd number, through a depth that may be padded.
 template <packing P, class Packed>
@@ -62,7 +60,7 @@ void multiply_last_row(const Packed& packed, range rows, range columns, index de
 }
 
 template <packing P>
-void multiply_by_pairs(gemm_arguments<cplx>& g) {
+void multiply_from_ssse3(gemm_arguments<cplx>& g) {
   // With beta 0 the first slice writes C without reading it.
   if (!(g.beta == cplx(0))) scale(part::full, g.m, g.n, g.c, g.beta), g.beta = cplx(1);
   const index slice = slice_depth(g.k, P.slice, P.granule);
@@ -86,13 +84,12 @@ void multiply_by_pairs(gemm_arguments<cplx>& g) {
   multiply_unpacked(g);
 }
 
-// Below ssse3 the last row and the last column of an odd number are products of their own.
-template <packing P>
-void multiply_whole_pairs(gemm_arguments<cplx>& g) {
-  if (g.m < P.m || g.n < P.n || g.k < P.k) return multiply_unpacked(g);
-  const slicing slices{g.k, P.slice, true};
+// The last row and the last column of an odd number are products of their own.
+[[maybe_unused]] void multiply_up_to_sse3(gemm_arguments<cplx>& g) {
+  if (g.m < 4 || g.n < 4 || g.k < 8) return multiply_unpacked(g);
+  const slicing slices{g.k, 80, true};
   const index m = g.m / 2 * 2, n = g.n / 2 * 2;
-  complex_blocks<P.summed> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c, g.lower_half};
+  complex_blocks<terms::b_first> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c, g.lower_half};
   const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {
     packed.multiply(rows, columns, slice, first ? g.beta : cplx(1));
   };
@@ -110,10 +107,10 @@ void multiply_whole_pairs(gemm_arguments<cplx>& g) {
 }  // namespace
 
 void multiply(gemm_arguments<cplx>& g) {
-  if constexpr (level_packing.summed == terms::b_first) return multiply_whole_pairs<level_packing>(g);
+  if constexpr (!upper_levels) return multiply_up_to_sse3(g);
   if constexpr (asks_for_sse41)
-    if (!svc_sse41_allowed()) return multiply_by_pairs<without_sse41>(g);
-  multiply_by_pairs<level_packing>(g);
+    if (!svc_sse41_allowed()) return multiply_from_ssse3<without_sse41>(g);
+  multiply_from_ssse3<level_packing>(g);
 }
 
 void zgemm(op transa, op transb, index m, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b,

@@ -27,14 +27,16 @@ struct complex_updates : gemm_arguments<cplx> {
   index sweep(A columns, range of_c, index l) const {
     for (; k - l >= B.columns; l += B.columns)
       for (index j = of_c.first; j < of_c.end(); ++j)
-        add_block<B>(m, alpha, columns, column_of_b{{b, transb}, j}, l, c.column(j), 0,
-                     std::make_index_sequence<B.columns>());
+        add_block<B>(m, alpha, columns, column_of_b{{b, transb}, j}, l, c.column(j), 0);
     return l;
   }
   template <column_block Eight, class A>
   void add(A columns) const {
-    for (const range of_c : blocks(n, 16))
-      sweep<one_column>(columns, of_c, sweep<four_columns<cplx>>(columns, of_c, sweep<Eight>(columns, of_c, 0)));
+    for (const range of_c : blocks(n, 16)) {
+      index l = sweep<Eight>(columns, of_c, 0);
+      l = sweep<four_columns<cplx>>(columns, of_c, l);
+      sweep<one_column>(columns, of_c, l);
+    }
   }
   void add() const {
     using enum row_order;

@@ -6,20 +6,15 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// The blocks of A and B, from the outermost, for A itself, transposed and conjugated.
+// The blocks of A and B, the outer and the inner ones, for A itself, transposed and conjugated.
 constexpr block_size sizes[][3][2] = {
     {{{128, 512}, {32, 256}}, {{128, 1024}, {64, 256}}, {{128, 1024}, {32, 512}}},   // on the left, upper
     {{{128, 512}, {32, 256}}, {{128, 512}, {32, 256}}, {{128, 1024}, {32, 1024}}},   // lower
     {{{128, 1024}, {32, 256}}, {{64, 1024}, {32, 512}}, {{64, 1024}, {32, 512}}},    // on the right, upper
     {{{128, 1024}, {32, 256}}, {{128, 1024}, {32, 256}}, {{128, 1024}, {32, 256}}},  // lower
 };
-constexpr index largest_block = [] {
-  index largest = 0;
-  for (const auto& nested : sizes) largest = at_least(largest, largest_order(nested, 1));
-  return largest;
-}();
-
-constexpr index small_block = 16;  // whose factors stand on the stack
+constexpr index largest_block = 64;  // rows of an inner block
+constexpr index small_block = 16;    // .. whose factors stand on the stack
 
 // What leads the product with the diagonal, that with the last of a group of four rows, and those in sums.
 struct leading {
@@ -107,14 +102,14 @@ void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
            matrix<cplx> b) {
   if (m <= 0 || n <= 0) return;
   if (alpha == cplx(0)) return scale(part::full, m, n, b, cplx(0));
-  const triangular_problem<cplx> whole(at, half, trans, unit, m, n, a, b);
+  const auto whole = triangular_problem<cplx>::of_call(at, half, trans, unit, m, n, a, b);
   const auto& [outer, inner] = sizes[2 * (at == side::right) + (half == uplo::lower)][static_cast<int>(trans)];
   block_size size[] = {outer, inner};
   const index order = at_most(whole.order, inner.order);
   const workspace<cplx> room(order > small_block ? order * order : 0);
   if (!room) size[1].order = at_most(inner.order, small_block);
-  by_blocks<task::multiply>(whole, size, 2, alpha,
-                            [&](const triangular_problem<cplx>& p) { multiply_block(p, alpha, room); });
+  by_nested_blocks<task::multiply>(whole, size, 2, alpha,
+                                   [&](const triangular_problem<cplx>& p) { multiply_block(p, alpha, room); });
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -114,7 +114,7 @@ void ztrsm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
            matrix<cplx> b) {
   if (m <= 0 || n <= 0) return;
   if (alpha == cplx(0)) return scale(part::full, m, n, b, cplx(0));
-  const triangular_problem<cplx> whole(at, half, trans, unit, m, n, a, b);
+  const auto whole = triangular_problem<cplx>::of_call(at, half, trans, unit, m, n, a, b);
   if (unit == diag::non_unit && has_subnormal_diagonal(whole))
     return trsm_plain(whole, alpha, [=](cplx t, index n, strided<const cplx> c, strided<const cplx> x) {
       return grouped_sum(left_sum(trans, true).how, t, n, [=]<class V>(V s, index k) {
@@ -123,7 +123,7 @@ void ztrsm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
       });
     });
   constexpr block_size size{largest_block};
-  by_blocks<task::solve>(whole, &size, 1, -cplx(1), solve_block);
+  by_nested_blocks<task::solve>(whole, &size, 1, -cplx(1), solve_block);
   scale_always(part::full, m, n, b, alpha);  // by 1 as well: it shows with infinities
 }
 
