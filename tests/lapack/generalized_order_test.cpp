@@ -144,6 +144,7 @@ TEST_F(generalized_real, schur_forms) {
   const double most = std::numeric_limits<double>::max();
   for (const auto& [upper, lower, last, b1, b2] : {std::array{0x1p-700, -0x1p-700, 0., 1., 1.},
                                                    {0x1p-1000, -0x1p-1000, 0x1p-1030, 1., 1.},
+                                                   {0x1p-1000, -0x1p-1000, -0x1p-1030, 1., 1.},
                                                    {0x1p-1020, -0x1.7p-1070, 0., 1., 1.},
                                                    {0x1p1000, -0x1p1000, 0., 1., 1.},
                                                    {1., -1., 0., 0x1p-1020, 0x1.7p-1070},
@@ -155,8 +156,8 @@ TEST_F(generalized_real, schur_forms) {
     EXPECT_EQ(f.info, 0);
     for (const int j : {0, 1}) {
       const wide_complex w = widen(f.alpha[j]) / widen(f.beta[j]);
-      const wide product = wide(upper) * lower, digits = j == 0 ? 1e-12L : 1e-8L;  // a negative alpha may lose some
-      EXPECT_LT(std::abs(w * wide(b1) * (w * wide(b2) - wide(last)) - product), -digits * product) << j;
+      const wide product = wide(upper) * lower;
+      EXPECT_LT(std::abs(w * wide(b1) * (w * wide(b2) - wide(last)) - product), -1e-12L * product) << j;
       EXPECT_EQ(w.imag() > 0, j == 0);
     }
   }

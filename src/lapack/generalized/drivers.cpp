@@ -144,16 +144,18 @@ namespace {
 void keep_in_range(index n, const pair_scaling& scaled, matrix<const double> a, matrix<const double> b,
                    const alpha_beta<double>& w) {
   const auto resize = [&](const scaling& of, index i, double x, double element) {
-    const double up = of.to / of.from, down = of.from / of.to;
-    if (x == 0 || !(x * safe_minimum > up || safe_minimum / x > down)) return false;
-    const double by = std::fabs(element / x);
+    const double size = std::fabs(x), up = of.to / of.from, down = of.from / of.to;
+    if (size == 0 || !(size * safe_minimum > up || safe_minimum / size > down)) return false;
+    const double by = std::fabs(element) / size;
     if (!(by > 0 && std::isfinite(by))) return false;
     w.beta[i] *= by, w.alpha_r[i] *= by, w.alpha_i[i] *= by;
     return true;
   };
-  for (index i = 0; i < n && scaled.of_a.needed(); ++i)
-    if (w.alpha_i[i] != 0 && !resize(scaled.of_a, i, w.alpha_r[i], a(i, i)) && i + 1 < n)
-      resize(scaled.of_a, i, w.alpha_i[i], a(i, i + 1));
+  for (index i = 0; i < n && scaled.of_a.needed(); ++i) {
+    const index partner = i > 0 && w.alpha_i[i] < 0 ? i - 1 : i + 1;
+    if (w.alpha_i[i] != 0 && !resize(scaled.of_a, i, w.alpha_r[i], a(i, i)) && partner < n)
+      resize(scaled.of_a, i, w.alpha_i[i], a(i, partner));
+  }
   for (index i = 0; i < n && scaled.of_b.needed(); ++i)
     if (w.alpha_i[i] != 0) resize(scaled.of_b, i, w.beta[i], b(i, i));
 }
