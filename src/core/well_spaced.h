@@ -25,6 +25,7 @@ class well_spaced {
   const index m, n;
   const index distance;  // between the columns of the copy, in bytes: an odd number of lines leads through all sets
   const matrix<T> given;
+  const bool filled;
   const workspace<char> room;
 
   void move(range columns, matrix<const value> from, matrix<value> to) const {
@@ -49,6 +50,7 @@ class well_spaced {
         n(n),
         distance((ceiling(m * sizeof(T), line) | 1) * line),
         given(a),
+        filled(filled),
         room(worthwhile && collide(n, a.ld * sizeof(T)) ? (n + 1) * distance : 0),
         block(room ? matrix<T>(copy()) : a) {
     if (filled) bring({0, n});
@@ -58,8 +60,14 @@ class well_spaced {
   }
   ~well_spaced() {
     if constexpr (!std::is_const_v<T>)
-      if (room) move({0, n}, copy(), given);
+      if (room && filled) move({0, n}, copy(), given);
   }
 };
+
+// The same for a scratch area, whose elements are not wanted before or afterwards.
+template <class T>
+well_spaced<T> scratch_area(index m, index n, matrix<T> given) {
+  return {part::full, m, n, given, true, false};
+}
 
 }  // namespace ruv::RUV_LEVEL

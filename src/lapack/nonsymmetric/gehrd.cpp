@@ -87,11 +87,12 @@ index gehrd(index n, index first, index end, matrix<T> a, T* tau, work<T> w) {
   if (width > 1) {
     constexpr index ld = 64;
     const workspace<T> factor(ld * ld);
+    const matrix<T> t{factor, ld};
+    const well_spaced y = scratch_area(n, width, matrix<T>{w.data, n});
     if (factor)  // without it, one by one
       for (; i < end - 1 - crossover_reflectors; i += width) {
-        const matrix<T> t{factor, ld}, y{w.data, n};
-        reduce_panel(end, i + 1, width, a.block(0, i), tau + i, t, y);
-        update(n, end, i, width, a, t, y);
+        reduce_panel(end, i + 1, width, a.block(0, i), tau + i, t, y.block);
+        update(n, end, i, width, a, t, y.block);
       }
   }
   for (; i < end - 1; ++i) {

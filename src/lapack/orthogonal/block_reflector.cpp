@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "core/blas.h"
+#include "core/well_spaced.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/orthogonal/panels.h"
@@ -137,7 +138,7 @@ void larft_unblocked(direction d, along v_lies, index n, index k, matrix<double>
 // take turns. Zeros at the end of V and of C are left out.
 template <class T>
 void larfb(side at, op trans, direction d, along v_lies, index m, index n, index k, matrix<const T> v,
-           matrix<const T> t, matrix<T> c, matrix<T> work) {
+           matrix<const T> t, matrix<T> c, matrix<T> space) {
   if (m <= 0 || n <= 0) return;
   const bool left = at == side::left, forward = d == direction::forward, columns = v_lies == along::columns;
   const index order = left ? m : n;
@@ -150,6 +151,8 @@ void larfb(side at, op trans, direction d, along v_lies, index m, index n, index
   const matrix<T> c_rest = left ? c.block(others, 0) : c.block(0, others);
   const op v_op = columns ? op::none : adjoint<T>, v_adjoint = columns ? adjoint<T> : op::none;
 
+  const well_spaced scratch = scratch_area(lines, k, space);
+  const matrix<T> work = scratch.block;
   // Calls f(i, j) for all of W, beside rows of C: a few columns at a time, which may share the lines of the cache.
   const auto each_element = [=](auto f) {
     for (const range some : blocks(k, 8))
