@@ -26,7 +26,7 @@ RUV_INLINE product_step<S, X, Y> add_products(X x, Y y) {
 }
 
 // How levels that fuse add a group of four vectors of products: only one that begins a chain (rows.h) is rounded first.
-// Two accumulators take a chain each, a + (p2 + p0) and b + (p3 + p1); one takes a quad, or to subtract, its mirror.
+// Two accumulators take a chain each, a + (p2 + p0) and b + (p3 + p1); one takes a quad, or (a - p0 - p2) - (p1 + p3).
 template <int W, bool TwoSums>
 struct fused_groups {
   template <sign S, class X, class Y>

@@ -67,34 +67,35 @@ TYPED_TEST(one_triangle, products_stop_early_and_skip_no_column) {
     EXPECT_FALSE(nothing == nothing);
 }
 
-// Column 2 of x and y is zero, others are infinite: nothing of it may change but the imaginary part of its diagonal.
+// One element of x and one of y is zero, the others are infinite. Where both are, nothing of a column may change but
+// the imaginary part of its diagonal.
 TYPED_TEST(one_triangle, updates_skip_zero_columns) {
   using T = TypeParam;
   constexpr index n = 5, zero = 2;
-  using update = void (*)(uplo, double, const T*, index, T*);
-  const update updates[] = {[](uplo half, double alpha, const T* x, index inc, T* a) {
-                              her(half, n, alpha, x, inc, {a, n});
-                            },
-                            [](uplo half, double alpha, const T* x, index inc, T* a) {
-                              her2(half, n, T(alpha), x, inc, x, inc, {a, n});
-                            }};
-  for (const update& run : updates)
+  using update = void (*)(uplo, double, const T*, const T*, index, T*);
+  const update one = [](uplo half, double alpha, const T* x, const T*, index inc, T* a) {
+    her(half, n, alpha, x, inc, {a, n});
+  };
+  const update two = [](uplo half, double alpha, const T* x, const T* y, index inc, T* a) {
+    her2(half, n, T(alpha), x, inc, y, inc, {a, n});
+  };
+  for (const auto& [run, zero_of_y] : {std::pair<update, index>{one, zero}, {two, zero}, {two, 1}, {two, 3}})
     for (const uplo half : halves)
       for (const index inc : {1, 2}) {
         random_numbers numbers;
         const std::vector<T> before = half_stored<T>(numbers, half, n);
-        std::vector<T> x(n * inc, T(infinity)), a = before;
-        x[zero * inc] = number<T>(-0.0, 0.0);
-        run(half, -0.0, x.data(), inc, a.data());
+        std::vector<T> x(n * inc, T(infinity)), y = x, a = before;
+        x[zero * inc] = y[zero_of_y * inc] = number<T>(-0.0, 0.0);
+        run(half, -0.0, x.data(), y.data(), inc, a.data());
         EXPECT_TRUE(same_bits(a.data(), before.data(), n * n)) << "alpha is zero";
-        run(half, 0.5, x.data(), inc, a.data());
+        run(half, 0.5, x.data(), y.data(), inc, a.data());
         for (index j = 0; j < n; ++j)
           for (index i = 0; i < n; ++i) {
             T want = before[i + j * n];
             if constexpr (std::is_same_v<T, cplx>)
               if (i == j) want.im = 0;
             const bool same = same_bits(a[i + j * n], want);
-            EXPECT_EQ(same, j == zero || !in(half, i, j)) << i << ' ' << j << ", increment " << inc;
+            EXPECT_EQ(same, (j == zero && j == zero_of_y) || !in(half, i, j)) << i << ' ' << j << ", increment " << inc;
           }
       }
 }

@@ -315,4 +315,25 @@ TEST(rotation_sweeps, all_windows) {
           }
 }
 
+// An iteration finds them over other lines each time.
+TEST(rotation_sweeps, cover_the_same_lines_with_identities) {
+  constexpr index length = 40, n = 12, count = 5;
+  random_numbers random;
+  const dense a(length, n, [&](index, index) { return random.real(); });
+  const argument<double> together(a, CblasColMajor), singly(a, CblasColMajor);
+  std::vector<double> room(2 * count * n, nan_value), work(4 * count * count + count * length);
+  const matrix<double> rotations{room.data(), n}, one_by_one = singly;
+  index first = n, last = 0, k = 0;
+  for (const auto& [from, to] : {std::pair<index, index>{3, 8}, {2, 8}, {4, 10}, {5, 6}, {2, 11}}) {
+    double *const c = rotations.column(2 * k), *const s = rotations.column(2 * k + 1);
+    for (index i = from; i < to; ++i) c[i] = std::cos(i + k), s[i] = std::sin(i + k);
+    lasr(side::right, true, length, to - from + 1, c + from, s + from, one_by_one.block(0, from));
+    cover_same_lines(rotations, k++, first, last, from, to);
+    first = std::min(first, from), last = std::max(last, to);
+  }
+  lasr_sweeps(side::right, true, length, last - first + 1, count, rotations.block(first, 0),
+              matrix<double>(together).block(0, first), work.data());
+  EXPECT_TRUE(near(together.now(), singly.now(), 1, 10 * count));
+}
+
 }  // namespace ruv::test

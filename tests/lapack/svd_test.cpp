@@ -292,6 +292,7 @@ TEST_F(least_squares_problems, of_any_size) {
     const dense<double> a = with_values(129, 215, value).a, b = scaled(scale, random(129, 1));
     const solution got = solve(a, b, -1, room::best);
     EXPECT_TRUE(got.info == 0 && got.rank == 129);
+    for (index i = 0; i < 129; ++i) EXPECT_NEAR(got.s[i], value(i, 129), 1e-13 * scale);
     EXPECT_TRUE(near(times(a, column(got.x, 0)), column(b, 0), scale, 2000)) << scale;
   }
   const int n = 216;

@@ -8,13 +8,17 @@
 
 namespace ruv::test {
 
-// What is printed during a call. The reports of failed expectations are among it, and are passed on.
+// What is printed during a call. If the reports of failed expectations are among it, it is passed on.
 template <class Call>
 std::string printed(Call call) {
+  const auto reports = [] {
+    return testing::UnitTest::GetInstance()->current_test_info()->result()->total_part_count();
+  };
+  const int before = reports();
   testing::internal::CaptureStdout();
   call();
   const std::string text = testing::internal::GetCapturedStdout();
-  if (testing::Test::HasFailure()) std::cout << text;
+  if (reports() != before) std::cout << text;
   return text;
 }
 

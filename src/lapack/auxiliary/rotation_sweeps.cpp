@@ -3,8 +3,9 @@
 //
 // What K sweeps do to 2 K neighbouring columns is gathered in a matrix W, and the columns are multiplied by it. These
 // windows overlap by K columns, which are carried on to the next. With two sweeps forward over six columns, the first
-// window takes columns 0 to 3 and finishes 0 and 1; the second takes 2 to 5 and finishes them all. Columns move by at
-// most K places against the sweeps, which makes some blocks of W triangular. From the left everything is transposed.
+// window takes columns 0 to 3 and finishes 0 and 1; the second takes 2 to 5 and finishes them all. Backward the first
+// window takes 2 to 5 and finishes 4 and 5. Columns move by at most K places against the sweeps, which makes some
+// blocks of W triangular. From the left everything is transposed.
 #include "core/blas.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/rotations.h"
@@ -47,7 +48,7 @@ struct windows {
     laset(part::full, order, order, 0.0, 1.0, w);
     const auto turn = [&](index k, index j, index from, index to) {
       const double c = rotations(base + j, 2 * k), s = rotations(base + j, 2 * k + 1);
-      if (last && c == 1 && s == 0) return;
+      if (last && c == 1 && s == 0) return;  // many sweeps are filled up at their end
       const index step = right() ? 1 : w.ld;
       rot(to - from, block(from, j).data, step, block(from, j + 1).data, step, c, s);
     };
@@ -72,7 +73,8 @@ struct windows {
     for (index base = start; base >= 0 && base + k < n; base += forward ? k : -k) {
       const index order = at_most(n - base, 2 * k), rest = order - k;
       const bool first = base == start, last = forward ? base + order == n : base == 0;
-      // Where in the window lines come from, those of the window before and new ones, and where they go.
+      // The window holds the k lines that were carried on from the one before, and fresh ones. Of its products some are
+      // done, and k are carried on; both are sums of two: held lines by a block of W, and fresh lines by another.
       const range held{forward ? 0 : rest, k}, fresh{forward ? k : 0, rest};
       const range done{forward ? 0 : k, rest}, carried{forward ? rest : 0, k};
       const auto place = [=, this](range r) { return lines(base + r.first); };

@@ -20,7 +20,7 @@ void reduce_panel(index n, index k, index width, matrix<T> p, T* tau, matrix<T> 
     const index rows = n - k, below = rows - j;
     T *const column = v.column(j), *const rest = column + j, *const products = t.column(j);
     if (j > 0) {
-      T *const last_row = &v(j - 1, 0), *const w = t.column(width - 1);
+      T *const last_row = &v(j - 1, 0), *const w = t.column(width - 1);  // free until it is filled, as the last
       conjugate(j, last_row, v.ld);
       gemv(op::none, rows, j, -one, y.block(k, 0), last_row, v.ld, one, column, 1);
       conjugate(j, last_row, v.ld);
@@ -33,7 +33,7 @@ void reduce_panel(index n, index k, index width, matrix<T> p, T* tau, matrix<T> 
       axpy(j, -one, w, 1, column, 1);
       v(j - 1, j - 1) = subdiagonal;
     }
-    tau[j] = larfg(below, *rest, rest + (below > 1), 1);
+    tau[j] = larfg(below, *rest, rest + 1, 1);
     subdiagonal = *rest, *rest = one;
     gemv(op::none, rows, below, one, v.block(0, j + 1), rest, 1, zero, &y(k, j), 1);
     gemv(adjoint<T>, below, j, one, v.block(j, 0), rest, 1, zero, products, 1);
@@ -85,9 +85,9 @@ index gehrd(index n, index first, index end, matrix<T> a, T* tau, work<T> w) {
   const bool blocked = wanted > n && order > crossover_reflectors;
   const index width = blocked ? at_most(wanted, w.size) / n : 1;
   if (width > 1) {
-    constexpr index ld = 64;
-    const workspace<T> factor(ld * ld);
-    const matrix<T> t{factor, ld};
+    constexpr index widest = block_reflectors(all, all);
+    const workspace<T> factor(widest * widest);
+    const matrix<T> t{factor, widest};
     const well_spaced y = scratch_area(n, width, matrix<T>{w.data, n});
     if (factor)  // without it, one by one
       for (; i < end - 1 - crossover_reflectors; i += width) {
@@ -98,7 +98,7 @@ index gehrd(index n, index first, index end, matrix<T> a, T* tau, work<T> w) {
   for (; i < end - 1; ++i) {
     const index count = end - i - 1;
     T* const v = &a(i + 1, i);
-    tau[i] = larfg(count, *v, v + (count > 1), 1);
+    tau[i] = larfg(count, *v, v + 1, 1);
     const T subdiagonal = *v;
     *v = T(1);
     larf<T>(side::right, end, count, v, 1, tau[i], a.block(0, i + 1), w.data);

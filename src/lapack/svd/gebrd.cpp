@@ -69,7 +69,7 @@ struct panel {
     subtract(op::none, rows, i, a.block(top, 0), yi.data, yi.inc, v, 1);
     restore(i, i, &y(i, 0), y.ld, copy);
     subtract(op::none, rows, top, x.block(top, 0), a.column(i), 1, v, 1);
-    r.tauq[i] = larfg(rows, *v, v + (rows > 1), 1);
+    r.tauq[i] = larfg(rows, *v, v + 1, 1);
     (after_row ? r.e : r.d)[i] = real_part_of(*v);
     *v = T(1);
 

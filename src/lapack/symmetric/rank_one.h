@@ -56,7 +56,7 @@ void rank_one::deflate(double tolerance, Turn turn) {
         turn(last, j, c, s);
         const double smaller = d[last] * (c * c) + d[j] * (s * s);
         d[j] = d[last] * (s * s) + d[j] * (c * c), d[last] = smaller;
-        index k = --back;
+        index k = --back;  // among those that are out it takes its place by value
         for (; k + 1 < n && d[last] < d[columns[k + 1]]; ++k) columns[k] = columns[k + 1];
         columns[k] = last;
       } else {
