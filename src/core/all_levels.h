@@ -1,4 +1,5 @@
 // The kernels of every level, each in the namespace of its level; one that was not built has those of the level below.
+// RUV_MISSING_LEVELS has a bit for each `processor_type`, where sse3 is 3.
 #pragma once
 
 #include "core/types.h"

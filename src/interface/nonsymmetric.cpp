@@ -48,7 +48,7 @@ template <class T>
 int orghr(const char* name, int n, int ilo, int ihi, T* a, int lda, const T* tau, T* work, int lwork) {
   if (const int info = hessenberg_arguments(n, ilo, ihi, lda, lwork, ihi - ilo).info(name)) return info;
   if (lwork != -1) ruv::orghr<T>(n, ilo - 1, ihi, {a, lda}, tau, {work, lwork});
-  work[0] = length<T>(n == 0 && lwork != -1 ? 1 : orghr_work<T>(ilo - 1, ihi));
+  work[0] = length<T>(orghr_work<T>(ilo - 1, ihi));
   return 0;
 }
 
@@ -74,6 +74,7 @@ int geev(vectors_letter left, vectors_letter right, int n, T* a, int lda, eigenv
   // Here the name has never had its blank; below, where the length of work is reported, it always had. Programs may
   // look for either text.
   if (const int info = wrong.info(is_complex<T> ? "ZGEEV" : "DGEEV")) return info;
+  // What gehrd works with, and at every order as if it had panels of 32 columns.
   const T wanted = work[0] = length<T>(n == 0 ? 1 : more * n + std::max(33.0 * n, schur_work<T>(vectors, n)));
   const double least = n == 0 ? 1 : (is_complex<T> ? 2.0 : vectors ? 4.0 : 3.0) * n;
   if (const int info = checks().work(12 + more, lwork, least).info(is_complex<T> ? "ZGEEV " : "DGEEV ")) return info;
@@ -95,6 +96,7 @@ int gees(vectors_letter vectors, named<bool, 'N', 'S'> sort, choice<T> chosen, i
   checks wrong;
   wrong.option(1, vectors).option(2, sort).size(4, n).leading(6, lda, n);
   if (const int info = wrong.leading(10 + more, ldvs, vectors ? n : 0).info(name)) return info;
+  // What gehrd works with, and at every order as if it had panels of 32 columns.
   const T wanted = work[0] = length<T>(n == 0 ? 1 : more * n + schur_work<T>(vectors, n));
   if (const int info = checks().work(12 + more, lwork, n == 0 ? 1 : (2.0 + more) * n).info(name)) return info;
   if (lwork == -1) return 0;

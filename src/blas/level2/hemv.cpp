@@ -1,5 +1,6 @@
 // y := alpha A x + beta y, where A is symmetric or Hermitian and one triangle of it is stored. A single pass over the
-// triangle: a column, scaled by x(j), goes into y, and its sum with x goes into y(j).
+// triangle: a column, scaled by x(j), goes into y, and its sum with x goes into y(j). In which order an element takes
+// its terms depends on the level, the triangle and the increments, and is frozen.
 #include "blas/scale.h"
 #include "blas/symmetric_columns.h"
 #include "core/kernels.h"
@@ -61,7 +62,7 @@ struct stored_columns {
   many<T, 4> pass_outside(many<T, 4> s, range rows, index ahead) const {
     using by_vectors = grouped<per_vector<T>, 0>;
     const index next = 4 * (a[1] - a[0]);
-    if constexpr (!neighbours<X>) {
+    if constexpr (!neighbours<X>) {  // increments other than 1
       return both_ways(column_order<3, 2, 1, 0>(), s, rows, a, t, x, y);
     } else if constexpr (parts_apart<T>) {
       while (rows.count >= 4) {
@@ -140,7 +141,7 @@ void two_columns(bool upper, index n, index j, T alpha, matrix<const T> m, X x, 
 }
 
 template <class T, class X, class Y>
-void product(bool upper, index n, T alpha, matrix<const T> a, X x, Y y, index ahead = 0) {
+void add_product(bool upper, index n, T alpha, matrix<const T> a, X x, Y y, index ahead = 0) {
   constexpr index group = parts_apart<T> && !neighbours<X> ? 2 : 4;
   index j = 0;
   for (; n - j >= group; j += group) {
@@ -170,9 +171,9 @@ void symmetric_product(uplo half, index n, T alpha, matrix<const T> a, const T* 
   if (alpha == T(0)) return;
   const bool upper = half == uplo::upper;
   if (incx == 1 && incy == 1)
-    product(upper, n, alpha, a, x, y, terms_before_boundary<real_boundary>(y));
+    add_product(upper, n, alpha, a, x, y, terms_before_boundary<real_boundary>(y));
   else
-    product(upper, n, alpha, a, xs, ys);
+    add_product(upper, n, alpha, a, xs, ys);
 }
 
 }  // namespace

@@ -82,7 +82,7 @@ RUV_INLINE double sum_in_pairs(index depth, const double* x, const double* y, bo
   return s;
 }
 
-// The last rows, which fill no vector.
+// The last rows, which fill no vector. Orders depend on whether B counts as read `in_place`, whatever is really packed.
 template <index Granule, bool InPairs, class Packed>
 void multiply_last_rows(const Packed& packed, range rows, range columns, range slice, double beta, bool in_place) {
   static_assert(depth_granule % Granule == 0, "the steps that a row reads are there, as zeros if need be");
@@ -92,7 +92,7 @@ void multiply_last_rows(const Packed& packed, range rows, range columns, range s
     return in_place && b.row_step == 1 ? terms_before_boundary<real_boundary>(b.at(0, j)) : 0;
   };
   const index in_lanes = InPairs ? 0 : columns.count / 4 * 4;
-  const index ahead_of_all = ahead(3);  // every fourth column decides, and they agree
+  const index ahead_of_all = ahead(3);  // every fourth column decides; they lie 32 bytes apart, or a multiple
   for (index i = rows.first; i < rows.end(); ++i) {
     const line row(packed.a, i, slice, depth, packed.for_a());
     const double* const x = row.x;

@@ -1,6 +1,7 @@
 #include "lapack/auxiliary/matrices.h"
 
 #include <algorithm>
+#include <cstring>
 #include <initializer_list>
 
 #include "core/blas.h"
@@ -15,8 +16,8 @@ namespace {
 // part makes the other one NaN.
 template <class T, class Rows>
 void scale_by_ratio(double from, double to, index n, matrix<T> a, Rows rows) {
-  if (const int wrong = from == 0 || std::isnan(from) ? 4 : std::isnan(to) ? 5 : 0)
-    return xerbla(is_complex<T> ? "ZLASCL" : "DLASCL", wrong, 6);
+  if (const int position = from == 0 || std::isnan(from) ? 4 : std::isnan(to) ? 5 : 0)
+    return xerbla(is_complex<T> ? "ZLASCL" : "DLASCL", position, std::strlen("DLASCL"));
   const auto multiply = [=](double factor) {
     for (index j = 0; j < n; ++j) {
       const range meant = rows(j);
@@ -73,15 +74,13 @@ void laset(part which, index m, index n, T beside, T diagonal, matrix<T> a) {
     const range rows = stored(which, j, m, n);
     std::fill_n(a.column(j) + rows.first, rows.count, beside);
   }
-  // Equal values may still differ in the sign of a zero; then the one beside the diagonal stays.
-  if (which == part::full && diagonal == beside) return;
   for (index i = 0; i < at_most(m, n); ++i) a(i, i) = diagonal;
 }
 
 template <class T>
 index last_row(index m, index n, matrix<const T> a) {
   const T zero(0);
-  if (m == 0 || !(a(m - 1, 0) == zero) || !(a(m - 1, n - 1) == zero)) return m;
+  if (!(a(m - 1, 0) == zero) || !(a(m - 1, n - 1) == zero)) return m;
   index last = 0;
   for (index j = 0; j < n; ++j) {
     index i = m;
@@ -93,7 +92,7 @@ index last_row(index m, index n, matrix<const T> a) {
 template <class T>
 index last_column(index m, index n, matrix<const T> a) {
   const T zero(0);
-  if (n == 0 || !(a(0, n - 1) == zero) || !(a(m - 1, n - 1) == zero)) return n;
+  if (!(a(0, n - 1) == zero) || !(a(m - 1, n - 1) == zero)) return n;
   for (index j = n; j > 0; --j)
     for (index i = 0; i < m; ++i)
       if (!(a(i, j - 1) == zero)) return j;

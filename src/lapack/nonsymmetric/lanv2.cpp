@@ -31,12 +31,12 @@ rotation<double> bring_into_form(double& a, double& b, double& c, double& d) {
     b = -c, c = 0;
     return {0, 1};
   }
-  if (a - d == 0 && !same_sign(b, c)) return {1, 0};
+  if (a - d == 0 && !same_sign(b, c)) return {1, 0};  // no difference is 0 where both are infinite
 
   // The eigenvalues are (a + d) / 2 +- the root of p^2 + b c; that sum is `scale` times `scaled`.
   const bool more_above = std::fabs(b) > std::fabs(c);  // both take part whatever they are, lest a NaN get lost
-  const double p = 0.5 * (a - d), larger = std::fabs(more_above ? b : c),
-               smaller = std::fabs(more_above ? c : b) * with_sign(1, b) * with_sign(1, c),
+  const double p = 0.5 * (a - d), larger = std::fabs(more_above ? b : c),  // b c = larger smaller
+      smaller = std::fabs(more_above ? c : b) * with_sign(1, b) * with_sign(1, c),
                scale = std::fmax(std::fabs(p), larger), scaled = p / scale * p + larger / scale * smaller;
   if (scaled >= 4 * precision) {  // clearly real ones
     const double z = p + with_sign(std::sqrt(scale) * std::sqrt(scaled), p), tau = lapy2(c, z);

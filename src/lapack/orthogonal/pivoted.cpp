@@ -73,7 +73,7 @@ void update_row(index n, index k, matrix<cplx> row, matrix<cplx> f, matrix<cplx>
 template <class T>
 index factor_block(columns<T> c, index done, index width, T* tau, T* work) {
   const T one(1), zero(0);
-  const index n = c.n, last_row = at_most(c.m, n + done);
+  const index n = c.n;
   const matrix<T> f{work + width, n};
   constexpr double to_be_formed = -1;  // stands for an exact length
   bool reliable = true;
@@ -95,10 +95,9 @@ index factor_block(columns<T> c, index done, index width, T* tau, T* work) {
     gemv(adjoint<T>, rows, k, -tau[k], c.a.block(row, 0), &corner, 1, zero, work, 1);
     gemv(op::none, n, k, one, f, work, 1, one, column, 1);
     update_row(others, k + 1, c.a.block(row, 0), f.block(k + 1, 0), c.a.block(row, k + 1));
-    if (row + 1 < last_row)
-      for (index j = k + 1; j < n; ++j)
-        if (!shorten(modulus(c.a(row, j)), difference::as_product, c.length[j], c.exact[j]))
-          c.exact[j] = to_be_formed, reliable = false;
+    for (index j = k + 1; j < n; ++j)
+      if (!shorten(modulus(c.a(row, j)), difference::as_product, c.length[j], c.exact[j]))
+        c.exact[j] = to_be_formed, reliable = false;
     corner = beta;
   }
   const index row = done + k;

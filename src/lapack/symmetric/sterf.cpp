@@ -7,6 +7,7 @@
 namespace ruv {
 namespace {
 
+// One step from row `last` back to row `first`. c and s are the squares of a cosine and a sine, p is gamma^2 / c.
 void sweep(const tridiagonal::block& b, index first, index last) {
   const double root = std::sqrt(b.e(first)), half = (b.d(first + 1) - b.d(first)) / (2 * root), length = lapy2(half, 1);
   const double shift = b.d(first) - root / (half + (half < 0 ? -length : length));
@@ -17,7 +18,7 @@ void sweep(const tridiagonal::block& b, index first, index last) {
     c = p / r, s = square / r;
     gamma = c * (alpha - shift) - s * last_gamma;
     b.d(i + 1) = last_gamma + (alpha - gamma);
-    // Subnormal numbers have no correct digits left to divide.
+    // Subnormal numbers have lost digits, which a division by a small c would bring to light.
     const bool lost = c < safe_minimum || (c < 0x1p-150 && gamma * gamma < safe_minimum);
     p = lost ? before * square : gamma * gamma / c;
   }
