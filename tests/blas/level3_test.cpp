@@ -195,6 +195,8 @@ TYPED_TEST(level3, distance_of_columns_shows_in_no_bit) {
         const argument<T> as(a, columns), bs(b, columns), cs(c, columns);
         const auto keep = [&](const argument<T>& x) { results[ld % 256 / 4].push_back(x.now()); };
         call<T>(cblas_dsyrk, cblas_zsyrk, CblasColMajor, half, trans, n, n, alpha, as, ld, alpha, cs, ld);
+        call<T>(cblas_dgemm, cblas_zgemm, CblasColMajor, trans, trans, 99, 101, 100, alpha, as, ld, bs, ld, alpha, cs,
+                ld);
         keep(cs);
         for (const auto side : {CblasLeft, CblasRight})
           for (const bool solve : {false, true}) {
