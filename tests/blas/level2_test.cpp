@@ -89,6 +89,10 @@ TYPED_TEST(level2, general_update_touches_no_column_whose_factor_is_zero) {
     std::vector<T> a(m * n, -T(0));
     const std::vector<T> before = a;
     call<T>(cblas_dger, cblas_zgerc, CblasColMajor, m, n, -T(0), x, incx, y, 1, a.data(), m);
+    if constexpr (std::is_same_v<T, double>) {  // a factor that vanishes on the way counts as well
+      const std::vector<T> tiny(n, 0x1p-600);
+      cblas_dger(CblasColMajor, m, n, 0x1p-600, x, incx, tiny.data(), 1, a.data(), m);
+    }
     EXPECT_TRUE(same_bits(a.data(), before.data(), m * n));
     call<T>(cblas_dger, cblas_zgerc, CblasColMajor, m, n, T(1), x, incx, y, 1, a.data(), m);
     for (int i = 0; i < m * n; ++i)
