@@ -128,6 +128,22 @@ print_by_kind print_without_memory(const char* transpositions, const std::vector
   return print;
 }
 
+// An update where every third element of both vectors is zero. Some of its columns stay as they are, and their
+// neighbours sum on their own.
+template <auto& kernel, class = std::remove_reference_t<decltype(kernel)>>
+struct with_zeros;
+template <auto& kernel, class T>
+struct with_zeros<kernel, void (*)(uplo, index, T, const T*, index, const T*, index, matrix<T>)> {
+  static void call(uplo half, index n, T alpha, const T* x, index incx, const T* y, index incy, matrix<T> a) {
+    const auto thinned = [n](const T* from, index inc) {
+      std::vector<T> to(from, from + (n - 1) * std::abs(inc) + 1);
+      for (index i = 0; i < n; i += 3) to[(inc < 0 ? i - n + 1 : i) * inc] = T(0);
+      return to;
+    };
+    kernel(half, n, alpha, thinned(x, incx).data(), incx, thinned(y, incy).data(), incy, a);
+  }
+};
+
 // A solve with a subnormal number on the diagonal, which has no reciprocal: it goes without blocks. The unknown that it
 // belongs to comes last, so that the others stay finite.
 template <auto& kernel, class = std::remove_reference_t<decltype(kernel)>>
@@ -300,6 +316,12 @@ struct {
      "f832-+Xi0 a53bN87nM a53bN87nM a53bN87nM a53bN87nM 5c79uA8RT c01241Tc+ "
      "f832-+Xi0 f832-+Xi0 0327oNX9u"},
 
+    {"dsyr2 with zeros", "NT", print_of<with_zeros<dsyr2_slot>::call>,
+     "996bUdB-j 996bUdB-j 996bUdB-j 996bUdB-j 4226gdB-C 4226gdB-C 1272x8Lmy "
+     "996bUdB-j 996bUdB-j c01feD+EW"},
+    {"zher2 with zeros", "NTC", print_of<with_zeros<zher2_slot>::call>,
+     "6e1d8HARf 6e1d8HARf 2d13S3l+J 2d13S3l+J 2d13S3l+J 2d13S3l+J 24e62Enad "
+     "2d13S3l+J 2d13S3l+J a332FXJst"},
     {"dtrsm with a subnormal diagonal", "NT", print_of<subnormal<dtrsm_slot>::call>,
      "ea96QdM8mViJAqM 9d96GdMBmBk6UKM 9d96GdMBmBk6UKM 9d96GdMBmBk6UKM ea96QdM8mViJAqM 2f6c2dSmmS7SSyM 95dd0utScywX+UN "
      "ea96QdM8mViJAqM 2f6c2dSmmS7SSyM 95dd0utScywX+UN"},
