@@ -168,10 +168,11 @@ const std::vector<dimensions> dgemv_limits = {{29, 3}, {30, 3}, {148, 8}, {149, 
                                               {244, 4}, {263, 2}, {264, 2}, {295, 2}, {296, 2}},
                               dsyr2_limits = {{182}, {183}},
                               ztbsv_limits = {{63, 5}, {64, 5}, {399, 5}, {400, 5}, {700, 5}, {701, 5}},
-                              dgemm_limits = {{600, 9, 11},   {601, 9, 11},   {111, 101, 11}, {112, 101, 11},
-                                              {111, 599, 11}, {111, 601, 11}, {11, 601, 112}, {12, 601, 112},
-                                              {299, 81, 299}, {300, 81, 300}, {260, 79, 260}, {260, 81, 259},
-                                              {249, 9, 107},  {250, 9, 107}},
+                              dgemm_limits = {{600, 9, 11},    {601, 9, 11},   {111, 101, 11}, {112, 101, 11},
+                                              {111, 599, 11},  {111, 601, 11}, {11, 601, 112}, {12, 601, 112},
+                                              {299, 81, 299},  {300, 81, 300}, {260, 79, 260}, {260, 81, 259},
+                                              {249, 9, 107},   {250, 9, 107},  {300, 100, 11}, {120, 100, 107},
+                                              {120, 101, 107}, {150, 9, 100}},
                               dsymm_limits = {{3, 512}, {3, 513}, {5, 1001}},
                               zsymm_limits = {{3, 512}, {3, 513}, {5, 1001}},
                               dtrmm_limits = {{512, 3}, {513, 3}, {131, 1027}, {1027, 131}},
@@ -369,9 +370,9 @@ struct {
      "3adenep3cJyyCz1nj c098AmV-+H-8+hovc 6e167R2z1WsSxQV0I",
      ztbsv_limits},
     {"dgemm", "NT", print_of<dgemm_slot>,
-     "066dta0oIi3yxHZ7gLB0DT 8a4aDpq23R5XyevnUnLc+a 1173-r+0OQ6H2C9bubya5P dddfj5PdHsRdNuK6CcUrxL "
-     "0965fc5iHscDXuK6jEUrxB 387frC9EHsY7zwK6SgOrx- 97c6sC9EHsJlzkK6792rx- "
-     "0965fc5iHscDXuK6jEUrxB 387frC9EHsY7zwK6SgOrx- 97c6sC9EHsJlzkK6792rx-",
+     "463ata0oIi5kUaTxHZ7gA220DT 7e97Dpq23R5mBrzyevnUlO2c+a ea09-r+0OQeQSdk2C9bueAZa5P 9215j5PdHseU52GNuK6CiSZrxL "
+     "3c90fc5iHseU5FMXuK6jXSZrxB e92frC9EHseUrkBzwK6S1ZZrx- b828sC9EHseUoHYzkK67ILZrx- "
+     "3c90fc5iHseU5FMXuK6jXSZrxB e92frC9EHseUrkBzwK6S1ZZrx- b828sC9EHseUoHYzkK67ILZrx-",
      dgemm_limits},
     {"dsymm", "NT", print_of<dsymm_slot>,
      "8dfetmX2J8Z bfcetWpa1xB 3799txnh1xM a528fZBSE0T 5478fKFpSxt 64012Di3Cwy 46f8YR4Ds-y "
