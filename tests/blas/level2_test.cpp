@@ -83,15 +83,20 @@ TYPED_TEST(level2, general_update) {
 
 TYPED_TEST(level2, general_update_touches_no_column_whose_factor_is_zero) {
   using T = TypeParam;
-  const T x[] = {nan_of<T>, nan_of<T>}, y[] = {-T(0), T(1), T(0)};
+  constexpr int m = 2, n = 11;  // by fours some columns are all touched, some in part, and some are left over
+  const T x[] = {nan_of<T>, nan_of<T>}, y[n] = {-T(0), T(1), T(0), T(1), T(1), T(1), T(1), T(1), T(1), T(0), T(1)};
   for (const int incx : {1, -1}) {
-    T a[] = {T(1), -T(0), T(1), T(1), T(3), T(4)};
-    const std::vector<T> before(a, a + 6);
-    call<T>(cblas_dger, cblas_zgerc, CblasColMajor, 2, 3, -T(0), x, incx, y, 1, a, 2);
-    EXPECT_TRUE(same_bits(a, before.data(), 6));
-    call<T>(cblas_dger, cblas_zgerc, CblasColMajor, 2, 3, T(1), x, incx, y, 1, a, 2);
-    EXPECT_TRUE(same_bits(a, before.data(), 2) && same_bits(a + 4, before.data() + 4, 2));
-    EXPECT_TRUE(std::isnan(std::abs(widen(a[2]))) && std::isnan(std::abs(widen(a[3]))));
+    std::vector<T> a(m * n, -T(0));
+    const std::vector<T> before = a;
+    call<T>(cblas_dger, cblas_zgerc, CblasColMajor, m, n, -T(0), x, incx, y, 1, a.data(), m);
+    if constexpr (std::is_same_v<T, double>) {  // a factor that vanishes on the way counts as well
+      const std::vector<T> tiny(n, 0x1p-600);
+      cblas_dger(CblasColMajor, m, n, 0x1p-600, x, incx, tiny.data(), 1, a.data(), m);
+    }
+    EXPECT_TRUE(same_bits(a.data(), before.data(), m * n));
+    call<T>(cblas_dger, cblas_zgerc, CblasColMajor, m, n, T(1), x, incx, y, 1, a.data(), m);
+    for (int i = 0; i < m * n; ++i)
+      EXPECT_EQ(same_bits(a[i], before[i]), y[i / m] == T(0)) << "element " << i << ", increment " << incx;
   }
 }
 

@@ -181,4 +181,34 @@ TYPED_TEST(level3, triangular_multiply_and_solve) {
           }
 }
 
+// Where columns would collide in the caches, being a power of two apart, some routines work on a copy of them.
+TYPED_TEST(level3, distance_of_columns_shows_in_no_bit) {
+  using T = TypeParam;
+  constexpr int n = 150;
+  const T alpha = number<T>(0.7, -0.2);
+  const auto a = this->random(n, n), b = this->random(n, n), c = this->random(n, n);
+  for (const auto half : halves)
+    for (const auto trans : {CblasNoTrans, CblasTrans}) {
+      std::vector<dense<T>> results[2];
+      for (const int ld : {256, 260}) {
+        const placing columns = by_layout(CblasColMajor, ld);
+        const argument<T> as(a, columns), bs(b, columns), cs(c, columns);
+        const auto keep = [&](const argument<T>& x) { results[ld % 256 / 4].push_back(x.now()); };
+        call<T>(cblas_dsyrk, cblas_zsyrk, CblasColMajor, half, trans, n, n, alpha, as, ld, alpha, cs, ld);
+        call<T>(cblas_dgemm, cblas_zgemm, CblasColMajor, trans, trans, 99, 101, 100, alpha, as, ld, bs, ld, alpha, cs,
+                ld);
+        keep(cs);
+        for (const auto side : {CblasLeft, CblasRight})
+          for (const bool solve : {false, true}) {
+            call<T>(solve ? cblas_dtrsm : cblas_dtrmm, solve ? cblas_ztrsm : cblas_ztrmm, CblasColMajor, side, half,
+                    trans, CblasNonUnit, n, n, alpha, as, ld, bs, ld);
+            keep(bs);
+          }
+      }
+      for (std::size_t i = 0; i < results[0].size(); ++i)
+        EXPECT_TRUE(same_bits(&results[0][i](0, 0), &results[1][i](0, 0), n * n))
+            << "result " << i << ", half " << half << ", trans " << trans;
+    }
+}
+
 }  // namespace ruv::test

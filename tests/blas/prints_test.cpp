@@ -128,6 +128,22 @@ print_by_kind print_without_memory(const char* transpositions, const std::vector
   return print;
 }
 
+// An update where every third element of both vectors is zero. Some of its columns stay as they are, and their
+// neighbours sum on their own.
+template <auto& kernel, class = std::remove_reference_t<decltype(kernel)>>
+struct with_zeros;
+template <auto& kernel, class T>
+struct with_zeros<kernel, void (*)(uplo, index, T, const T*, index, const T*, index, matrix<T>)> {
+  static void call(uplo half, index n, T alpha, const T* x, index incx, const T* y, index incy, matrix<T> a) {
+    const auto thinned = [n](const T* from, index inc) {
+      std::vector<T> to(from, from + (n - 1) * std::abs(inc) + 1);
+      for (index i = 0; i < n; i += 3) to[(inc < 0 ? i - n + 1 : i) * inc] = T(0);
+      return to;
+    };
+    kernel(half, n, alpha, thinned(x, incx).data(), incx, thinned(y, incy).data(), incy, a);
+  }
+};
+
 // A solve with a subnormal number on the diagonal, which has no reciprocal: it goes without blocks. The unknown that it
 // belongs to comes last, so that the others stay finite.
 template <auto& kernel, class = std::remove_reference_t<decltype(kernel)>>
@@ -152,10 +168,11 @@ const std::vector<dimensions> dgemv_limits = {{29, 3}, {30, 3}, {148, 8}, {149, 
                                               {244, 4}, {263, 2}, {264, 2}, {295, 2}, {296, 2}},
                               dsyr2_limits = {{182}, {183}},
                               ztbsv_limits = {{63, 5}, {64, 5}, {399, 5}, {400, 5}, {700, 5}, {701, 5}},
-                              dgemm_limits = {{600, 9, 11},   {601, 9, 11},   {111, 101, 11}, {112, 101, 11},
-                                              {111, 599, 11}, {111, 601, 11}, {11, 601, 112}, {12, 601, 112},
-                                              {299, 81, 299}, {300, 81, 300}, {260, 79, 260}, {260, 81, 259},
-                                              {249, 9, 107},  {250, 9, 107}},
+                              dgemm_limits = {{600, 9, 11},    {601, 9, 11},   {111, 101, 11}, {112, 101, 11},
+                                              {111, 599, 11},  {111, 601, 11}, {11, 601, 112}, {12, 601, 112},
+                                              {299, 81, 299},  {300, 81, 300}, {260, 79, 260}, {260, 81, 259},
+                                              {249, 9, 107},   {250, 9, 107},  {300, 100, 11}, {120, 100, 107},
+                                              {120, 101, 107}, {150, 9, 100}},
                               dsymm_limits = {{3, 512}, {3, 513}, {5, 1001}},
                               zsymm_limits = {{3, 512}, {3, 513}, {5, 1001}},
                               dtrmm_limits = {{512, 3}, {513, 3}, {131, 1027}, {1027, 131}},
@@ -300,6 +317,12 @@ struct {
      "f832-+Xi0 a53bN87nM a53bN87nM a53bN87nM a53bN87nM 5c79uA8RT c01241Tc+ "
      "f832-+Xi0 f832-+Xi0 0327oNX9u"},
 
+    {"dsyr2 with zeros", "NT", print_of<with_zeros<dsyr2_slot>::call>,
+     "996bUdB-j 996bUdB-j 996bUdB-j 996bUdB-j 4226gdB-C 4226gdB-C 1272x8Lmy "
+     "996bUdB-j 996bUdB-j c01feD+EW"},
+    {"zher2 with zeros", "NTC", print_of<with_zeros<zher2_slot>::call>,
+     "6e1d8HARf 6e1d8HARf 2d13S3l+J 2d13S3l+J 2d13S3l+J 2d13S3l+J 24e62Enad "
+     "2d13S3l+J 2d13S3l+J a332FXJst"},
     {"dtrsm with a subnormal diagonal", "NT", print_of<subnormal<dtrsm_slot>::call>,
      "ea96QdM8mViJAqM 9d96GdMBmBk6UKM 9d96GdMBmBk6UKM 9d96GdMBmBk6UKM ea96QdM8mViJAqM 2f6c2dSmmS7SSyM 95dd0utScywX+UN "
      "ea96QdM8mViJAqM 2f6c2dSmmS7SSyM 95dd0utScywX+UN"},
@@ -347,9 +370,9 @@ struct {
      "3adenep3cJyyCz1nj c098AmV-+H-8+hovc 6e167R2z1WsSxQV0I",
      ztbsv_limits},
     {"dgemm", "NT", print_of<dgemm_slot>,
-     "066dta0oIi3yxHZ7gLB0DT 8a4aDpq23R5XyevnUnLc+a 1173-r+0OQ6H2C9bubya5P dddfj5PdHsRdNuK6CcUrxL "
-     "0965fc5iHscDXuK6jEUrxB 387frC9EHsY7zwK6SgOrx- 97c6sC9EHsJlzkK6792rx- "
-     "0965fc5iHscDXuK6jEUrxB 387frC9EHsY7zwK6SgOrx- 97c6sC9EHsJlzkK6792rx-",
+     "463ata0oIi5kUaTxHZ7gA220DT 7e97Dpq23R5mBrzyevnUlO2c+a ea09-r+0OQeQSdk2C9bueAZa5P 9215j5PdHseU52GNuK6CiSZrxL "
+     "3c90fc5iHseU5FMXuK6jXSZrxB e92frC9EHseUrkBzwK6S1ZZrx- b828sC9EHseUoHYzkK67ILZrx- "
+     "3c90fc5iHseU5FMXuK6jXSZrxB e92frC9EHseUrkBzwK6S1ZZrx- b828sC9EHseUoHYzkK67ILZrx-",
      dgemm_limits},
     {"dsymm", "NT", print_of<dsymm_slot>,
      "8dfetmX2J8Z bfcetWpa1xB 3799txnh1xM a528fZBSE0T 5478fKFpSxt 64012Di3Cwy 46f8YR4Ds-y "

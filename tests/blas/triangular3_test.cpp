@@ -94,6 +94,10 @@ TEST(triangular3_solve, diagonals) {
   cplx one(1);
   run(true, CblasLeft, CblasUpper, CblasNoTrans, CblasNonUnit, 1, 1, one, &tenth, 1, &one, 1);
   EXPECT_EQ(one, cplx(10));  // the reciprocal is rounded from extended precision
+  const double smallest = 0x1p-1022;
+  double four = 4;
+  run(true, CblasRight, CblasUpper, CblasTrans, CblasNonUnit, 1, 1, 0x1p-60, &smallest, 1, &four, 1);
+  EXPECT_EQ(four, 0x1p964);  // the smallest number that has a reciprocal: alpha comes first
 }
 
 TYPED_TEST(triangular3, alpha) {
