@@ -268,6 +268,14 @@ TEST_F(least_squares_problems, leave_out_values_up_to_the_limit) {
     EXPECT_EQ(solve(a, random(n, 1), 0.5, room::best).rank, 1);
     EXPECT_EQ(solve(a, random(n, 1), 0.4999, room::best).rank, n);
   }
+  for (const index n : {3, 25, 26, 80}) {
+    const auto a = dense(n, n, [](index i, index j) { return i == j && i % 3 != 1 ? i % 5 - 2.5 : 0; });
+    const dense<double> b = random(n, 2);
+    const solution got = solve(a, b, -1, room::best);
+    EXPECT_EQ(got.rank, n - (n + 1) / 3);
+    const auto x = dense(n, 2, [&](index i, index j) { return a(i, i) == 0 ? 0 : b(i, j) / a(i, i); });
+    EXPECT_TRUE(near(got.x, x, 2, 20)) << n;
+  }
 }
 
 // Without a right-hand side there is still a rank; a matrix of zeros has rank 0 and the solution 0.
@@ -275,6 +283,16 @@ TEST_F(least_squares_problems, of_zeros_and_of_no_numbers) {
   const auto zero = dense(30, 40, [](index, index) { return 0.0; });
   const solution none = solve(zero, random(30, 2), -1, room::least);
   EXPECT_TRUE(none.info == 0 && none.rank == 0 && largest(none.x) == 0 && largest(none.s) == 0);
+  for (const index n : {1, 2, 30}) {  // the same of a bidiagonal matrix
+    std::vector<double> d(n), e(n), work(200 * n + 1000);
+    std::vector<int> integers(40 * n);
+    dense<double> x = random(n, 2);
+    int rank = 99;
+    EXPECT_EQ(lalsd(uplo::lower, n, 2, d.data(), e.data(), x, -1, rank, {work.data(), index(work.size())},
+                    {integers.data(), index(integers.size())}),
+              0);
+    EXPECT_TRUE(rank == 0 && largest(x) == 0) << n;
+  }
   dense<double> a = random(30, 40), b = random(30, 2);
   const std::string said = printed([&] {
     b(7, 1) = nan_value;
