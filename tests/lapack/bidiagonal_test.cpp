@@ -51,6 +51,7 @@ TEST(bidiagonal, vectors_in_factored_form) {
       bidiagonal_matrix b(n, n, random);
       for (const index i : cuts) b.e[i] = 0;
       for (const index i : weak) b.d[i] = b.e[i] = 2 * rounding;
+      b.d[n - 1] = -std::abs(b.d[n - 1]);
       const bidiagonal_matrix given = b;
       const dense<double> whole = b.whole(half, n, n);
       factored_room room(n);
@@ -87,10 +88,13 @@ TEST(bidiagonal, vectors_in_factored_form) {
       }
       for (index i = 0; i < n - 1; ++i)
         for (index j = 0; j < n; ++j) std::swap(u(j, i), u(j, exchanged[i])), std::swap(vt(i, j), vt(exchanged[i], j));
-      const auto expect_vectors = [&, n = n](const dense<double>& u, const dense<double>& vt) {
+      const auto expect_vectors = [&, n = n, &cuts = cuts](const dense<double>& u, const dense<double>& vt) {
         EXPECT_TRUE(orthonormal(u) && orthonormal(adjoint_of(vt)));
         const auto us = dense(n, n, [&](index i, index j) { return wide(u(i, j)) * b.d[j]; });
         EXPECT_TRUE(near(multiplied(us, vt), whole, b.d[0], 10 + n));
+        double own = 0;  // a last row that stands alone leaves its sign to u
+        for (index i = 0; i < n; ++i) own += vt(i, n - 1);
+        EXPECT_TRUE(cuts.empty() || cuts.back() != n - 2 || own == 1);
       };
       expect_vectors(u, vt);
       // And those that come multiplied out.
