@@ -322,11 +322,11 @@ TEST(lasq1, gives_small_values_beside_large_ones) {
     numbers work(4 * n), d = b.d, e = b.e;
     dense<double> vt = identity<double>(n);
     ASSERT_TRUE(lasq1(n, b.d.data(), b.e.data(), work.data()));
-    all.add(b.d.data(), n);
+    all.add(b.d.data(), n), all.add(&work[2 * n], 5);  // with what the search tells about itself
     ASSERT_EQ(bdsqr(uplo::upper, n, d.data(), e.data(), {n, vt}, {}, {}, work.data()), 0);
     for (index i = 0; i < n; ++i) EXPECT_NEAR(b.d[i], d[i], 1e-13 * d[i] + 1e-150) << matrix << ' ' << i;
   }
-  EXPECT_EQ(all.value(), 23588);
+  EXPECT_EQ(all.value(), 52518);
 }
 
 }  // namespace ruv::test

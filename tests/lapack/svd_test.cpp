@@ -271,10 +271,12 @@ TEST_F(least_squares_problems, leave_out_values_up_to_the_limit) {
   for (const index n : {3, 25, 26, 80}) {
     const auto a = dense(n, n, [](index i, index j) { return i == j && i % 3 != 1 ? i % 5 - 2.5 : 0; });
     const dense<double> b = random(n, 2);
-    const solution got = solve(a, b, -1, room::best);
-    EXPECT_EQ(got.rank, n - (n + 1) / 3);
     const auto x = dense(n, 2, [&](index i, index j) { return a(i, i) == 0 ? 0 : b(i, j) / a(i, i); });
-    EXPECT_TRUE(near(got.x, x, 2, 20)) << n;
+    for (const double rcond : {-1, 0, 1, 7}) {  // all stand for the rounding error
+      const solution got = solve(a, b, rcond, room::best);
+      EXPECT_EQ(got.rank, n - (n + 1) / 3);
+      EXPECT_TRUE(near(got.x, x, 2, 20)) << n;
+    }
   }
 }
 
@@ -301,6 +303,25 @@ TEST_F(least_squares_problems, of_zeros_and_of_no_numbers) {
     EXPECT_EQ(solve(a, b, -1, room::least).info, -4);
   });
   EXPECT_NE(said.find("Parameter 6 was incorrect on entry to DGELSD."), said.npos);
+}
+
+// A large bidiagonal matrix, in no more room than it has as a part of any other problem.
+TEST_F(least_squares_problems, of_bidiagonal_matrices_in_the_least_room) {
+  const index n = 1500;
+  const least_squares_work sizes = gelsd_work(n, n, 1);
+  const guarded<double> work(static_cast<index>(sizes.least) - 3 * n);
+  const guarded<int> integers(static_cast<index>(sizes.integers));
+  std::vector<double> d(n), e(n, 0.5);
+  for (index i = 0; i < n; ++i) d[i] = 1 + i % 7;
+  const std::vector<double> given = d;
+  const dense<double> b = random(n, 1);
+  dense<double> x = b;
+  int rank;
+  ASSERT_EQ(lalsd(uplo::upper, n, 1, d.data(), e.data(), x, -1, rank, {work, work.size()}, {integers, integers.size()}),
+            0);
+  EXPECT_EQ(rank, n);
+  for (index i = 0; i < n; ++i)
+    ASSERT_NEAR(given[i] * x(i, 0) + (i + 1 < n ? 0.5 * x(i + 1, 0) : 0), b(i, 0), 1e-12) << i;
 }
 
 // Right-hand sides near the largest numbers, and a matrix whose values are taken out in no order.
