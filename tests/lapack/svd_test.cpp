@@ -3,6 +3,7 @@
 #include "lapack/svd/svd.h"
 
 #include "support/lapack.h"
+#include "support/print.h"
 
 namespace ruv::test {
 
@@ -339,6 +340,22 @@ TEST_F(least_squares_problems, of_any_size) {
   const solution got = solve(a, b, -1, room::best);
   EXPECT_TRUE(got.info == 0 && got.rank == n);
   EXPECT_TRUE(near(times(a, column(got.x, 0)), column(b, 0), 1, 10 * n));
+}
+
+// The length of a work array decides on block widths, and so on results: what the queries answer, as a short print.
+TEST(singular_values, ask_for_as_much_work_as_ever) {
+  print all;
+  for (const int m : {1, 9, 30, 57, 120, 300, 700})
+    for (const int n : {1, 12, 30, 64, 130, 290, 900}) {
+      for (const svd_job job : {svd_job::all, svd_job::some, svd_job::overwrite, svd_job::none})
+        for (const svd_work& size : {gesdd_work<double>(job, m, n), gesdd_work<cplx>(job, m, n)})
+          all.add(&size.least, 1), all.add(&size.best, 1);
+      for (const int nrhs : {1, 50, 1000}) {
+        const least_squares_work size = gelsd_work(m, n, nrhs);
+        for (const double x : {size.least, size.best, size.integers}) all.add(&x, 1);
+      }
+    }
+  EXPECT_EQ(all.value(), 40462);
 }
 
 // Wrong arguments: *INFO is minus the position, which is reported. The best size is told even where a smaller one is
