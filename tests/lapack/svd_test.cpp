@@ -270,12 +270,13 @@ TEST_F(least_squares_problems, leave_out_values_up_to_the_limit) {
     EXPECT_EQ(solve(a, random(n, 1), 0.4999, room::best).rank, n);
   }
   for (const index n : {3, 25, 26, 80}) {
-    const auto a = dense(n, n, [](index i, index j) { return i == j && i % 3 != 1 ? i % 5 - 2.5 : 0; });
+    const auto a = dense(n, n, [](index i, index j) { return i == j && i % 3 != 0 ? i % 5 - 2.5 : 0; });
     const dense<double> b = random(n, 2);
     const auto x = dense(n, 2, [&](index i, index j) { return a(i, i) == 0 ? 0 : b(i, j) / a(i, i); });
     for (const double rcond : {-1, 0, 1, 7}) {  // all stand for the rounding error
       const solution got = solve(a, b, rcond, room::best);
-      EXPECT_EQ(got.rank, n - (n + 1) / 3);
+      EXPECT_EQ(got.rank, n - (n + 2) / 3);
+      EXPECT_EQ(got.s[n - 1], n > 25 ? 2.5 * rounding : 0);  // divide and conquer has no zeros
       EXPECT_TRUE(near(got.x, x, 2, 20)) << n;
     }
   }
