@@ -42,13 +42,17 @@ TEST(bidiagonal, vectors_in_factored_form) {
   random_numbers random;
   const struct {
     index n;
-    std::vector<index> cut_behind;
-  } cases[] = {{2, {}}, {25, {}}, {26, {}}, {60, {}}, {60, {9, 58}}, {130, {51, 52, 100}}};
-  for (const auto& [n, cuts] : cases)
+    std::vector<index> cut_behind = {}, weak = {};  // weak rows hardly couple the halves that meet there
+  } cases[] = {
+      {2}, {25}, {26}, {60}, {60, {9, 58}}, {130, {51, 52, 100}}, {60, {}, {12, 30}}, {130, {}, {10, 32, 65, 98, 120}}};
+  for (const auto& [n, cuts, weak] : cases)
     for (const uplo half : {uplo::upper, uplo::lower}) {
       SCOPED_TRACE(testing::Message() << (half == uplo::upper ? "upper " : "lower ") << n << ", cuts " << cuts.size());
       bidiagonal_matrix b(n, n, random);
       for (const index i : cuts) b.e[i] = 0;
+      for (const index i : weak) b.d[i] = b.e[i] = 2 * rounding;
+      b.d[n - 1] = -std::abs(b.d[n - 1]);
+      const bidiagonal_matrix given = b;
       const dense<double> whole = b.whole(half, n, n);
       factored_room room(n);
       int* const exchanged = room.integers.data();
@@ -84,10 +88,53 @@ TEST(bidiagonal, vectors_in_factored_form) {
       }
       for (index i = 0; i < n - 1; ++i)
         for (index j = 0; j < n; ++j) std::swap(u(j, i), u(j, exchanged[i])), std::swap(vt(i, j), vt(exchanged[i], j));
-      EXPECT_TRUE(orthonormal(u) && orthonormal(adjoint_of(vt)));
-      const auto us = dense(n, n, [&](index i, index j) { return wide(u(i, j)) * b.d[j]; });
-      EXPECT_TRUE(near(multiplied(us, vt), whole, b.d[0], 10 + n));
+      const auto expect_vectors = [&, n = n, &cuts = cuts](const dense<double>& u, const dense<double>& vt) {
+        EXPECT_TRUE(orthonormal(u) && orthonormal(adjoint_of(vt)));
+        const auto us = dense(n, n, [&](index i, index j) { return wide(u(i, j)) * b.d[j]; });
+        EXPECT_TRUE(near(multiplied(us, vt), whole, b.d[0], 10 + n));
+        double own = 0;  // a last row that stands alone leaves its sign to u
+        for (index i = 0; i < n; ++i) own += vt(i, n - 1);
+        EXPECT_TRUE(cuts.empty() || cuts.back() != n - 2 || own == 1);
+      };
+      expect_vectors(u, vt);
+      // And those that come multiplied out.
+      b = given;
+      numbers work(3 * n * n + 4 * n);
+      ASSERT_EQ(bdsdc(half, n, b.d.data(), b.e.data(), u, vt, work.data(), room.iwork.data()), 0);
+      expect_vectors(u, vt);
     }
+}
+
+TEST(bidiagonal, one_row_in_factored_form) {
+  double d = -3, e = 0;
+  factored_room room(2);
+  EXPECT_EQ(bidiagonal::bdsdc(uplo::upper, 1, &d, &e, room.reals.data(), room.integers.data(), nullptr, nullptr), 0);
+  EXPECT_TRUE(d == 3 && room.reals[0] == -1 && room.reals[leaf_order] == 1);
+}
+
+// (f g; 0 h), with all digits of the smaller value, too.
+TEST(bidiagonal, values_of_two_rows) {
+  const struct {
+    double f, g, h, smallest, largest;
+  } cases[] = {
+      {0, 0, 0, 0, 0},
+      {0, -2, 0, 0, 2},
+      {-5, 0, 0, 0, 5},
+      {0, 3, 4, 0, 5},
+      {4, 3, 0, 0, 5},
+      {0, 3e300, 4e300, 0, 5e300},
+      {3, 0, -2, 2, 3},
+      {2, 3, -2, 1, 4},
+      {1e-9, 1, 1e-9, 1e-18, 1},
+      {1e-200, 1e200, 1e200, 7.071067811865475e-201, 1.4142135623730951e200},
+      {1e-160, 1e160, 1e-160, 0, 1e160},
+      {1e-10, 1e300, 1e10, 1e-300, 1e300},
+  };
+  for (const auto& [f, g, h, smallest, largest] : cases) {
+    const triangle_values found = las2(f, g, h);
+    EXPECT_NEAR(found.smallest, smallest, 1e-9 * smallest) << f << ' ' << g << ' ' << h;
+    EXPECT_NEAR(found.largest, largest, 4 * rounding * largest) << f << ' ' << g << ' ' << h;
+  }
 }
 
 // Elements below 0.9 rounding errors of the largest one count as 0 beside the diagonal, and on it as just so much.
@@ -118,12 +165,13 @@ TEST(bidiagonal, equal_values_stay_in_their_places) {
   EXPECT_TRUE(near(u, one, 1, 0) && near(vt, one, 1, 0));
 }
 
-// B = U S V^T by iteration, where B may have one more column or row. U comes as it is, and transposed.
+// B = U S V^T by iteration, where B may have one more column or row. U comes as it is, and transposed. Square matrices
+// may have descending values as well.
 TEST(bidiagonal, one_more_column_or_row) {
   random_numbers random;
   for (const uplo half : {uplo::upper, uplo::lower})
     for (const index n : {1, 2, 12, 40})
-      for (const bool one_more : {false, true}) {
+      for (const auto& [one_more, descending] : {std::pair{false, false}, {false, true}, {true, false}}) {
         const bool upper = half == uplo::upper;
         const index rows = n + (one_more && !upper), columns = n + (one_more && upper);
         SCOPED_TRACE(testing::Message() << rows << " by " << columns);
@@ -132,13 +180,17 @@ TEST(bidiagonal, one_more_column_or_row) {
         dense<double> u = identity<double>(rows), ut = u, vt = identity<double>(columns);
         numbers work(4 * n + 4);
         b.e.resize(n + 1);
-        ASSERT_EQ(lasdq(half, one_more, n, b.d.data(), b.e.data(), {columns, vt}, {rows, u}, {rows, ut}, work.data()),
+        double *const d = b.d.data(), *const e = b.e.data();
+        const lines right{columns, vt}, left{rows, u}, transposed{rows, ut};
+        ASSERT_EQ(descending ? bdsqr(half, n, d, e, right, left, transposed, work.data())
+                             : lasdq(half, one_more, n, d, e, right, left, transposed, work.data()),
                   0);
-        EXPECT_TRUE(ascending(b.d, n) && b.d[0] >= 0);
+        EXPECT_TRUE(descending ? std::is_sorted(b.d.rbegin(), b.d.rend()) : ascending(b.d, n));
+        EXPECT_GE(std::min(d[0], d[n - 1]), 0);
         EXPECT_TRUE(orthonormal(u) && orthonormal(vt) && near(adjoint_of(ut), u, 1, 4 * n));
         const auto us = dense(rows, n, [&](index i, index j) { return wide(u(i, j)) * b.d[j]; });
         const auto v = dense(n, columns, [&](index i, index j) { return vt(i, j); });
-        EXPECT_TRUE(near(multiplied(us, v), whole, b.d[n - 1], 20 + n));
+        EXPECT_TRUE(near(multiplied(us, v), whole, std::max(d[0], d[n - 1]), 20 + n));
       }
 }
 
@@ -191,16 +243,29 @@ template <class T>
 class factors_of_the_reduction : public matrices<T> {};
 TYPED_TEST_SUITE(factors_of_the_reduction, scalar_types);
 
-// Applied as reflectors and formed first, they do the same.
+// They make the matrix bidiagonal, with and without memory. Applied as reflectors and formed first, they do the same.
 TYPED_TEST(factors_of_the_reduction, from_either_side) {
   using T = TypeParam;
-  for (const auto& [m, n] : {std::pair{7, 4}, {4, 7}, {60, 45}, {45, 60}, {50, 50}}) {
+  for (const auto& [m, n, refused] : {std::tuple{7, 4, false},
+                                      {4, 7, false},
+                                      {60, 45, false},
+                                      {45, 60, false},
+                                      {50, 50, false},
+                                      {140, 130, false},
+                                      {130, 140, false},
+                                      {140, 130, true},
+                                      {130, 140, true}}) {
     dense<T> a = this->random(m, n);
+    const dense<T> given = a;
     const index order = std::min(m, n), longer = std::max(m, n);
     numbers d(order), e(order);
     std::vector<T> tauq(order), taup(order), space(200 * longer);
     const work<T> w{space.data(), index(space.size())};
-    gebrd<T>(m, n, a, d.data(), e.data(), tauq.data(), taup.data(), w);
+    printed([&, m = m, n = n, refused = refused] {
+      const memory_refused none_left(refused ? 1 : SIZE_MAX);
+      gebrd<T>(m, n, a, d.data(), e.data(), tauq.data(), taup.data(), w);
+    });
+    dense<T> reduced = given;  // becomes Q^H A P
     for (const factor which : {factor::q, factor::p}) {
       const bool q = which == factor::q;
       const T* const tau = q ? tauq.data() : taup.data();
@@ -208,6 +273,9 @@ TYPED_TEST(factors_of_the_reduction, from_either_side) {
       dense<T> formed(size, size, [&, m = m, n = n](index i, index j) { return i < m && j < n ? a(i, j) : T(0); });
       orgbr<T>(which, size, size, k, formed, tau, w);
       if (!q) formed = adjoint_of(formed);
+      EXPECT_TRUE(orthonormal(formed));
+      const auto next = q ? multiplied(adjoint_of(formed), reduced) : multiplied(reduced, formed);
+      reduced = dense(m, n, [&](index i, index j) { return narrow(next(i, j)); });
       for (const side at : {side::left, side::right})
         for (const op trans : {op::none, adjoint<T>}) {
           const dense<T> c = at == side::left ? this->random(size, 9) : this->random(9, size);
@@ -218,6 +286,10 @@ TYPED_TEST(factors_of_the_reduction, from_either_side) {
               << m << " by " << n << (q ? ", Q" : ", P") << (at == side::left ? " from the left" : " from the right");
         }
     }
+    const auto b = dense(m, n, [&, m = m, n = n](index i, index j) {
+      return T(i == j ? d[i] : (m >= n ? j - i : i - j) == 1 ? e[std::min(i, j)] : 0);
+    });
+    EXPECT_TRUE(near(reduced, b, 10, 20 + longer)) << m << " by " << n;
   }
 }
 
@@ -235,6 +307,26 @@ TEST(lasq1, gives_the_same_values_as_ever) {
       all.add(b.d.data(), n);
     }
   EXPECT_EQ(all.value(), 58046);
+}
+
+// Numbers from the whole range, where some steps have to do without a shift. Squares that vanish take the smallest
+// values with them.
+TEST(lasq1, gives_small_values_beside_large_ones) {
+  random_numbers random;
+  print all;
+  const index n = 40;
+  for (int matrix = 0; matrix < 100; ++matrix) {
+    bidiagonal_matrix b(n, n, random);
+    for (numbers* x : {&b.d, &b.e})
+      for (double& element : *x) element = std::ldexp(element, static_cast<int>(-1000 * std::abs(random.real())));
+    numbers work(4 * n), d = b.d, e = b.e;
+    dense<double> vt = identity<double>(n);
+    ASSERT_TRUE(lasq1(n, b.d.data(), b.e.data(), work.data()));
+    all.add(b.d.data(), n), all.add(&work[2 * n], 5);  // with what the search tells about itself
+    ASSERT_EQ(bdsqr(uplo::upper, n, d.data(), e.data(), {n, vt}, {}, {}, work.data()), 0);
+    for (index i = 0; i < n; ++i) EXPECT_NEAR(b.d[i], d[i], 1e-13 * d[i] + 1e-150) << matrix << ' ' << i;
+  }
+  EXPECT_EQ(all.value(), 52518);
 }
 
 }  // namespace ruv::test

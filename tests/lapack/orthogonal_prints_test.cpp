@@ -8,10 +8,11 @@ template <class T>
 void factor_all(named_prints<T>& keep, random_numbers numbers) {
   using array = std::vector<T>;
   for (const auto& [m, n] :
-       {std::pair<index, index>{3, 3}, {9, 5}, {33, 70}, {90, 40}, {150, 130}, {100, 300}, {400, 120}}) {
+       {std::pair<index, index>{3, 3}, {9, 5}, {33, 70}, {90, 40}, {150, 130}, {100, 300}, {400, 120}, {360, 160}}) {
     const index k = std::min(m, n), longer = std::max(m, n);
     array source(m * n), tau(k), space(400 * longer);
     numbers.fill(source);
+    if (m == 360) source[0] = T(0);  // which counts as positive
     const work<T> w{space.data(), static_cast<index>(space.size())};
     const auto apply = [&, m = m](const char* name, auto with, array a) {
       for (const side at : {side::left, side::right})
@@ -49,12 +50,12 @@ void factor_all(named_prints<T>& keep, random_numbers numbers) {
 
 TEST(prints, of_orthogonal_factorizations) {
   expect_prints([](auto& keep, auto numbers) { factor_all(keep, numbers); },
-                "dgelqf cc10\ndgeqp3 c8ac\ndgeqrf ebff\ndorglq 0b4a\ndorgqr d264\ndormlq 33e2\n"
-                "dormqr c3a2\nzgelqf dbee\nzgeqp3 803d\nzgeqrf c4dd\nzorglq dab7\nzorgqr 9021\n"
-                "zormlq 2d65\nzormqr 36a0\n",
-                "dgelqf a0c5\ndgeqp3 7b26\ndgeqrf 0dd1\ndorglq 21fa\ndorgqr 02b3\ndormlq 4125\n"
-                "dormqr 3379\nzgelqf dbee\nzgeqp3 803d\nzgeqrf c4dd\nzorglq dab7\nzorgqr 9021\n"
-                "zormlq 2d65\nzormqr 36a0\n");
+                "dgelqf 7977\ndgeqp3 ccc5\ndgeqrf b473\ndorglq 0b4a\ndorgqr d1e8\ndormlq 33e2\n"
+                "dormqr 281d\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzorglq dab7\nzorgqr e6bd\n"
+                "zormlq 2d65\nzormqr 13a1\n",
+                "dgelqf b639\ndgeqp3 d9dd\ndgeqrf 13bc\ndorglq 21fa\ndorgqr 0d15\ndormlq 4125\n"
+                "dormqr e89c\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzorglq dab7\nzorgqr e6bd\n"
+                "zormlq 2d65\nzormqr 13a1\n");
 }
 
 }  // namespace ruv::test

@@ -3,6 +3,7 @@
 #include "lapack/svd/svd.h"
 
 #include "support/lapack.h"
+#include "support/print.h"
 
 namespace ruv::test {
 
@@ -268,6 +269,17 @@ TEST_F(least_squares_problems, leave_out_values_up_to_the_limit) {
     EXPECT_EQ(solve(a, random(n, 1), 0.5, room::best).rank, 1);
     EXPECT_EQ(solve(a, random(n, 1), 0.4999, room::best).rank, n);
   }
+  for (const index n : {3, 25, 26, 80}) {
+    const auto a = dense(n, n, [](index i, index j) { return i == j && i % 3 != 0 ? i % 5 - 2.5 : 0; });
+    const dense<double> b = random(n, 2);
+    const auto x = dense(n, 2, [&](index i, index j) { return a(i, i) == 0 ? 0 : b(i, j) / a(i, i); });
+    for (const double rcond : {-1, 0, 1, 7}) {  // all stand for the rounding error
+      const solution got = solve(a, b, rcond, room::best);
+      EXPECT_EQ(got.rank, n - (n + 2) / 3);
+      EXPECT_EQ(got.s[n - 1], n > 25 ? 2.5 * rounding : 0);  // divide and conquer has no zeros
+      EXPECT_TRUE(near(got.x, x, 2, 20)) << n;
+    }
+  }
 }
 
 // Without a right-hand side there is still a rank; a matrix of zeros has rank 0 and the solution 0.
@@ -275,6 +287,16 @@ TEST_F(least_squares_problems, of_zeros_and_of_no_numbers) {
   const auto zero = dense(30, 40, [](index, index) { return 0.0; });
   const solution none = solve(zero, random(30, 2), -1, room::least);
   EXPECT_TRUE(none.info == 0 && none.rank == 0 && largest(none.x) == 0 && largest(none.s) == 0);
+  for (const index n : {1, 2, 30}) {  // the same of a bidiagonal matrix
+    std::vector<double> d(n), e(n), work(200 * n + 1000);
+    std::vector<int> integers(40 * n);
+    dense<double> x = random(n, 2);
+    int rank = 99;
+    EXPECT_EQ(lalsd(uplo::lower, n, 2, d.data(), e.data(), x, -1, rank, {work.data(), index(work.size())},
+                    {integers.data(), index(integers.size())}),
+              0);
+    EXPECT_TRUE(rank == 0 && largest(x) == 0) << n;
+  }
   dense<double> a = random(30, 40), b = random(30, 2);
   const std::string said = printed([&] {
     b(7, 1) = nan_value;
@@ -283,6 +305,25 @@ TEST_F(least_squares_problems, of_zeros_and_of_no_numbers) {
     EXPECT_EQ(solve(a, b, -1, room::least).info, -4);
   });
   EXPECT_NE(said.find("Parameter 6 was incorrect on entry to DGELSD."), said.npos);
+}
+
+// A large bidiagonal matrix, in no more room than it has as a part of any other problem.
+TEST_F(least_squares_problems, of_bidiagonal_matrices_in_the_least_room) {
+  const index n = 1500;
+  const least_squares_work sizes = gelsd_work(n, n, 1);
+  const guarded<double> work(static_cast<index>(sizes.least) - 3 * n);
+  const guarded<int> integers(static_cast<index>(sizes.integers));
+  std::vector<double> d(n), e(n, 0.5);
+  for (index i = 0; i < n; ++i) d[i] = 1 + i % 7;
+  const std::vector<double> given = d;
+  const dense<double> b = random(n, 1);
+  dense<double> x = b;
+  int rank;
+  ASSERT_EQ(lalsd(uplo::upper, n, 1, d.data(), e.data(), x, -1, rank, {work, work.size()}, {integers, integers.size()}),
+            0);
+  EXPECT_EQ(rank, n);
+  for (index i = 0; i < n; ++i)
+    ASSERT_NEAR(given[i] * x(i, 0) + (i + 1 < n ? 0.5 * x(i + 1, 0) : 0), b(i, 0), 1e-12) << i;
 }
 
 // Right-hand sides near the largest numbers, and a matrix whose values are taken out in no order.
@@ -300,6 +341,22 @@ TEST_F(least_squares_problems, of_any_size) {
   const solution got = solve(a, b, -1, room::best);
   EXPECT_TRUE(got.info == 0 && got.rank == n);
   EXPECT_TRUE(near(times(a, column(got.x, 0)), column(b, 0), 1, 10 * n));
+}
+
+// The length of a work array decides on block widths, and so on results: what the queries answer, as a short print.
+TEST(singular_values, ask_for_as_much_work_as_ever) {
+  print all;
+  for (const int m : {1, 9, 30, 57, 120, 300, 700})
+    for (const int n : {1, 12, 30, 64, 130, 290, 900}) {
+      for (const svd_job job : {svd_job::all, svd_job::some, svd_job::overwrite, svd_job::none})
+        for (const svd_work& size : {gesdd_work<double>(job, m, n), gesdd_work<cplx>(job, m, n)})
+          all.add(&size.least, 1), all.add(&size.best, 1);
+      for (const int nrhs : {1, 50, 1000}) {
+        const least_squares_work size = gelsd_work(m, n, nrhs);
+        for (const double x : {size.least, size.best, size.integers}) all.add(&x, 1);
+      }
+    }
+  EXPECT_EQ(all.value(), 40462);
 }
 
 // Wrong arguments: *INFO is minus the position, which is reported. The best size is told even where a smaller one is
