@@ -16,6 +16,7 @@ TEST(lanv2, standard_form_by_a_rotation) {
                              {1, 1, -1e-17, 1},
                              {0, 0, 0, 0},
                              {1e300, 1e299, 1, -1},
+                             {1e100, 3e100, -3e100, 2e100},
                              {2, 1, -0.25, 1},
                              {-8, -2, 8, 0},  // one eigenvalue twice, as the next two
                              {-9, 1, -4, -5},

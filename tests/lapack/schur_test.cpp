@@ -254,7 +254,7 @@ TEST(schur_of_close_pairs, moves_as_far_as_it_can) {
 // it. Within a larger matrix the rows and columns of the pair go along.
 TEST(schur_of_a_subnormal_pair, becomes_triangular) {
   for (const double upper : {1, 5})
-    for (const index n : {2, 6}) {
+    for (const index n : {2, 5}) {
       const double unit = 0x1p-1074;
       const index first = n / 2 - 1;  // of the pair
       const auto a = dense(n, n, [&](index row, index column) {

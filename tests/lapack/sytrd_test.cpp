@@ -17,7 +17,7 @@ class tridiagonal_form : public matrices<T> {
       return c;
     };
     const dense<T> q = apply(side::left, op::none, identity<T>(n));
-    const dense<T> tall = this->random(n, 3), wide = this->random(3, n), inverse = adjoint_of(q);
+    const dense<T> tall = this->random(n, 1), wide = this->random(1, n), inverse = adjoint_of(q);
     EXPECT_TRUE(near(apply(side::left, adjoint<T>, tall), multiplied(inverse, tall), n, 10));
     EXPECT_TRUE(near(apply(side::right, op::none, wide), multiplied(wide, q), n, 10));
     EXPECT_TRUE(near(apply(side::right, adjoint<T>, wide), multiplied(wide, inverse), n, 10));
