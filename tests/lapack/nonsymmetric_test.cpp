@@ -106,6 +106,10 @@ TYPED_TEST(general, balancing_stops_at_a_nan) {
     EXPECT_TRUE(got.nan);
     EXPECT_EQ(std::pair(got.first, got.end), std::pair(index(0), index(2)));
   }
+  // Alone it is an eigenvalue like any other.
+  dense<T> alone(1, 1, [](index, index) { return nan_of<T>; });
+  double scale;
+  EXPECT_FALSE(gebal<T>(balancing::both, compared::lengths, 1, alone, &scale).nan);
 }
 
 // Q T Q^H stays what it was, T in its form, and the block that was moved keeps its eigenvalue.
