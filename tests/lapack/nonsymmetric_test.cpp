@@ -64,15 +64,20 @@ TYPED_TEST(general, balancing_is_a_similarity) {
       dense(n, n, [&](index i, index j) { return narrow(widen(r(i, j)) * std::exp2(wide(6 * (i - j)))); });
   const auto steep =  // from one end of the range to the other
       dense(n, n, [&](index i, index j) { return narrow(widen(r(i, j)) * std::exp2(wide(140 * (i - j)))); });
+  const auto below_a_huge_row = dense(n, n, [&](index i, index j) {
+    if (j == 0) return T(i == 0);
+    return narrow(widen(r(i, j)) * std::exp2(wide(i == 0 ? 1000 : 60 * (i - j))));
+  });
   const auto mixed = dense(n, n, [&](index i, index j) { return i == 5 && j != 5 ? T(0) : graded(i, j); });
   const struct {
     const dense<T>& a;
     balancing job;
     index first, end;
-  } cases[] = {{triangle, balancing::both, 0, 1},     {shuffled, balancing::both, 0, 1},
-               {graded, balancing::both, 0, n},       {mixed, balancing::both, 0, n - 1},
-               {mixed, balancing::permute, 0, n - 1}, {triangle, balancing::scale, 0, n},
-               {mixed, balancing::none, 0, n},        {steep, balancing::both, 0, n}};
+  } cases[] = {{triangle, balancing::both, 0, 1},        {shuffled, balancing::both, 0, 1},
+               {graded, balancing::both, 0, n},          {mixed, balancing::both, 0, n - 1},
+               {mixed, balancing::permute, 0, n - 1},    {triangle, balancing::scale, 0, n},
+               {mixed, balancing::none, 0, n},           {steep, balancing::both, 0, n},
+               {below_a_huge_row, balancing::both, 1, n}};
   for (const compared sizes : {compared::sums, compared::lengths})
     for (const auto& c : cases) {
       dense<T> b = c.a;
