@@ -179,14 +179,16 @@ testing::AssertionResult normalised(const std::vector<cplx>& w, const dense<T>& 
 TYPED_TEST(eigenvectors, of_general_matrices) {
   using T = TypeParam;
   const auto check = [](const dense<T>& a, bool most) {
-    const solved<T> both(a, 'V', 'v', most), one(a, 'N', 'V', !most), none(a, 'n', 'N', most);
+    const bool left = a.rows % 2;
+    const solved<T> both(a, 'V', 'v', most), one(a, left ? 'V' : 'N', left ? 'n' : 'V', !most), none(a, 'n', 'N', most);
     ASSERT_EQ(std::tuple(both.info, one.info, none.info), std::tuple(0, 0, 0));
-    for (const auto* s : {&both, &one}) {
-      EXPECT_TRUE(are_vectors(side::right, a, s->w, s->right, 20 + 4 * a.rows));
-      EXPECT_TRUE(normalised(s->w, s->right));
-    }
-    EXPECT_TRUE(are_vectors(side::left, a, both.w, both.left, 20 + 4 * a.rows));
-    EXPECT_TRUE(normalised(both.w, both.left));
+    const auto check_side = [&](side which, const std::vector<cplx>& w, const dense<T>& v) {
+      EXPECT_TRUE(are_vectors(which, a, w, v, 20 + 4 * a.rows));
+      EXPECT_TRUE(normalised(w, v));
+    };
+    check_side(side::right, both.w, both.right);
+    check_side(side::left, both.w, both.left);
+    check_side(left ? side::left : side::right, one.w, left ? one.left : one.right);
     EXPECT_TRUE(fit_trace(a, none.w));
   };
   each_general_matrix<T>([&](index n) { return this->random(n, n); }, check);

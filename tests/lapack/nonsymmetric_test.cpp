@@ -16,9 +16,13 @@ TEST(lanv2, standard_form_by_a_rotation) {
                              {1, 1, -1e-17, 1},
                              {0, 0, 0, 0},
                              {1e300, 1e299, 1, -1},
+                             {1e100, 3e100, -3e100, 2e100},
                              {2, 1, -0.25, 1},
+                             {-8, -2, 8, 0},  // one eigenvalue twice, as the next two
+                             {-9, 1, -4, -5},
                              {1, 1e-200, 1e200, 1 + 1e-15},
-                             {tiny, 2 * tiny, -tiny, 3 * tiny}};
+                             {tiny, 2 * tiny, -tiny, 3 * tiny},
+                             {-9 * 0x1p-1074, -6 * 0x1p-1074, 6 * 0x1p-1074, 3 * 0x1p-1074}};
   for (const auto& m : cases) {
     double a = m[0], b = m[1], c = m[2], d = m[3];
     const standard_form f = lanv2(a, b, c, d);
@@ -58,14 +62,22 @@ TYPED_TEST(general, balancing_is_a_similarity) {
   const auto shuffled = dense(n, n, [&](index i, index j) { return triangle(i * 3 % n, j * 3 % n); });
   const auto graded =
       dense(n, n, [&](index i, index j) { return narrow(widen(r(i, j)) * std::exp2(wide(6 * (i - j)))); });
+  const auto steep =  // from one end of the range to the other
+      dense(n, n, [&](index i, index j) { return narrow(widen(r(i, j)) * std::exp2(wide(140 * (i - j)))); });
+  const auto below_a_huge_row = dense(n, n, [&](index i, index j) {
+    if (j == 0) return T(i == 0);
+    return narrow(widen(r(i, j)) * std::exp2(wide(i == 0 ? 1000 : 60 * (i - j))));
+  });
   const auto mixed = dense(n, n, [&](index i, index j) { return i == 5 && j != 5 ? T(0) : graded(i, j); });
   const struct {
     const dense<T>& a;
     balancing job;
     index first, end;
-  } cases[] = {{triangle, balancing::both, 0, 1},     {shuffled, balancing::both, 0, 1},
-               {graded, balancing::both, 0, n},       {mixed, balancing::both, 0, n - 1},
-               {mixed, balancing::permute, 0, n - 1}, {triangle, balancing::scale, 0, n}};
+  } cases[] = {{triangle, balancing::both, 0, 1},        {shuffled, balancing::both, 0, 1},
+               {graded, balancing::both, 0, n},          {mixed, balancing::both, 0, n - 1},
+               {mixed, balancing::permute, 0, n - 1},    {triangle, balancing::scale, 0, n},
+               {mixed, balancing::none, 0, n},           {steep, balancing::both, 0, n},
+               {below_a_huge_row, balancing::both, 1, n}};
   for (const compared sizes : {compared::sums, compared::lengths})
     for (const auto& c : cases) {
       dense<T> b = c.a;
@@ -99,6 +111,10 @@ TYPED_TEST(general, balancing_stops_at_a_nan) {
     EXPECT_TRUE(got.nan);
     EXPECT_EQ(std::pair(got.first, got.end), std::pair(index(0), index(2)));
   }
+  // Alone it is an eigenvalue like any other.
+  dense<T> alone(1, 1, [](index, index) { return nan_of<T>; });
+  double scale;
+  EXPECT_FALSE(gebal<T>(balancing::both, compared::lengths, 1, alone, &scale).nan);
 }
 
 // Q T Q^H stays what it was, T in its form, and the block that was moved keeps its eigenvalue.
@@ -120,6 +136,9 @@ TYPED_TEST(general, blocks_move_along_the_diagonal) {
         auto q = identity<T>(n);
         const moved got = trexc<T>(n, t, q, from, to);
         SCOPED_TRACE(testing::Message() << from << " to " << to << ", " << unit);
+        dense<T> alone = a;
+        trexc<T>(n, alone, {}, from, to);
+        EXPECT_TRUE(same_bits(&alone(0, 0), &t(0, 0), n * n));
         EXPECT_FALSE(got.refused);
         EXPECT_LE(std::abs(got.to - to), 1);
         EXPECT_TRUE(orthonormal(q));

@@ -63,6 +63,25 @@ TYPED_TEST(schur_form, sylvester_equations_on_the_edge) {
   EXPECT_GT(scale[0], 0);
   EXPECT_LT(scale[0], 1);
   EXPECT_TRUE(near(multiplied(x, b), scaled(T(scale[0]), c), largest(x) * largest(b), 4 + n));
+
+  // A NaN is no reason to scale.
+  const argument<T> spoilt(dense(1, n, [](index, index j) { return j == 1 ? nan_of<T> : T(1); }), CblasColMajor);
+  EXPECT_EQ(lapack<T>(dtrsyl, ztrsyl, 'N', 'N', one, one, n, zero, zero.ld, bs, bs.ld, spoilt, spoilt.ld, scale), 0);
+  EXPECT_EQ(scale[0], 1);
+
+  // A solution beyond the range: first that for two pairs.
+  const int three = 3;
+  const dense<T> small = scaled(T(1e-200), this->form(three)), large = scaled(T(1e150), this->random(three, two)),
+                 pair = dense(2, 2, [&](index i, index j) { return small(i + 1, j + 1); });
+  const argument<T> smalls(small, CblasColMajor), pairs(pair, CblasColMajor), ys(large, CblasColMajor);
+  EXPECT_EQ(lapack<T>(dtrsyl, ztrsyl, 'N', 'N', one, three, two, smalls, smalls.ld, pairs, pairs.ld, ys, ys.ld, scale),
+            0);
+  const dense<T> y = ys.now();
+  const auto by_a = multiplied(small, y), by_b = multiplied(y, pair);
+  EXPECT_GT(scale[0], 0);
+  EXPECT_LT(scale[0], 1e-40);
+  EXPECT_TRUE(near(dense(three, two, [&](index i, index j) { return by_a(i, j) + by_b(i, j); }),
+                   scaled(T(scale[0]), large), largest(y) * largest(small), 20));
 }
 
 // A Q = Q T, and the first rows of T hold what was selected.

@@ -136,12 +136,15 @@ TYPED_TEST(schur, of_elements_from_all_over_the_range) {
 // It would spread, and be looked at until all patience is spent.
 TYPED_TEST(schur, of_a_nan_soon_fails) {
   using T = TypeParam;
-  const index n = 300;
-  dense<T> h = this->random(n, n), q = h;
-  h(n / 2, n / 2) = nan_of<T>;
-  values_of<T> w(n);
-  std::vector<T> work(n);
-  EXPECT_GT(hseqr<T>(true, n, 0, n, h, w.room(), q, {work.data(), n}), 0);
+  for (const index n : {3, 20, 60, 300})
+    for (const bool whole : {true, false}) {
+      dense<T> h = this->random(n, n), q = h;
+      h(n / 2, n / 2) = nan_of<T>;
+      values_of<T> w(n);
+      std::vector<T> work(n);
+      const index missing = hseqr<T>(whole, n, 0, n, h, w.room(), q, {work.data(), n});
+      EXPECT_TRUE(missing > n / 2 && missing <= n) << missing << " of " << n;
+    }
 }
 
 // SELECT has no other way to tell what it has been asked.
@@ -200,6 +203,13 @@ TYPED_TEST(schur, of_general_matrices) {
       // Eigenvalues of a defective matrix change when others pass them.
       const bool unsure = sorted == 'S' && s.info > n;
       ASSERT_TRUE(s.info == 0 || unsure) << s.info;
+      if (n < 20) {
+        const std::vector<cplx> first_asked = std::exchange(asked, {});
+        const schur_found_by_driver<T> alone(a, 'N', sorted, most);
+        EXPECT_EQ(std::pair(alone.info, alone.chosen), std::pair(s.info, s.chosen));
+        EXPECT_TRUE(n == 0 || same_bits(&alone.t(0, 0), &s.t(0, 0), n * n));
+        asked = first_asked;
+      }
       EXPECT_TRUE(schur_form<T>(s.t, s.w.room()));
       EXPECT_TRUE(this->fits(a, s.q, s.t));
       EXPECT_EQ(asked.size(), sorted == 'N' ? 0 : n * (is_complex<T> || s.info == n + 1 ? 1 : 2));
@@ -241,19 +251,25 @@ TEST(schur_of_close_pairs, moves_as_far_as_it_can) {
 }
 
 // The eigenvalues are +- i in units of the smallest number, but one element beside the diagonal is less than half of
-// it.
+// it. Within a larger matrix the rows and columns of the pair go along.
 TEST(schur_of_a_subnormal_pair, becomes_triangular) {
-  for (const double upper : {1, 5}) {
-    const double unit = 0x1p-1074;
-    const auto a = dense(2, 2, [&](index i, index j) {
-      return unit * (i == j ? 2 - 4 * i : i < j ? upper : upper - 6);
-    });
-    schur_found_by_driver<double> s(a, 'V', 'N', true);
-    EXPECT_EQ(s.info, 0);
-    EXPECT_TRUE(schur_form<double>(s.t, s.w.room()));
-    EXPECT_NE(s.t(0, 1), 0);
-    EXPECT_TRUE(orthonormal(s.q));
-  }
+  for (const double upper : {1, 5})
+    for (const index n : {2, 5}) {
+      const double unit = 0x1p-1074;
+      const index first = n / 2 - 1;  // of the pair
+      const auto a = dense(n, n, [&](index row, index column) {
+        const index i = row - first, j = column - first;
+        if (i < 0 || i > 1 || j < 0 || j > 1)
+          return row < column ? unit * static_cast<double>(2000 + 300 * row + column) : 0.0;
+        return unit * (i == j ? 2 - 4 * i : i < j ? upper : upper - 6);
+      });
+      schur_found_by_driver<double> s(a, 'V', 'N', true);
+      EXPECT_EQ(s.info, 0);
+      EXPECT_TRUE(schur_form<double>(s.t, s.w.room()));
+      EXPECT_NE(s.t(first, first + 1), 0);
+      EXPECT_TRUE(orthonormal(s.q));
+      EXPECT_TRUE(near(multiplied(a, s.q), multiplied(s.q, s.t), 0x1p-1022L, 10)) << "n " << n;
+    }
 }
 
 // SELECT gets the eigenvalues where they stand, so that it can tell which one it is asked for. BWORK keeps its answers.

@@ -17,7 +17,7 @@ class tridiagonal_form : public matrices<T> {
       return c;
     };
     const dense<T> q = apply(side::left, op::none, identity<T>(n));
-    const dense<T> tall = this->random(n, 3), wide = this->random(3, n), inverse = adjoint_of(q);
+    const dense<T> tall = this->random(n, 1), wide = this->random(1, n), inverse = adjoint_of(q);
     EXPECT_TRUE(near(apply(side::left, adjoint<T>, tall), multiplied(inverse, tall), n, 10));
     EXPECT_TRUE(near(apply(side::right, op::none, wide), multiplied(wide, q), n, 10));
     EXPECT_TRUE(near(apply(side::right, adjoint<T>, wide), multiplied(wide, inverse), n, 10));
@@ -66,14 +66,17 @@ TYPED_TEST(tridiagonal_form, needs_no_reflectors_where_it_stands_already) {
 }
 
 // Q is formed, or multiplied into a matrix, or nobody asks for it; the work space decides on the width of the panels
-// and on whether reflectors are kept, and so does memory.
+// and on whether reflectors are kept, and so does memory. The squares of the elements may leave the range.
 TYPED_TEST(tridiagonal_form, is_reached_through_a_band) {
   using T = TypeParam;
-  constexpr std::pair<index, index> shapes[] = {{3, 1}, {12, 1}, {12, 5}, {20, 3}, {50, 7}, {61, 15}, {100, 40}};
-  for (const auto& shape : shapes)
+  const struct {
+    index n, width;
+    double unit;
+  } cases[] = {{3, 1, 1},       {12, 1, 1},     {12, 5, 1},  {20, 3, 1},  {50, 7, 1},
+               {50, 7, 1e-170}, {50, 7, 1e170}, {61, 15, 1}, {100, 40, 1}};
+  for (const auto& [n, width, unit] : cases)
     for (const CBLAS_UPLO half : halves) {
-      const index n = shape.first, width = shape.second;
-      const dense<T> whole = mirrored(half, true, this->random(n, n));
+      const dense<T> whole = mirrored(half, true, scaled(T(unit), this->random(n, n)));
       const dense<T> turned(n, n, [&](index i, index j) { return whole(n - 1 - i, n - 1 - j); });
       const dense<T> z(n, n, [&](index i, index j) { return T(i == n - 1 - j); });
       const index best = sytob_work<T>(true, n, width), least = (2 * width + 2) * n;

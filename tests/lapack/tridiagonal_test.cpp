@@ -43,6 +43,11 @@ std::vector<tridiagonal> problems() {
     all.push_back(built(
         "many values that are nearly equal", n, [](index i) { return std::abs(double(i % 21 - 10)); },
         [](index i) { return i % 21 == 20 ? 1e-8 : 1; }));
+    // Of all that a merge may have to solve, one value or two are left.
+    const auto in_the_middle = [=](index i) { return i == n / 2 - 1 ? 1 : 0x1p-52; };
+    all.push_back(built("equal values, coupled in the middle", n, constant(1), in_the_middle));
+    all.push_back(built(
+        "values apart, coupled in the middle", n, [](index i) { return 1 + double(i); }, in_the_middle));
   }
   all.push_back({"squares that are subnormal", 3, {2, -5.0633e-162, 6.64386e-157}, {2, 2}});
   all.push_back({"products that underflow", 3, {-2 * 8.7e40, 0, -8.7e40}, {8.34e-143, -1.34e-139}});
@@ -57,9 +62,11 @@ void expect_pairs(const tridiagonal& t, const numbers& values, bool alone, Solve
   const index n = t.n;
   SCOPED_TRACE(testing::Message() << (is_complex<T> ? "complex" : "real") << ", alone " << alone);
   const auto row = [&](index i) { return alone ? i : n - 1 - i; };
-  numbers d = t.d, e = t.e;
+  const guarded<double> values_here(n), beside(n - 1);
+  std::copy(t.d.begin(), t.d.end(), values_here.begin()), std::copy(t.e.begin(), t.e.end(), beside.begin());
   dense<T> z(n, n, [&](index i, index j) { return alone ? T(7) : i != row(j) ? T(0) : number<T>(!is_complex<T>, 1); });
-  ASSERT_EQ(solve(d.data(), e.data(), matrix<T>(z)), 0);
+  ASSERT_EQ(solve(values_here, beside, matrix<T>(z)), 0);
+  const numbers d(values_here.begin(), values_here.end());
   EXPECT_TRUE(ascending(d, n));
   EXPECT_TRUE(orthonormal(z));
   wide scale = 0;
