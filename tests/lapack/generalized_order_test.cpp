@@ -94,7 +94,15 @@ TYPED_TEST(generalized, blocks_moved) {
 
 using generalized_real = generalized<double>;
 
-// Each way to the standard form of a block of order 2, with the rotations that lead there.
+// (scale A - w B) is singular, next to the sizes of its terms.
+void check_eigenvalue(const dense<double>& a, const dense<double>& b, wide scale, wide_complex w) {
+  const auto element = [&](index i, index j) { return scale * wide(a(i, j)) - w * wide(b(i, j)); };
+  const wide size = std::abs(scale) * largest_row(a) + std::abs(w) * largest_row(b);
+  EXPECT_GT(size, 0);
+  EXPECT_LT(std::abs(element(0, 0) * element(1, 1) - element(0, 1) * element(1, 0)) / size / size, 1e-15L);
+}
+
+// The eigenvalues of a block of order 2, and each way to its standard form, with the rotations that lead there.
 TEST_F(generalized_real, blocks_of_order_2) {
   struct {
     double a[4], b[4];  // by rows
@@ -103,6 +111,8 @@ TEST_F(generalized_real, blocks_of_order_2) {
       {{1, 2, 0, 3}, {4, 5, 0, 6}},
       {{1, 2, 3, 4}, {0, 5, 0, 6}},
       {{1, 2, 3, 4}, {5, 6, 0, 0}},
+      {{1, 2, 3, 4}, {1e-200, 5, 0, 6}},
+      {{1, 2, 3, 4}, {5, 6, 0, 1e-200}},
       // real ones
       {{1, 2, 3, 4}, {5, 6, 0, 7}},
       {{40, 2, 3, 1}, {5, 6, 0, 7}},
@@ -117,6 +127,9 @@ TEST_F(generalized_real, blocks_of_order_2) {
       const dense<double> a = dense(2, 2, [&](index i, index j) { return a_size * c.a[2 * i + j]; }),
                           b = dense(2, 2, [&](index i, index j) { return b_size * c.b[2 * i + j]; });
       const argument<double> s(a, CblasColMajor), t(b, CblasColMajor);
+      const pair_eigenvalues w = lag2(s, t, safe_minimum);
+      for (const auto& [re, scale] : {w.first, w.second}) check_eigenvalue(a, b, scale, {re, w.im});
+
       const standard_pair found = lagv2(s, t);
       const auto turned = [](const rotation<double>& r) {
         return dense(2, 2, [&](index i, index j) { return i == j ? r.c : i < j ? -r.s : r.s; });
@@ -126,6 +139,11 @@ TEST_F(generalized_real, blocks_of_order_2) {
           0, s.now(), t.now(), turned(left), turned(right), {alpha[0], alpha[1]}, {cplx(beta[0]), cplx(beta[1])}};
       form.check(a, b);
     }
+
+  // An imaginary part whose square is hardly a number.
+  const double tiny[] = {1, -1e-155, 1e-155, 1}, one[] = {1, 0, 0, 1};
+  const pair_eigenvalues w = lag2({tiny, 2}, {one, 2}, safe_minimum);
+  EXPECT_NEAR(w.im / w.first.scale / 1e-155, 1, 1e-10);
 }
 
 // The Schur form of a pair, as it is and with selected eigenvalues in front.

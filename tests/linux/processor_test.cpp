@@ -3,17 +3,31 @@
 #include <set>
 #include <sstream>
 
+#include "service/platform.h"
 #include "service/service.h"
 #include "support/judge.h"
 
 namespace ruv::test {
 
-TEST(processor, has_the_level_that_its_flags_allow) {
+// The words behind a name in the system's description of the first processor.
+std::set<std::string> words_of(const std::string& name) {
   std::ifstream file("/proc/cpuinfo");
-  std::set<std::string> flags;
-  for (std::string line; flags.empty() && std::getline(file, line);)
-    if (line.starts_with("flags"))
-      for (std::istringstream words(line); words >> line;) flags.insert(line);
+  std::set<std::string> found;
+  for (std::string line; found.empty() && std::getline(file, line);)
+    if (line.starts_with(name))
+      for (std::istringstream words(line.substr(line.find(':') + 1)); words >> line;) found.insert(line);
+  return found;
+}
+
+TEST(processor, has_the_cores_that_the_system_counts) {
+  const int found = platform::cores_per_package();
+  const std::set<std::string> counted = words_of("cpu cores");
+  if (found < 0 || counted.empty()) GTEST_SKIP() << "this machine does not tell its cores";
+  EXPECT_EQ(std::to_string(found), *counted.begin());
+}
+
+TEST(processor, has_the_level_that_its_flags_allow) {
+  const std::set<std::string> flags = words_of("flags");
   if (flags.empty()) GTEST_SKIP() << "this system does not tell them";
 
   struct {
