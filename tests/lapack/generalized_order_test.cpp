@@ -113,6 +113,7 @@ TEST_F(generalized_real, blocks_of_order_2) {
       {{1, 2, 3, 4}, {5, 6, 0, 0}},
       {{1, 2, 3, 4}, {1e-200, 5, 0, 6}},
       {{1, 2, 3, 4}, {5, 6, 0, 1e-200}},
+      {{0, 0, -1, 1}, {1, 1, 0, 0}},
       // real ones
       {{1, 2, 3, 4}, {5, 6, 0, 7}},
       {{40, 2, 3, 1}, {5, 6, 0, 7}},
@@ -140,10 +141,11 @@ TEST_F(generalized_real, blocks_of_order_2) {
       form.check(a, b);
     }
 
-  // An imaginary part whose square is hardly a number.
-  const double tiny[] = {1, -1e-155, 1e-155, 1}, one[] = {1, 0, 0, 1};
+  // Eigenvalues whose squares are hardly numbers: (1 +- i sqrt(3)) 1e-155 / 2.
+  const double tiny[] = {0, -1e-310, 1, 1e-155}, one[] = {1, 0, 0, 1};
   const pair_eigenvalues w = lag2({tiny, 2}, {one, 2}, safe_minimum);
-  EXPECT_NEAR(w.im / w.first.scale / 1e-155, 1, 1e-10);
+  EXPECT_NEAR(w.first.re / w.first.scale / 1e-155, 0.5, 1e-10);
+  EXPECT_NEAR(w.im / w.first.scale / 1e-155, std::sqrt(0.75), 1e-10);
 }
 
 // The Schur form of a pair, as it is and with selected eigenvalues in front.
