@@ -68,7 +68,9 @@ struct complex_products {
 
 }  // namespace
 
-// T grows by blocks of columns. A column holds -tau V^H v, times the T of the reflectors that came before it.
+// T grows by blocks of columns. A column holds -tau V^H v, times the T of the reflectors that came before it. Of V^H v
+// the vectors before the block give `coupling`: its part beyond the rows of the block comes from one gemm, the part
+// inside them column by column, like what the block's own vectors give.
 template <class T>
 void larft(direction d, along v_lies, index n, index k, matrix<const T> v, const T* tau, matrix<T> t) {
   if (n == 0 || k == 0) return;
