@@ -45,15 +45,18 @@ TYPED_TEST(generalized, balancing) {
       }
     }
 
-  // Rows come first, and a factor that the columns would make up for takes no element out of the range.
-  {
-    const argument<T> as(dense(2, 2, [](index i, index j) { return T(i < j ? 1e-300 : 1e300); }), CblasColMajor),
-        bs(as.now(), CblasColMajor);
-    const guarded<double> rows(2), columns(2), work(12);
-    ggbal<T>(balancing::scale, 2, as, bs, rows, columns, work);
-    EXPECT_EQ(rows[0], 1e6);
-    EXPECT_LT(largest(as.now()), 1e100L);
-  }
+  // Rows come first, and a factor that the columns would make up for takes no element out of the range, wherever the
+  // largest stands.
+  for (const bool in_a : {true, false})
+    for (const bool behind : {true, false}) {
+      const dense<T> large = dense(2, 2, [&](index i, index j) { return T(i == 0 && j != behind ? 1e-300 : 1e300); }),
+                     nothing = dense(2, 2, [](index, index) { return T(0); });
+      const argument<T> as(in_a ? large : nothing, CblasColMajor), bs(in_a ? nothing : large, CblasColMajor);
+      const guarded<double> rows(2), columns(2), work(12);
+      ggbal<T>(balancing::scale, 2, as, bs, rows, columns, work);
+      EXPECT_EQ(rows[0], 1e6) << in_a << behind;
+      EXPECT_LT(largest(as.now()) + largest(bs.now()), 1e100L) << in_a << behind;
+    }
 
   // What has no logarithm, or no end, is left alone.
   const argument<T> as(dense(3, 3, [](index i, index j) { return i == j ? nan_of<T> : T(1); }), CblasColMajor),

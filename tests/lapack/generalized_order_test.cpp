@@ -1,4 +1,5 @@
 // Eigenvalues of matrix pairs in another order.
+#include "lapack/generalized/generalized.h"
 #include "support/pairs.h"
 
 namespace ruv::test {
@@ -93,7 +94,61 @@ TYPED_TEST(generalized, blocks_moved) {
 
 using generalized_real = generalized<double>;
 
-// The Schur form of a pair, as it is and with the eigenvalues of the left half plane in front.
+// (scale A - w B) is singular, next to the sizes of its terms.
+void check_eigenvalue(const dense<double>& a, const dense<double>& b, wide scale, wide_complex w) {
+  const auto element = [&](index i, index j) { return scale * wide(a(i, j)) - w * wide(b(i, j)); };
+  const wide size = std::abs(scale) * largest_row(a) + std::abs(w) * largest_row(b);
+  EXPECT_GT(size, 0);
+  EXPECT_LT(std::abs(element(0, 0) * element(1, 1) - element(0, 1) * element(1, 0)) / size / size, 1e-15L);
+}
+
+// The eigenvalues of a block of order 2, and each way to its standard form, with the rotations that lead there.
+TEST_F(generalized_real, blocks_of_order_2) {
+  struct {
+    double a[4], b[4];  // by rows
+  } const cases[] = {
+      // there already; an infinite eigenvalue comes first, or last
+      {{1, 2, 0, 3}, {4, 5, 0, 6}},
+      {{1, 2, 3, 4}, {0, 5, 0, 6}},
+      {{1, 2, 3, 4}, {5, 6, 0, 0}},
+      {{1, 2, 3, 4}, {1e-200, 5, 0, 6}},
+      {{1, 2, 3, 4}, {5, 6, 0, 1e-200}},
+      {{0, 0, -1, 1}, {1, 1, 0, 0}},
+      // real ones
+      {{1, 2, 3, 4}, {5, 6, 0, 7}},
+      {{40, 2, 3, 1}, {5, 6, 0, 7}},
+      {{1, 2, 3, 4}, {5e-9, 6, 0, 7}},
+      // complex ones
+      {{1, -2, 3, 4}, {5, 6, 0, 7}},
+      {{1, -2, 3, 4}, {-5, 0.1, 0, -7}},
+  };
+  for (const auto& c : cases)
+    for (const auto& [a_size, b_size] : {std::pair{1., 1.}, {0x1p-500, 0x1p-500}, {0x1p300, 0x1p-300}}) {
+      SCOPED_TRACE(testing::Message() << &c - cases << ", sizes " << a_size << ' ' << b_size);
+      const dense<double> a = dense(2, 2, [&](index i, index j) { return a_size * c.a[2 * i + j]; }),
+                          b = dense(2, 2, [&](index i, index j) { return b_size * c.b[2 * i + j]; });
+      const argument<double> s(a, CblasColMajor), t(b, CblasColMajor);
+      const pair_eigenvalues w = lag2(s, t, safe_minimum);
+      for (const auto& [re, scale] : {w.first, w.second}) check_eigenvalue(a, b, scale, {re, w.im});
+
+      const standard_pair found = lagv2(s, t);
+      const auto turned = [](const rotation<double>& r) {
+        return dense(2, 2, [&](index i, index j) { return i == j ? r.c : i < j ? -r.s : r.s; });
+      };
+      const auto& [left, right, alpha, beta] = found;
+      const schur_form<double> form{
+          0, s.now(), t.now(), turned(left), turned(right), {alpha[0], alpha[1]}, {cplx(beta[0]), cplx(beta[1])}};
+      form.check(a, b);
+    }
+
+  // Eigenvalues whose squares are hardly numbers: (1 +- i sqrt(3)) 1e-155 / 2.
+  const double tiny[] = {0, -1e-310, 1, 1e-155}, one[] = {1, 0, 0, 1};
+  const pair_eigenvalues w = lag2({tiny, 2}, {one, 2}, safe_minimum);
+  EXPECT_NEAR(w.first.re / w.first.scale / 1e-155, 0.5, 1e-10);
+  EXPECT_NEAR(w.im / w.first.scale / 1e-155, std::sqrt(0.75), 1e-10);
+}
+
+// The Schur form of a pair, as it is and with selected eigenvalues in front.
 schur_form<double> gges(const dense<double>& a, const dense<double>& b, const char* sort, int& selected,
                         int (*select)(const double*, const double*, const double*)) {
   const int n = static_cast<int>(a.rows), lwork = n ? std::max(8 * n, 6 * n + 16) : 1;
@@ -105,7 +160,8 @@ schur_form<double> gges(const dense<double>& a, const dense<double>& b, const ch
         &lwork, chosen, &info);
   return {info, s.now(), t.now(), vsl.now(), vsr.now(), joined(n, re, im), {beta.begin(), beta.end()}};
 }
-int is_left(const double* re, const double*, const double* beta) { return *re < 0 && *beta != 0; }
+// More than 45 degrees from the positive axis: all three numbers count, whatever their sizes.
+int is_turned(const double* re, const double* im, const double* beta) { return *re < std::fabs(*im) && *beta != 0; }
 int asked;
 int is_asked_late(const double*, const double*, const double*) { return ++asked == 10; }
 
@@ -127,11 +183,11 @@ TEST_F(generalized_real, schur_forms) {
           return kind == "turning" ? i == j : kind == "B singular" && i == 0 ? 0 : b_size * other(i, j);
         });
         int selected = 99, found = 0;
-        const schur_form f = gges(a, b, sorted ? "s" : "N", selected, sorted ? is_left : nullptr);
+        const schur_form f = gges(a, b, sorted ? "s" : "N", selected, sorted ? is_turned : nullptr);
         f.check(a, b);
         bool last = true;
         for (index j = 0; j < n; ++j) {
-          const bool now = sorted && is_left(&f.alpha[j].re, &f.alpha[j].im, &f.beta[j].re);
+          const bool now = sorted && is_turned(&f.alpha[j].re, &f.alpha[j].im, &f.beta[j].re);
           EXPECT_TRUE(last || !now) << j;
           EXPECT_GT(size(f.alpha[j]) + f.beta[j].re, 0) << j;
           found += now, last = now;

@@ -139,6 +139,22 @@ TEST_F(sylvester_equations, tell_what_clusters_are_worth) {
     const double ratio = by_sums.from_others / (least_value(k) * std::sqrt(order));
     EXPECT_TRUE(ratio * order > 1 - 1e-10 && ratio < 3) << ratio;
     EXPECT_GT(by_sums.of_others, 0);
+
+    // Beside no others nothing is projected, and a cluster is as far from them as the pair from 0; unless it was
+    // refused.
+    for (const index size : {index(0), together}) {
+      const cluster all{size, false};
+      const projections none = projections_of(all, together, a, b, space, marks);
+      EXPECT_TRUE(none.left == 1 && none.right == 1);
+      const separations whole = separations_of(all, norm::one, together, a, b, space, marks);
+      const double length = std::hypot(lange<double>(norm::frobenius, together, together, a),
+                                       lange<double>(norm::frobenius, together, together, b));
+      EXPECT_NEAR(whole.from_others / length, 1, 1e-14);
+      EXPECT_NEAR(whole.of_others / length, 1, 1e-14);
+    }
+    const cluster refused{m, true};
+    EXPECT_EQ(projections_of(refused, together, a, b, space, marks).left, 0);
+    EXPECT_EQ(separations_of(refused, norm::one, together, a, b, space, marks).from_others, 0);
   });
 }
 

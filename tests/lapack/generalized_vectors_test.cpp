@@ -96,6 +96,16 @@ TYPED_TEST(generalized, eigenvectors) {
   }
 }
 
+// A block of order 2 has complex eigenvalues, or is reported with its row.
+TEST(eigenvectors, of_no_schur_form) {
+  const auto element = [](index i, index j) { return i == j || (i / 2 == 1 && j / 2 == 1) ? i + 1. : 0; };
+  const dense<double> one = identity<double>(4), s = dense(4, 4, element);
+  const argument<double> vectors(one, CblasColMajor);
+  int m = 0;
+  for (const char* side : {"RA", "LA"})
+    EXPECT_EQ(tgevc(side, {}, schur_form<double>{0, s, one, one, one, {}, {}}, vectors, vectors, 4, m), 3) << side;
+}
+
 // Vectors do not depend on the sizes of S and P, which may lie next to either end of the range.
 TYPED_TEST(generalized, eigenvectors_of_any_size) {
   using T = TypeParam;
@@ -117,6 +127,36 @@ TYPED_TEST(generalized, eigenvectors_of_any_size) {
       const dense<cplx> left = whole_vectors(f.alpha, vl.now()), right = whole_vectors(f.alpha, vr.now());
       EXPECT_TRUE(solved(as_complex(f.s), as_complex(f.p), {0, f.alpha, f.beta, left, right}));
     }
+}
+
+// Eigenvalues next to each other give vectors whose elements grow by many digits from one block to the next, past the
+// end of the range.
+TYPED_TEST(generalized, eigenvectors_of_neighbours) {
+  using T = TypeParam;
+  const int n = 60;
+  const dense<T> some = this->random(n, n), unit = identity<T>(n);
+  for (const int order : {1, 2})  // of the blocks
+    for (const double s_size : {0x1p-900, 1.0, 0x1p1000})
+      for (const double p_size : {0x1p-900, 1.0, 0x1p1000}) {
+        if (is_complex<T> && order == 2) continue;
+        SCOPED_TRACE(testing::Message() << order << ", " << s_size << ", " << p_size);
+        const auto apart = [](index i) { return 0x1p-45 * (i + 1); };
+        const dense<T> s = dense(n, n, [&](index i, index j) {
+          if (i == j) return T(s_size * (order == 1 ? 1 + apart(i) : 1));
+          if (i / order == j / order) return T((i < j ? s_size : -s_size) * apart(i / order));
+          return i < j ? mul(s_size, some(i, j)) : T(0);
+        });
+        schur_form<T> f{0, s, scaled(T(p_size), unit), unit, unit, {}, {}};
+        for (index i = 0; i < n; ++i) {
+          const double im = order == 1 ? 0 : s_size * apart(i / order);
+          f.alpha.emplace_back(real(s(i, i)), i % 2 ? -im : im), f.beta.emplace_back(p_size);
+        }
+        const argument<T> vl(unit, CblasColMajor), vr(unit, CblasColMajor);
+        int m = 0;
+        ASSERT_EQ(tgevc("BA", {}, f, vl, vr, n, m), 0);
+        const dense<cplx> left = whole_vectors(f.alpha, vl.now()), right = whole_vectors(f.alpha, vr.now());
+        EXPECT_TRUE(solved(as_complex(f.s), as_complex(f.p), {0, f.alpha, f.beta, left, right}));
+      }
 }
 
 // With the least work, or with the best.

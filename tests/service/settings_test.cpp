@@ -34,7 +34,7 @@ void svc_cpuid(unsigned leaf, unsigned subleaf, unsigned r[4]) {
                                 {3, 15u << 22 | 63, 2047, 0},
                                 {3, 14u << 22 | 1 << 12 | 63, 16383, 0},
                                 {}};
-  for (int i = 0; i < 4; ++i) r[i] = leaf == 0 ? 13 : leaf == 4 ? caches[subleaf][i] : 0;
+  for (int i = 0; i < 4; ++i) r[i] = leaf == 0 ? 4 : leaf == 4 ? caches[subleaf][i] : 0;
 }
 
 namespace test {
