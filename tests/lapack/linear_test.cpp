@@ -410,6 +410,10 @@ TEST(linear_real, tridiagonal_systems) {
   const int two = 2;
   dgttrf(&two, &dl, d, &du, nullptr, pivots, &info);
   EXPECT_TRUE(info == 2 && pivots[0] == 1 && pivots[1] == 2);
+  // A column of zeros is passed over.
+  dl = d[0] = 0, d[1] = 5;
+  dgttrf(&two, &dl, d, &du, nullptr, pivots, &info);
+  EXPECT_TRUE(info == 1 && dl == 0 && d[1] == 5);
 }
 
 TEST(linear_real, length_of_two) {
