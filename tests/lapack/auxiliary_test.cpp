@@ -261,8 +261,9 @@ TEST(auxiliary_real, merges_lists_of_either_direction) {
 // Whatever is formed on the way, the result is off by a few roundings only, if it is a double at all.
 TEST(auxiliary_complex, arithmetic_of_numbers_of_any_size) {
   const auto is = [](const char* what, auto got, auto want) {
-    if (std::abs(want) < std::numeric_limits<double>::max())
+    if (std::abs(want) < std::numeric_limits<double>::max()) {
       EXPECT_LE(std::abs(widen(got) - want), 1e-15L * std::abs(want) + 1e-323L) << what;
+    }
   };
   const double sizes[] = {0, 1e-310, -3e-160, 0.7, 1e160, -1.1e300};
   for (const double a : sizes)
