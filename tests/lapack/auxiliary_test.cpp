@@ -153,7 +153,8 @@ void rotates(T f, T g) {
   const wide size = std::max(std::abs(wf), std::abs(wg)), c = got.c;
   EXPECT_LE(std::fabs(c * c + std::norm(s) - 1), 1e-15L);
   EXPECT_LE(std::abs(c * wf + s * wg - widen(got.r)), 2e-15L * size + 1e-322L);
-  EXPECT_LE(std::abs(c * wg - std::conj(s) * wf), 2e-15L * size + 1e-322L);
+  const wide smaller = std::min(std::abs(wf), std::abs(wg));  // as both terms are
+  EXPECT_LE(std::abs(c * wg - std::conj(s) * wf), 4e-15L * smaller + 1e-322L * std::max<wide>(1, size));
 }
 TYPED_TEST(auxiliary, rotations_of_numbers_of_any_size) {
   using T = TypeParam;
