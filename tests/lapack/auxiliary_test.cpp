@@ -153,7 +153,8 @@ void rotates(T f, T g) {
   const wide size = std::max(std::abs(wf), std::abs(wg)), c = got.c;
   EXPECT_LE(std::fabs(c * c + std::norm(s) - 1), 1e-15L);
   EXPECT_LE(std::abs(c * wf + s * wg - widen(got.r)), 2e-15L * size + 1e-322L);
-  EXPECT_LE(std::abs(c * wg - std::conj(s) * wf), 2e-15L * size + 1e-322L);
+  const wide smaller = std::min(std::abs(wf), std::abs(wg));  // as both terms are
+  EXPECT_LE(std::abs(c * wg - std::conj(s) * wf), 4e-15L * smaller + 1e-322L * std::max<wide>(1, size));
 }
 TYPED_TEST(auxiliary, rotations_of_numbers_of_any_size) {
   using T = TypeParam;
@@ -235,6 +236,53 @@ TEST(auxiliary_real, sorting_and_merging) {
   std::vector<int> merged(5);
   lamrg(3, sequence::ascending, 2, sequence::descending, x, merged.data());
   EXPECT_EQ(merged, (std::vector{0, 4, 1, 3, 2}));
+}
+
+// As a stable sort of both lists, each read from its lower end; there are many ties.
+TEST(auxiliary_real, merges_lists_of_either_direction) {
+  const sequence either[] = {sequence::ascending, sequence::descending};
+  for (const sequence first : either)
+    for (const sequence second : either)
+      for (const int n1 : {0, 1, 7})
+        for (const int n2 : {0, 1, 10}) {
+          std::vector<int> want, merged(n1 + n2);
+          std::vector<double> x(n1 + n2);
+          for (int i = 0; i < n1 + n2; ++i) {
+            const bool in_first = i < n1, ascending = (in_first ? first : second) == sequence::ascending;
+            const int place = ascending ? i : in_first ? n1 - 1 - i : 2 * n1 + n2 - 1 - i;
+            x[place] = (in_first ? i : i - n1) / 2;
+            want.push_back(place);
+          }
+          std::stable_sort(want.begin(), want.end(), [&](int i, int j) { return x[i] < x[j]; });
+          lamrg(n1, first, n2, second, x.data(), merged.data());
+          EXPECT_EQ(merged, want) << n1 << " and " << n2;
+        }
+}
+
+// Whatever is formed on the way, the result is off by a few roundings only, if it is a double at all.
+TEST(auxiliary_complex, arithmetic_of_numbers_of_any_size) {
+  const auto is = [](const char* what, auto got, auto want) {
+    if (std::abs(want) < std::numeric_limits<double>::max()) {
+      EXPECT_LE(std::abs(widen(got) - want), 1e-15L * std::abs(want) + 1e-323L) << what;
+    }
+  };
+  const double sizes[] = {0, 1e-310, -3e-160, 0.7, 1e160, -1.1e300};
+  for (const double a : sizes)
+    for (const double b : sizes)
+      for (const double c : sizes)
+        for (const double d : sizes) {
+          SCOPED_TRACE(testing::Message() << a << ' ' << b << ' ' << c << ' ' << d);
+          const cplx x(a, b), y(c, d);
+          const auto wx = widen(x), wy = widen(y);
+          is("modulus", modulus(x), std::abs(wx)), is("lapy2", lapy2(a, b), std::abs(wx));
+          is("lapy3", lapy3(a, b, c), std::hypot(std::abs(wx), wide(c)));
+          const cplx root = square_root(x);
+          EXPECT_TRUE(root.re >= 0);
+          EXPECT_LE(std::abs(widen(root) * widen(root) - wx), 1e-15L * std::abs(wx)) << "square root";
+          if (y == cplx(0)) continue;
+          is("quotient", quotient(x, y), wx / wy), is("ladiv", ladiv(x, y), wx / wy);
+          is("reciprocal", reciprocal(y), wide(1) / wy);
+        }
 }
 
 TYPED_TEST(auxiliary, products_with_a_real_factor) {

@@ -66,4 +66,23 @@ TEST(getc2, picks_and_replaces_pivots) {
   }
 }
 
+// One row of the diagonal matrix makes everything of the solution. Whatever the right side holds there, 1 is added to
+// its magnitude, not taken from it.
+TEST(getc2, hard_right_sides_make_solutions_large) {
+  const double small = 0x1p-30;
+  for (const hard_side chosen : {hard_side::look_ahead, hard_side::null_vector})
+    for (const index n : {2, 5, 8})
+      for (const index k : {index(0), n - 1})
+        for (const double sign : {1, -1}) {
+          SCOPED_TRACE(testing::Message() << n << ", row " << k << ", sign " << sign);
+          const factors f = factor(dense(n, n, [=](index i, index j) { return i != j ? 0 : i == k ? small : 1; }));
+          std::vector<double> x(n, 0.5 * sign);
+          double scale = 2, sum = 3, squares = scale * scale * sum;
+          latdf(chosen, {n, f.lu, f.rows.data(), f.columns.data()}, x.data(), scale, sum);
+          EXPECT_NEAR(x[k] * small, 1.5 * sign, 1e-6);
+          for (const double e : x) squares += e * e;
+          EXPECT_NEAR(scale * scale * sum / squares, 1, 1e-14);
+        }
+}
+
 }  // namespace ruv::test

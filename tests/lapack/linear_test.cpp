@@ -125,24 +125,90 @@ TYPED_TEST(linear, singular_and_indefinite_matrices) {
       const argument<T> as(a, CblasColMajor), bs(b, CblasColMajor);
       std::vector<int> pivots(n);
       EXPECT_EQ(lapack<T>(dgesv, zgesv, n, 2, as, as.ld, pivots, bs, bs.ld), k);
-      EXPECT_TRUE(bs.kept_except(none));
+      EXPECT_TRUE(bs.kept_except(none) && std::isfinite(largest(as.now())));
+      const guarded<T> work(n);
+      EXPECT_EQ(lapack<T>(dgetri, zgetri, n, as, as.ld, pivots, work, n), k);
 
       for (const char half : {'U', 'l'}) {
         dense<T> p = this->positive(n);
-        p(k - 1, k - 1) = T(-1);
-        const argument<T> ps(p, CblasColMajor);
-        EXPECT_EQ(lapack<T>(dposv, zposv, half, n, 2, ps, ps.ld, bs, bs.ld), k);
-        EXPECT_TRUE(bs.kept_except(none));
-        const argument<T> packed_p(p, packed(half == 'U' ? CblasUpper : CblasLower, n));
-        EXPECT_EQ(lapack<T>(dpptrf, zpptrf, half, n, packed_p), k);
+        for (const double pivot : {-1.0, 0.0}) {
+          p(k - 1, k - 1) = T(pivot);
+          for (index i = 0; i < n && pivot == 0; ++i) p(i, k - 1) = p(k - 1, i) = T(0);  // which leaves the pivot alone
+          const argument<T> ps(p, CblasColMajor);
+          EXPECT_EQ(lapack<T>(dposv, zposv, half, n, 2, ps, ps.ld, bs, bs.ld), k);
+          EXPECT_TRUE(bs.kept_except(none));
+          for (const bool refused : {false, true}) {
+            const argument<T> packed_p(p, packed(half == 'U' ? CblasUpper : CblasLower, n));
+            printed([&] {
+              const memory_refused none_left(refused ? 1 : SIZE_MAX);
+              EXPECT_EQ(lapack<T>(dpptrf, zpptrf, half, n, packed_p), k) << pivot << (refused ? ", no memory" : "");
+            });
+          }
+        }
 
-        dense<T> t = p;
+        p(k - 1, k - 1) = nan_of<T>;
+        const argument<T> strange(p, CblasColMajor);
+        EXPECT_EQ(lapack<T>(dpotrf, zpotrf, half, n, strange, strange.ld), k);
+
+        dense<T> t = this->positive(n);
         t(k - 1, k - 1) = T(-0.0);
         const argument<T> ts(t, CblasColMajor);
         EXPECT_EQ(lapack<T>(dtrtri, ztrtri, half, 'N', n, ts, ts.ld), k);
-        EXPECT_TRUE(ts.kept_except(none));
+        EXPECT_EQ(lapack<T>(dpotri, zpotri, half, n, ts, ts.ld), k);
+        const argument<T> packed_t(t, packed(half == 'U' ? CblasUpper : CblasLower, n));
+        EXPECT_EQ(lapack<T>(dtptri, ztptri, half, 'N', n, packed_t), k);
+        EXPECT_EQ(lapack<T>(dpptri, zpptri, half, n, packed_t), k);
+        EXPECT_EQ(lapack<T>(dtptrs, ztptrs, half, 'N', 'N', n, 2, packed_t, bs, bs.ld), k);
+        EXPECT_TRUE(ts.kept_except(none) && packed_t.kept_except(none) && bs.kept_except(none));
       }
     }
+}
+
+// The first column without a pivot is told, whether a band is factored column by column or in panels; the others are
+// factored all the same.
+TYPED_TEST(linear, singular_bands) {
+  using T = TypeParam;
+  for (const auto& shape : {std::array{9, 2, 1}, {150, 40, 70}})
+    for (const int k : {1, 5, shape[0] - 1}) {
+      const int n = shape[0], kl = shape[1], ku = shape[2], ldab = 2 * kl + ku + 1;
+      SCOPED_TRACE(testing::Message() << n << ", column " << k);
+      const dense<T> full = this->random(n, n), b = this->random(n, 2);
+      const auto inside = [=](index i, index j) { return i - j <= kl && j - i <= ku; };
+      const auto a =
+          dense(n, n, [&](index i, index j) { return inside(i, j) && j != k - 1 && j != n - 1 ? full(i, j) : T(0); });
+      const argument<T> ab(a, [=](index i, index j) { return inside(i, j) ? kl + ku + i - j + j * ldab : index(-1); }),
+          bs(b, CblasColMajor);
+      std::vector<int> pivots(n);
+      EXPECT_EQ(lapack<T>(dgbsv, zgbsv, n, kl, ku, 2, ab, ldab, pivots, bs, bs.ld), k);
+      EXPECT_TRUE(bs.kept_except(none));
+      EXPECT_TRUE(std::isfinite(largest(ab.now())));
+    }
+}
+
+TYPED_TEST(linear, no_equations_or_no_right_side) {
+  using T = TypeParam;
+  const dense<T> identity(2, 2, [](index i, index j) { return T(i == j); }),
+      sides(2, 1, [](index, index) { return T(3); });
+  const argument<T> a(identity, CblasColMajor), b(sides, CblasColMajor);
+  const guarded<T> work(1);
+  const int one = 1, diagonal = a.ld + 1;
+  std::vector<int> pivots{1, 2};
+  for (const auto& [n, nrhs] : {std::pair{0, 1}, {2, 0}, {0, 0}}) {
+    EXPECT_EQ(lapack<T>(dgesv, zgesv, n, nrhs, a, a.ld, pivots, b, b.ld), 0);
+    EXPECT_EQ(lapack<T>(dposv, zposv, 'U', n, nrhs, a, a.ld, b, b.ld), 0);
+    EXPECT_EQ(lapack<T>(dpptrs, zpptrs, 'L', n, nrhs, a, b, b.ld), 0);
+    EXPECT_EQ(lapack<T>(dtptrs, ztptrs, 'U', 'N', 'U', n, nrhs, a, b, b.ld), 0);
+    EXPECT_EQ(lapack<T>(dgbsv, zgbsv, n, 0, 0, nrhs, a, diagonal, pivots, b, b.ld), 0);
+  }
+  for (const char half : {'U', 'L'}) {
+    EXPECT_EQ(lapack<T>(dpotri, zpotri, half, 0, a, one), 0);
+    EXPECT_EQ(lapack<T>(dpptrf, zpptrf, half, 0, a), 0);
+    EXPECT_EQ(lapack<T>(dpptri, zpptri, half, 0, a), 0);
+    EXPECT_EQ(lapack<T>(dtrtri, ztrtri, half, 'N', 0, a, one), 0);
+    EXPECT_EQ(lapack<T>(dtptri, ztptri, half, 'N', 0, a), 0);
+  }
+  EXPECT_EQ(lapack<T>(dgetri, zgetri, 0, a, one, pivots, work, one), 0);
+  EXPECT_TRUE(a.kept_except(none) && b.kept_except(none));
 }
 
 TYPED_TEST(linear, inverse_in_any_work_space) {
@@ -344,6 +410,10 @@ TEST(linear_real, tridiagonal_systems) {
   const int two = 2;
   dgttrf(&two, &dl, d, &du, nullptr, pivots, &info);
   EXPECT_TRUE(info == 2 && pivots[0] == 1 && pivots[1] == 2);
+  // A column of zeros is passed over.
+  dl = d[0] = 0, d[1] = 5;
+  dgttrf(&two, &dl, d, &du, nullptr, pivots, &info);
+  EXPECT_TRUE(info == 1 && dl == 0 && d[1] == 5);
 }
 
 TEST(linear_real, length_of_two) {
