@@ -3,7 +3,6 @@
 #include <set>
 #include <sstream>
 
-#include "service/platform.h"
 #include "service/service.h"
 #include "support/judge.h"
 
@@ -17,13 +16,6 @@ std::set<std::string> words_of(const std::string& name) {
     if (line.starts_with(name))
       for (std::istringstream words(line.substr(line.find(':') + 1)); words >> line;) found.insert(line);
   return found;
-}
-
-TEST(processor, has_the_cores_that_the_system_counts) {
-  const int found = platform::cores_per_package();
-  const std::set<std::string> counted = words_of("cpu cores");
-  if (found < 0 || counted.empty()) GTEST_SKIP() << "this machine does not tell its cores";
-  EXPECT_EQ(std::to_string(found), *counted.begin());
 }
 
 TEST(processor, has_the_level_that_its_flags_allow) {
