@@ -84,8 +84,8 @@ void by_nested_blocks(const triangular_problem<T>& whole, const block_size* size
 
 // A triangle on the right: column j of B takes alpha times its share of the columns `from`, one after the other, and
 // finish(x) is stored. They are read from `columns`, B itself or a copy. In a walk that goes backwards a transposed
-// triangle hands them over from the last to the first. The rows of column j stay in registers meanwhile, as many vectors
-// of them as hide how long a multiply-add takes.
+// triangle hands them over from the last to the first. The rows of column j stay in registers meanwhile, as many
+// vectors of them as hide how long a multiply-add takes.
 template <class Finish>
 RUV_INLINE void add_columns_to(index j, matrix<const double> columns, range from, bool forward,
                                const triangular_problem<double>& p, double alpha, Finish finish) {

@@ -9,6 +9,7 @@
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/auxiliary/work.h"
 #include "support/lapack.h"
+#include "support/print.h"
 #include "support/process.h"
 
 namespace ruv::test {
@@ -324,6 +325,40 @@ TEST(auxiliary_real, widths) {
                                             {500, 54}, {589, 64}, {590, 64}, {3000, 128}, {6000, 256}};
   for (const auto& [active, wanted] : shifts) EXPECT_EQ(simultaneous_shifts(active), wanted) << active;
   EXPECT_EQ(deflation_window(501), 81);
+}
+
+// Most matrices that a width is for are too large to be factored here.
+TEST(auxiliary_real, widths_of_all_orders) {
+  const struct {
+    const char* name;
+    double (*width)(index n);
+    unsigned wanted;
+  } tables[] = {
+      {"getrf", [](index n) -> double { return block_getrf(n, n) + block_zgetrf(n); }, 72},
+      {"inverse", [](index n) -> double { return block_inverse(n); }, 41224},
+      {"potrf", [](index n) -> double { return block_potrf(n) + block_lauum(n); }, 47909},
+      {"packed", [](index n) -> double { return block_pptrf(n) + block_pptrs(n, n, true) + block_pptrs(n, n, false); },
+       64862},
+      {"band", [](index n) -> double { return block_gbtrf(n, n, n / 9) + block_gbtrs(n, n / 9, n / 99); }, 53964},
+      {"geqrf", [](index n) -> double { return block_geqrf(n, n) + block_geqrf(n, n, 1); }, 7030},
+      {"ormqr", [](index n) -> double { return block_ormqr<double>(n, n) + block_larft(n, n / 9); }, 48543},
+      {"sytrd",
+       [](index n) -> double { return block_sytrd<double>(uplo::upper, n) + block_sytrd<double>(uplo::lower, n); },
+       50645},
+      {"hetrd", [](index n) -> double { return block_sytrd<cplx>(uplo::upper, n) + block_sytrd<cplx>(uplo::lower, n); },
+       36398},
+      {"gebrd", [](index n) -> double { return block_gebrd<double>(n, n) + block_gebrd<cplx>(n, n); }, 48407},
+      {"bdsqr", [](index n) -> double { return block_bdsqr(n); }, 28179},
+      {"stedc", [](index n) -> double { return carried_leaf_order<double>(n) + carried_leaf_order<cplx>(n); }, 26099},
+  };
+  for (const auto& [name, width, wanted] : tables) {
+    print widths;
+    for (index n = 1; n < 20000; ++n) {
+      const double w = width(n);
+      widths.add(&w, 1);
+    }
+    EXPECT_EQ(widths.value(), wanted) << name;
+  }
 }
 
 TEST(auxiliary_real, work_of_the_caller_or_of_the_library) {
