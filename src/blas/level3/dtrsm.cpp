@@ -147,13 +147,12 @@ void solve_on_right(const triangular_problem<double>& p) {
   for (const range rows : blocks(p.width, 64)) {
     const matrix<double> b = p.b.block(rows.first, 0);
     const triangular_problem<double> some{p.at, p.half, p.trans, p.unit, p.order, rows.count, a.block, b};
-    const well_spaced<const double> found(part::full, rows.count, p.order, b, rows.count >= 16, false);
+    const well_spaced found = scratch_area(rows.count, p.order, b);
     for (index solved = 0; solved < p.order; ++solved) {
       const index j = forward ? solved : p.order - 1 - solved;
       const double reciprocal = p.unit == diag::unit ? 1 : 1 / some.a(j, j);
       add_columns_to(j, found.block, {forward ? 0 : j + 1, solved}, forward, some, -1,
                      [=]<class V>(V x) { return x * V(reciprocal); });
-      found.bring({j, 1});
     }
   }
 }
