@@ -12,8 +12,9 @@ namespace ruv {
 namespace {
 
 // Room for the conjugated copy of a vector, unless the vector can serve as it stands: where the copy is not wanted, and
-// where it would be real or empty. The room is taken before most arguments are checked; the vector is read only when
-// they are known to be good.
+// where it would be real or empty. The room is taken before most arguments are checked: at a point of its own in each
+// function, which decides about what is reported first and stays. The vector is read only when they are known to be
+// good.
 template <class T>
 class conjugated_copy {
   const index n;

@@ -177,7 +177,7 @@ TYPED_TEST(level3, triangular_multiply_and_solve) {
               EXPECT_TRUE(bs.kept_except(every) && as.kept_except(none));
             };
             operations<T>::every_size(sizes, check);
-            if (unit == CblasNonUnit) this->without_memory({{140, 9, 0}}, check);  // this triangle wants work space
+            if (unit == CblasNonUnit) this->without_memory({{250, 17, 0}}, check);  // this triangle wants work space
           }
 }
 

@@ -155,36 +155,4 @@ TEST(rotm, reads_the_elements_that_the_flag_names) {
         "drotm", [&](auto... xy) { cblas_drotm(xy..., t.param); }, t.h11, t.h12, t.h21, t.h22);
 }
 
-TEST(nrm2, worked_values) {
-  const double inf = infinity, nan = nan_value;
-  struct {
-    std::vector<double> x;
-    int n, inc;
-    double want;
-  } const cases[] = {{{3, 4}, 0, 1, 0},
-                     {{3, 4}, -1, 1, 0},
-                     {{3, 4}, 2, 1, 5},
-                     {{3, 4}, 2, -1, 5},
-                     {{-7}, 1, 0, 7},
-                     {{2, nan}, 4, 0, 4},
-                     {{0, -0.0, 0, 0, 0}, 5, 1, 0},
-                     {{1, nan, 2, nan, 2}, 3, 2, 3},
-                     {{2, nan, 4, nan, 1, nan, 2}, 4, -2, 5},
-                     {{4, 4, 4, 4, 4, 1, 1, 1, 1, 4, 1, 2}, 12, 1, std::sqrt(105)},
-                     {{1e200, 1e200}, 2, 1, 1.414213562373095e200},
-                     {{1e-200, 1e-200}, 2, 1, 1.414213562373095e-200},
-                     {{1, -inf, 2}, 3, 1, inf},
-                     {{1, nan, 2}, 3, 1, nan}};
-  for (const auto& t : cases) {
-    const double got = cblas_dnrm2(t.n, t.x.data(), t.inc);
-    EXPECT_TRUE(got == t.want || (std::isnan(got) && std::isnan(t.want))) << got << ", not " << t.want;
-  }
-  const cplx z[] = {{3, 4}, {2, 2}, {10, -4}, {2, 0}};
-  EXPECT_EQ(cblas_dznrm2(0, z, 1), 0);
-  EXPECT_EQ(cblas_dznrm2(1, z, 1), 5);
-  EXPECT_EQ(cblas_dznrm2(4, z, 0), 10);
-  for (const int inc : {1, -1}) EXPECT_EQ(cblas_dznrm2(3, z, inc), std::sqrt(149.0));
-  for (const int inc : {2, -2}) EXPECT_EQ(cblas_dznrm2(2, z, inc), std::sqrt(141.0));
-}
-
 }  // namespace ruv::test

@@ -53,6 +53,7 @@ struct parts {
   RUV_INLINE double operator[](index i) const { return i % 2 ? x[i / 2].im : x[i / 2].re; }
 };
 
+// In extended precision, by groups that are frozen for each kind of increment; -1 counts as 1.
 template <class Groups, class X>
 double extended_norm(index n, X numbers) {
   const auto add_square = [&](long double s, index i) {

@@ -22,7 +22,8 @@ int getc2(index n, matrix<double> a, int* row_pivots, int* column_pivots) {
     index row = i, column = i;
     for (index j = i; j < n; ++j)
       for (index r = i; r < n; ++r)
-        if (std::fabs(a(r, j)) >= largest) largest = std::fabs(a(r, j)), row = r, column = j;
+        if (std::fabs(a(r, j)) >= largest)  // of equal ones the last
+          largest = std::fabs(a(r, j)), row = r, column = j;
     if (i == 0) least = std::fmax(precision * largest, least_pivot);
 
     if (row != i) swap(n, &a(row, 0), a.ld, &a(i, 0), a.ld);

@@ -75,8 +75,8 @@ double latrs(uplo half, op trans, diag unit, bool norms_known, index n, matrix<c
 // infinity-norm. work holds 4 n elements, signs n.
 double gecon(bool one_norm, index n, matrix<const double> lu, double norm, double* work, int* signs);
 
-// P A Q = L U with complete pivoting, for small matrices. Pivots that are too small are replaced; the last such column,
-// from 1, is returned.
+// P A Q = L U with complete pivoting, for small matrices. Pivots that are too small are replaced, but not that of
+// order 1; the last such column, from 1, is returned.
 int getc2(index n, matrix<double> a, int* row_pivots, int* column_pivots);
 struct small_factors {
   index n;  // at most 8

@@ -113,7 +113,8 @@ struct decomposition {
       lacrm(m, m, u, found.u, buffer, real_work);
     lacpy(part::full, order, order, buffer, shorter);
     const matrix<double> small = tall ? found.u : found.vt;
-    // The other factor has been used, and is room now.
+    // The other factor has been used, and is room now. With all vectors it is the room behind: where products lie shows
+    // in their last bits.
     double* const scratch = tall ? found.vt.data : job == svd_job::all ? real_work : found.u.data;
     if (in_place) return multiply_in_place<double>(small, buffer, chunk, scratch);
     multiply_long<double>(length, longer, small, a, scratch);
