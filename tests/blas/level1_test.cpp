@@ -192,7 +192,8 @@ TEST(nrm2, worked_values) {
                      {{1, nan, 2}, 3, 1, nan}};
   for (const auto& t : cases) {
     const double got = cblas_dnrm2(t.n, t.x.data(), t.inc);
-    EXPECT_TRUE(got == t.want || (std::isnan(got) && std::isnan(t.want))) << got << ", not " << t.want;
+    EXPECT_TRUE(got == t.want || (std::isnan(got) && std::isnan(t.want)))
+        << got << ", not " << t.want << ", for " << t.n << " elements from " << t.x[0] << " on, increment " << t.inc;
   }
   const cplx z[] = {{3, 4}, {2, 2}, {10, -4}, {2, 0}};
   EXPECT_EQ(cblas_dznrm2(0, z, 1), 0);

@@ -127,6 +127,7 @@ TYPED_TEST(singular_values, every_shape_and_job) {
         const decomposed<T> d = decompose(jobz, a, given);
         expect_decomposition(jobz, a, d);
         for (index i = 0; i < std::min(m, n); ++i) EXPECT_NEAR(d.s[i], value(i, std::min(m, n)), 5e-15);
+        if (this->HasFailure()) return;  // one case is enough to read
       }
   }
 }
@@ -141,6 +142,7 @@ TYPED_TEST(singular_values, every_spectrum) {
         const decomposed<T> d = decompose(jobz, a, room::best);
         expect_decomposition(jobz, a, d);
         for (index i = 0; i < std::min(m, n); ++i) EXPECT_NEAR(d.s[i], value(i, std::min(m, n)), 1e-14 * value(0, n));
+        if (this->HasFailure()) return;
       }
 }
 
@@ -259,6 +261,7 @@ TEST_F(least_squares_problems, of_every_shape_and_rank) {
             }
             EXPECT_TRUE(near(x, want, std::sqrt(m) / (smallest * smallest), 100)) << j;
           }
+          if (HasFailure()) return;
         }
       }
 }
