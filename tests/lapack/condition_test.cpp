@@ -69,7 +69,6 @@ TEST(condition, estimates_norms_of_complex_matrices) {
 
 template <class T>
 class careful : public operations<T> {};
-using scalar_types = testing::Types<double, cplx>;
 TYPED_TEST_SUITE(careful, scalar_types);
 
 // op(A) x = scale b, with ordinary numbers and with those that would overflow.

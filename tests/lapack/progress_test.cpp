@@ -67,7 +67,6 @@ class progress : public testing::Test {
   static constexpr int lu_panel = std::is_same_v<T, cplx> ? 16 : 8, cholesky_panel = 24, packed_panel = 64,
                        band_panel = 32;
 };
-using scalar_types = testing::Types<double, cplx>;
 TYPED_TEST_SUITE(progress, scalar_types);
 
 TYPED_TEST(progress, is_told_after_each_panel) {

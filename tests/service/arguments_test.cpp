@@ -50,7 +50,6 @@ class wrong_arguments : public testing::Test {
   void level2(CBLAS_LAYOUT layout);
   void level3(CBLAS_LAYOUT layout, bool first);
 };
-using scalar_types = testing::Types<double, cplx>;
 TYPED_TEST_SUITE(wrong_arguments, scalar_types);
 
 template <class T>

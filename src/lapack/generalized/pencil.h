@@ -111,17 +111,8 @@ int find_vectors(which_vectors which, const int* selected, index m, index n, mat
   const pencil<T> pair(n, s, p, sums);
   for (const auto& [at, v] : {std::pair{side::left, vl}, {side::right, vr}}) {
     if (!v) continue;
-    // A vector takes the place of columns of Q or Z that no later one needs.
-    const bool down = at == side::left;
-    range block;
-    index column = down ? 0 : m;
-    for (index k = down ? 0 : n - 1; k >= 0 && k < n; k = down ? block.end() : block.first - 1) {
-      block = block_at(n, s, k);
-      if (which == which_vectors::selected && !is_selected(block, selected)) continue;
-      if (!down) column -= block.count;
-      if (const int info = find(pair, at, block, v, column)) return info;
-      if (down) column += block.count;
-    }
+    const auto put = [&, at = at, v = v](range block, index column) { return find(pair, at, block, v, column); };
+    if (const int info = each_vector<T>(at, which, selected, n, s, m, put)) return info;
   }
   return 0;
 }

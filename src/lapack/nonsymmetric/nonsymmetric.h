@@ -162,6 +162,24 @@ template <class T>
 void trevc(which_vectors which, const int* selected, index n, matrix<T> t, matrix<T> vl, matrix<T> vr, T* work,
            double* sums);
 
+// Calls put(block, column) for each block whose vectors are wanted, with their place among so many columns, until one
+// does not return 0. Left vectors begin at the first block, right ones at the last: so they may take the place of
+// columns that no later one needs.
+template <class T, class Put>
+int each_vector(side at, which_vectors which, const int* selected, index n, matrix<const T> t, index columns, Put put) {
+  const bool down = at == side::left;
+  range block;
+  index column = down ? 0 : columns;
+  for (index k = down ? 0 : n - 1; k >= 0 && k < n; k = down ? block.end() : block.first - 1) {
+    block = block_at(n, t, k);
+    if (which == which_vectors::selected && !is_selected(block, selected)) continue;
+    if (!down) column -= block.count;
+    if (const int info = put(block, column)) return info;
+    if (down) column += block.count;
+  }
+  return 0;
+}
+
 // The Schur form of a general matrix in place of it, A = Q T Q^H, with Q in q unless that is empty. The eigenvalues
 // that are chosen come first: `selected` has n elements for the answers, and is null where there is no choice to make.
 // info: 0, or that of hseqr; n + 1: two blocks were too close to change places; n + 2: rounding has changed an answer.

@@ -109,21 +109,14 @@ template <class T>
 void trevc(which_vectors which, const int* selected, index n, matrix<T> t, matrix<T> vl, matrix<T> vr, T* work,
            double* sums) {
   for (index j = 0; j < n; ++j) sums[j] = asum(j, t.column(j), 1);
-  const auto wanted = [&](range block) { return which != which_vectors::selected || is_selected(block, selected); };
   const index columns = which == which_vectors::selected ? selected_size<T>(n, t, selected) : n;
   for (const auto& [at, v] : {std::pair{side::right, vr}, {side::left, vl}}) {
     if (!v) continue;
-    const bool down = at == side::left;
     vectors_of<T> found{at, which == which_vectors::carried_back, n, t, v, work, sums};
-    range block;
-    index column = down ? 0 : columns;
-    for (index k = down ? 0 : n - 1; k >= 0 && k < n; k = down ? block.end() : block.first - 1) {
-      block = block_at(n, t, k);
-      if (!wanted(block)) continue;
-      if (!down) column -= block.count;
+    each_vector<T>(at, which, selected, n, t, columns, [&](range block, index column) {
       found.add(block, column);
-      if (down) column += block.count;
-    }
+      return 0;
+    });
     found.finish();
   }
 }
