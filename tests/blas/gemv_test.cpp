@@ -1,5 +1,6 @@
 // Products of a matrix and a vector: what their scalars rule out, and in which order a level adds the terms. Whether
 // results are right at all is asked in level2_test.cpp.
+#include <cstdlib>
 #include <string>
 
 #include "core/blas.h"

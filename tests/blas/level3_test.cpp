@@ -1,4 +1,6 @@
 // All routines of level 3 with all their options, against plain sums.
+#include <array>
+
 #include "support/output.h"
 #include "support/plain.h"
 

@@ -2,6 +2,7 @@
 // what they gave. The prints were taken when every kernel agreed with a plain transcript of its steps, and hold for all
 // compilers and targets. Another print means that some result has changed.
 #include <algorithm>
+#include <initializer_list>
 #include <sstream>
 #include <string>
 #include <tuple>

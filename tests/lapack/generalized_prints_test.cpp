@@ -1,4 +1,6 @@
 // The results for matrix pairs, to the last bit, under the settings of the other prints.
+#include <array>
+
 #include "lapack/generalized/generalized.h"
 #include "lapack/generalized/ggsvd.h"
 #include "support/named_prints.h"

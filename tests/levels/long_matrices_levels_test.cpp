@@ -1,5 +1,7 @@
 // A product with a square takes the columns of a long matrix in parts. Sums depend on the shape of a part, so where it
 // ends is part of the results: the columns behind it come out as in a call of their own, to the last bit.
+#include <algorithm>
+
 #include "support/judge.h"
 #include "support/levels.h"
 

@@ -1,4 +1,7 @@
 // Products and solves with a triangle and one vector: which levels agree to the last bit, and where they differ.
+#include <algorithm>
+#include <array>
+#include <initializer_list>
 #include <string>
 
 #include "levels/families.h"

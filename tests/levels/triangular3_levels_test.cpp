@@ -1,5 +1,6 @@
 // Products and solves with a triangle beside a matrix: which levels agree to the last bit.
 #include <algorithm>
+#include <initializer_list>
 
 #include "levels/families.h"
 

@@ -1,4 +1,6 @@
 // What the levels share in the complex product, to the last bit, and where they differ.
+#include <array>
+
 #include "levels/families.h"
 #include "support/process.h"
 

@@ -1,4 +1,5 @@
 // What the processor says of itself, beside what the system has found out.
+#include <algorithm>
 #include <fstream>
 #include <set>
 #include <sstream>

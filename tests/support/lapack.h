@@ -2,6 +2,9 @@
 // into the equation that it solves, in extended precision.
 #pragma once
 
+#include <algorithm>
+#include <array>
+
 #include "support/output.h"
 #include "support/plain.h"
 

@@ -3,6 +3,8 @@
 //
 // Large matrices see them window by window along the diagonal: only the window itself is turned at once, what lies
 // beside it follows in strips. That changes the order between elements, never that of the rotations of one element.
+#include <utility>
+
 #include "core/blas.h"
 #include "core/well_spaced.h"
 #include "lapack/auxiliary/matrices.h"

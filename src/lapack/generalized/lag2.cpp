@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <initializer_list>
+#include <utility>
 
 #include "core/blas.h"
 #include "lapack/auxiliary/rotations.h"

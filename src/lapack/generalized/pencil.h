@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <utility>
 
 #include "core/workspace.h"
 #include "lapack/auxiliary/matrices.h"

@@ -2,6 +2,7 @@
 // that would cost accuracy is refused, and leaves everything as it is.
 #include <cmath>
 #include <initializer_list>
+#include <utility>
 
 #include "core/blas.h"
 #include "lapack/auxiliary/matrices.h"

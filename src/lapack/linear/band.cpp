@@ -1,5 +1,7 @@
 // Band matrices: LU with partial pivoting, and the solve. Seen with a leading dimension that is one less, band storage
 // is the matrix itself, of which only the band may be touched; so every rectangle inside the band can go to the BLAS.
+#include <utility>
+
 #include "core/blas.h"
 #include "core/view.h"
 #include "core/workspace.h"
