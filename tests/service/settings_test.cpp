@@ -142,7 +142,7 @@ TEST(settings, a_fork_during_the_first_call_leaves_the_child_able_to_call) {
     first.join();
     std::printf("%s", child.output.c_str());
   });
-  EXPECT_EQ(got.output, "7 3");
+  EXPECT_EQ(got.output, std::to_string(svc_built_level(processor_type::avx2)) + " 3");
 }
 
 TEST(settings, cores_count_when_the_process_may_use_them_all) {
