@@ -1,5 +1,6 @@
 #!/bin/sh
-# An installed library ($1 is the build folder) serves programs that find it with pkg-config and with CMake.
+# An installed library ($1 is the build folder, $2 its generator) serves programs that find it with pkg-config and with
+# CMake. In /usr it names no folder that compilers search anyway: one that is searched twice hides the system's headers.
 set -eu
 here=$(cd "$(dirname "$0")" && pwd)
 prefix=$(mktemp -d)
@@ -13,6 +14,11 @@ export PKG_CONFIG_PATH="$libraries/pkgconfig"
 cc "$here/../examples/demo.c" -o with_pkgconfig $(pkg-config --cflags --libs ruvalis) -lm
 LD_LIBRARY_PATH=$libraries ./with_pkgconfig >/dev/null
 
+DESTDIR=$prefix/system cmake --install "$1" --prefix /usr >/dev/null
+PKG_CONFIG_PATH=$(dirname "$(find system -name ruvalis.pc)")
+# shellcheck disable=SC2046
+[ "$(echo $(pkg-config --cflags --libs ruvalis))" = -lruvalis ]
+
 mkdir with_cmake
 cat >with_cmake/CMakeLists.txt <<END
 cmake_minimum_required(VERSION 3.25)
@@ -21,6 +27,6 @@ find_package(ruvalis 1 REQUIRED)
 add_executable(user "$here/../examples/demo.c")
 target_link_libraries(user ruvalis::ruvalis m)
 END
-cmake -S with_cmake -B with_cmake/build -DCMAKE_PREFIX_PATH="$prefix/installed" >/dev/null
+cmake -G "$2" -S with_cmake -B with_cmake/build -DCMAKE_PREFIX_PATH="$prefix/installed" >/dev/null
 cmake --build with_cmake/build >/dev/null
 with_cmake/build/user >/dev/null

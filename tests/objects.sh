@@ -1,9 +1,10 @@
 #!/bin/sh
-# The objects of a level ($1; files in $2) share no code with other levels: a weak symbol outside the level's namespace
-# could replace that of a lower level, and a static constructor would run on every processor.
+# The objects of a level ($1; the files follow) share no code with other levels: a weak symbol outside the level's
+# namespace could replace that of a lower level, and a static constructor would run on every processor.
 set -eu
 namespace="ruv${#1}$1"
-for object in $2; do
+shift
+for object; do
   symbols=$(nm "$object")
   echo "$symbols" | awk -v own="3$namespace" '
     $(NF - 1) ~ /^[WVu]$/ && index($NF, own) == 0 && $NF !~ /^(__x86\.get_pc_thunk|DW\.ref)/ { print "shared: " $NF; bad = 1 }
