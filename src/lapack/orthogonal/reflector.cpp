@@ -8,6 +8,8 @@ namespace {
 
 double length(double alpha, double rest) { return lapy2(alpha, rest); }
 double length(cplx alpha, double rest) { return lapy3(alpha.re, alpha.im, rest); }
+double length(double x) { return std::fabs(x); }
+double length(cplx x) { return lapy2(x.re, x.im); }
 
 // Only the real part takes part; the sign of an imaginary zero stays.
 double plus_real(double x, double a) { return x + a; }
@@ -52,9 +54,7 @@ T larfg_from_sum(index n, T& alpha, T* x, index incx, T& sum, bool safe) {
 template <class T>
 bool safe_products(index n, const T* x) {
   for (index i = 0; i < n; ++i)
-    if (const double size = lapy2(real_part_of(x[i]), imaginary_part_of(x[i]));
-        !(size >= least_safe_sum && size <= largest_number))
-      return false;
+    if (const double size = length(x[i]); !(size >= least_safe_sum && size <= largest_number)) return false;
   return true;
 }
 
