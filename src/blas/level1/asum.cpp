@@ -33,7 +33,7 @@ double dasum(index n, const double* x, index incx) {
 
 double dzasum(index n, const cplx* x, index incx) {
   if (n < 1) return 0;
-  if (incx == 1) return dasum(2 * n, &x->re, 1);
+  if (incx == 1) return dasum(2 * n, reinterpret_cast<const double*>(x), 1);
   const strided terms(x, n, incx);
   return incx == 0 ? sum<in_turn>(n, terms) : sum<complex_apart>(n, terms);
 }

@@ -53,7 +53,8 @@ void dcopy(index n, const double* x, index incx, double* y, index incy) {
 }
 void zcopy(index n, const cplx* x, index incx, cplx* y, index incy) {
   if (n <= 0) return;
-  if (incx == 1 && incy == 1) return dcopy(2 * n, &x->re, 1, &y->re, 1);
+  if (incx == 1 && incy == 1)
+    return dcopy(2 * n, reinterpret_cast<const double*>(x), 1, reinterpret_cast<double*>(y), 1);
   copy_each<false, cplx>(n, {x, n, incx}, {y, n, incy});
 }
 
@@ -72,7 +73,7 @@ void dswap(index n, double* x, index incx, double* y, index incy) {
 void zswap(index n, cplx* x, index incx, cplx* y, index incy) {
   if (incx != 1 || incy != 1) return swap_each<quiet_swap, cplx>(n, {x, n, incx}, {y, n, incy});
   if (n <= 0) return;
-  double *const from = &x->re, *const to = &y->re;
+  double *const from = reinterpret_cast<double*>(x), *const to = reinterpret_cast<double*>(y);
   const index first = quiet_swap ? at_most(2 * n, terms_before_boundary<32>(to)) : 0;
   swap_each<quiet_swap, double>(first, {from, 0, 1}, {to, 0, 1});
   swap_adjacent(2 * n - first, from + first, to + first);

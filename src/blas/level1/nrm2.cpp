@@ -75,7 +75,8 @@ double dnrm2(index n, const double* x, index incx) {
 
 double dznrm2(index n, const cplx* x, index incx) {
   const index step = incx < 0 ? -incx : incx;
-  if constexpr (scaled) return step == 1 ? scaled_norm(2 * n, &x->re) : scaled_norm(2 * n, parts{{x, n, step}});
+  if constexpr (scaled)
+    return step == 1 ? scaled_norm(2 * n, reinterpret_cast<const double*>(x)) : scaled_norm(2 * n, parts{{x, n, step}});
   return extended_norm<grouped_from_left<1, 0, 2, 3, 1>>(2 * n, parts{{x, n, step == 1 ? 1 : incx}});
 }
 

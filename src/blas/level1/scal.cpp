@@ -17,7 +17,7 @@ void dscal(index n, double alpha, double* x, index incx) { scale(n, alpha, x, in
 void zscal(index n, cplx alpha, cplx* x, index incx) { scale(n, alpha, x, incx); }
 
 void zdscal(index n, double alpha, cplx* x, index incx) {
-  if (incx == 1) return dscal(2 * n, alpha, &x->re, 1);
+  if (incx == 1) return dscal(2 * n, alpha, reinterpret_cast<double*>(x), 1);
   const strided to(x, n, incx);
   for (index i = 0; i < n; ++i) to[i] = {alpha * to[i].re, alpha * to[i].im};
 }
