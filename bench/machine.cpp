@@ -83,9 +83,11 @@ double peak_flops() {
 
 double reading_rate(double bytes) {
   const std::size_t half = static_cast<std::size_t>(std::max(bytes, 16e3)) / 256 * 16;
-  const std::vector<double, on_page<double>> memory(2 * half, 1.0);
+  constexpr std::size_t to_line = (64 - behind_page<double>::distance) / sizeof(double);
+  const std::vector<double, behind_page<double>> memory(to_line + 2 * half, 1.0);
   const auto read = svc_cpu_type() >= processor_type::avx ? read_in_fours : read_in_pairs;
-  return 16.0 * half / shortest(20, 1 + static_cast<int>(1e6 / bytes), [&] { return read(memory.data(), half); });
+  return 16.0 * half /
+         shortest(20, 1 + static_cast<int>(1e6 / bytes), [&] { return read(memory.data() + to_line, half); });
 }
 
 }  // namespace ruv::bench

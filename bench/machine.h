@@ -8,14 +8,18 @@
 
 namespace ruv::bench {
 
-// Arrays begin on a page, as large ones do, so that two orders of a matrix differ in nothing else.
+// Arrays begin 16 bytes behind a page, where malloc puts large ones, so that two orders of a matrix differ in nothing
+// else.
 template <class T>
-struct on_page {
+struct behind_page {
   using value_type = T;
   static constexpr std::align_val_t page{4096};
-  T* allocate(std::size_t n) { return static_cast<T*>(::operator new(n * sizeof(T), page)); }
-  void deallocate(T* p, std::size_t) { ::operator delete(p, page); }
-  bool operator==(const on_page&) const { return true; }
+  static constexpr std::size_t distance = 16;
+  T* allocate(std::size_t n) {
+    return reinterpret_cast<T*>(static_cast<char*>(::operator new(distance + n * sizeof(T), page)) + distance);
+  }
+  void deallocate(T* p, std::size_t) { ::operator delete(reinterpret_cast<char*>(p) - distance, page); }
+  bool operator==(const behind_page&) const { return true; }
 };
 
 double peak_flops();                // operations per second in full vectors, fused where the level has that

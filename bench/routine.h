@@ -20,7 +20,7 @@ namespace ruv::bench {
 // What calls of order n work on: matrices of that order, or vectors of that length.
 template <class T>
 class operands {
-  using array = std::vector<T, on_page<T>>;
+  using array = std::vector<T, behind_page<T>>;
   array random, dominant, changed, results[3], work_;
   std::vector<double> reals_;
   std::vector<int> integers_;
