@@ -74,8 +74,9 @@ TYPED_TEST(level2, general_update) {
       const auto a = this->random(m, n), x = this->random(m, 1), y = this->random(n, 1);
       const argument<T> as(a, layout), xs(unless_zero(alpha, x), by_increment(m, incx)),
           ys(unless_zero(alpha, y), by_increment(n, incy));
-      call<T>(cblas_dger, flip == CblasTrans ? cblas_zgeru : cblas_zgerc, layout, m, n, alpha, xs, incx, ys, incy, as,
-              as.ld);
+      const auto if_read = [=](T* vector) { return m == 0 || n == 0 ? nullptr : vector; };
+      call<T>(cblas_dger, flip == CblasTrans ? cblas_zgeru : cblas_zgerc, layout, m, n, alpha, if_read(xs), incx,
+              if_read(ys), incy, as, as.ld);
       EXPECT_TRUE(as.is(every, T(1), a, {{alpha, x, applied(flip, y)}}));
       EXPECT_TRUE(xs.kept_except(none) && ys.kept_except(none));
     });

@@ -145,17 +145,21 @@ TYPED_TEST(symmetric, values_through_a_band) {
   });
 }
 
+// Beside a NaN, wherever it stands on the diagonal, there are no finite values: they would be those of another matrix.
 TYPED_TEST(symmetric, no_numbers) {
   using T = TypeParam;
   for (double wrong : {nan_value, HUGE_VAL})
     for (index n : {1, 2, 10, 40})
-      for (bool vectors : {false, true}) {
-        SCOPED_TRACE(testing::Message() << wrong << ", n " << n << ", vectors " << vectors);
-        const dense a(n, n,
-                      [&](index i, index j) { return i == n / 2 && j == n / 2 ? T(wrong) : T(1.0 / (1 + i + j)); });
-        const solved<T> got = solve(vectors, CblasLower, a, true);
-        EXPECT_TRUE(got.info > 0 || !std::isfinite(double(largest(got.values))));
-      }
+      for (index place : {index(0), n / 2, n - 1})
+        for (bool vectors : {false, true}) {
+          SCOPED_TRACE(testing::Message() << wrong << " at " << place << ", n " << n << ", vectors " << vectors);
+          const dense a(n, n,
+                        [&](index i, index j) { return i == place && j == place ? T(wrong) : T(1.0 / (1 + i + j)); });
+          const solved<T> got = solve(vectors, CblasLower, a, true);
+          const index finite =
+              std::count_if(got.values.begin(), got.values.end(), [](double x) { return std::isfinite(x); });
+          EXPECT_TRUE(got.info > 0 || finite <= (std::isnan(wrong) ? 0 : n - 1));
+        }
 }
 
 // Of finite numbers without a finite modulus only the largest values are lost.

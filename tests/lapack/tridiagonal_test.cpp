@@ -143,12 +143,8 @@ TEST(tridiagonal, no_numbers) {
           const int info = vectors
                                ? stedc<double>(n, d.data(), e.data(), {z.data(), n}, {}, work.data(), integers.data())
                                : sterf(n, d.data(), e.data());
-          const index lost = std::count_if(d.begin(), d.end(), [](double x) { return !std::isfinite(x); });
-          EXPECT_TRUE(info > 0 || lost > 0);
-          // Where the matrix is divided, the rows beside a NaN have no values either.
-          if (vectors && n == 60 && std::isnan(wrong)) {
-            EXPECT_EQ(lost, beside ? 2 : 1);
-          }
+          const index finite = std::count_if(d.begin(), d.end(), [](double x) { return std::isfinite(x); });
+          EXPECT_TRUE(info > 0 || finite <= (std::isnan(wrong) ? 0 : n - 1));
         }
 }
 
