@@ -43,45 +43,57 @@ TYPED_TEST(schur_form, sylvester_equations) {
 
 TYPED_TEST(schur_form, sylvester_equations_on_the_edge) {
   using T = TypeParam;
-  const int one = 1, minus = -1, two = 2, n = 24;
-  const guarded<double> scale(1);
-  // A common eigenvalue.
-  const dense<T> a = dense(2, 2, [](index i, index j) { return T(i == j ? 2.0 : 0.0); });
-  const argument<T> as(a, CblasColMajor), cs(a, CblasColMajor);
-  EXPECT_EQ(lapack<T>(dtrsyl, ztrsyl, 'N', 'N', minus, two, two, as, as.ld, as, as.ld, cs, cs.ld, scale), 1);
-  EXPECT_TRUE(std::isfinite(largest(cs.now())));
+  const int n = 24;
+  const auto solve = [](const dense<T>& a, const dense<T>& b, const argument<T>& c, double& scale) {
+    const argument<T> as(a, CblasColMajor), bs(b, CblasColMajor);
+    const guarded<double> scales(1);
+    const int info = lapack<T>(dtrsyl, ztrsyl, 'N', 'N', 1, static_cast<int>(a.rows), static_cast<int>(b.rows), as,
+                               as.ld, bs, bs.ld, c, c.ld, scales);
+    scale = scales[0];
+    return info;
+  };
+  double scale;
+  const dense<T> zero(1, 1, [](index, index) { return T(0); }), one(1, 1, [](index, index) { return T(1); });
+  const dense<T> large(n, n, [](index i, index j) { return T(i == j ? 1e85 : i < j ? 1e100 : 0.0); });
 
-  // x B = scale c, where the sums overflow and the solution does not.
-  const dense<T> b = dense(n, n, [](index i, index j) { return T(i == j  ? 1e85
-                                                                 : i < j ? 1e100
-                                                                         : 0.0); }),
-                 c = dense(1, n, [](index, index) { return T(1); });
-  const argument<T> zero(dense(1, 1, [](index, index) { return T(0); }), CblasColMajor), bs(b, CblasColMajor),
-      xs(c, CblasColMajor);
-  EXPECT_EQ(lapack<T>(dtrsyl, ztrsyl, 'N', 'N', one, one, n, zero, zero.ld, bs, bs.ld, xs, xs.ld, scale), 0);
-  const dense<T> x = xs.now();
-  EXPECT_GT(scale[0], 0);
-  EXPECT_LT(scale[0], 1);
-  EXPECT_TRUE(near(multiplied(x, b), scaled(T(scale[0]), c), largest(x) * largest(b), 4 + n));
+  // A common eigenvalue, but for the sign.
+  const argument<T> x(one, CblasColMajor);
+  EXPECT_EQ(solve(one, scaled(T(-1), one), x, scale), 1);
+  EXPECT_TRUE(std::isfinite(largest(x.now())));
 
   // A NaN is no reason to scale.
   const argument<T> spoilt(dense(1, n, [](index, index j) { return j == 1 ? nan_of<T> : T(1); }), CblasColMajor);
-  EXPECT_EQ(lapack<T>(dtrsyl, ztrsyl, 'N', 'N', one, one, n, zero, zero.ld, bs, bs.ld, spoilt, spoilt.ld, scale), 0);
-  EXPECT_EQ(scale[0], 1);
+  EXPECT_EQ(solve(zero, large, spoilt, scale), 0);
+  EXPECT_EQ(scale, 1);
 
-  // A solution beyond the range: first that for two pairs.
-  const int three = 3;
-  const dense<T> small = scaled(T(1e-200), this->form(three)), large = scaled(T(1e150), this->random(three, two)),
-                 pair = dense(2, 2, [&](index i, index j) { return small(i + 1, j + 1); });
-  const argument<T> smalls(small, CblasColMajor), pairs(pair, CblasColMajor), ys(large, CblasColMajor);
-  EXPECT_EQ(lapack<T>(dtrsyl, ztrsyl, 'N', 'N', one, three, two, smalls, smalls.ld, pairs, pairs.ld, ys, ys.ld, scale),
-            0);
-  const dense<T> y = ys.now();
-  const auto by_a = multiplied(small, y), by_b = multiplied(y, pair);
-  EXPECT_GT(scale[0], 0);
-  EXPECT_LT(scale[0], 1e-40);
-  EXPECT_TRUE(near(dense(three, two, [&](index i, index j) { return by_a(i, j) + by_b(i, j); }),
-                   scaled(T(scale[0]), large), largest(y) * largest(small), 20));
+  const dense<T> small = scaled(T(1e-200), this->form(3));
+  const struct {
+    const char* what_overflows;
+    dense<T> a, b, c;
+    double below;  // where the scale lies
+  } cases[] = {
+      {"the sums, but not the solution", zero, large, dense<T>(1, n, [](index, index) { return T(1); }), 1},
+      {"the solution, first that for two pairs", small,
+       dense<T>(2, 2, [&](index i, index j) { return small(i + 1, j + 1); }), scaled(T(1e150), this->random(3, 2)),
+       1e-40},
+      {"a step on the way to the solution",
+       dense<T>(2, 2, [](index i, index j) { return T(i == j          ? -7
+                                                      : i < j         ? 3
+                                                      : is_complex<T> ? 0
+                                                                      : -9); }),
+       scaled(T(-1), one), dense<T>(2, 1, [](index i, index) { return T(i == 0 ? 9.6e307 : -9.6e307); }), 2},
+  };
+  for (const auto& [what, a, b, c, below] : cases) {
+    SCOPED_TRACE(what);
+    const argument<T> cs(c, CblasColMajor);
+    EXPECT_EQ(solve(a, b, cs, scale), 0);
+    EXPECT_GT(scale, 0);
+    EXPECT_LT(scale, below);
+    const dense<T> y = cs.now();
+    const auto by_a = multiplied(a, y), by_b = multiplied(y, b);
+    EXPECT_TRUE(near(dense(c.rows, c.columns, [&](index i, index j) { return by_a(i, j) + by_b(i, j); }),
+                     scaled(T(scale), c), largest(y) * std::max(largest(a), largest(b)), 4 + n));
+  }
 }
 
 // A Q = Q T, and the first rows of T hold what was selected.
