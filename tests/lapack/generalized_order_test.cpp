@@ -125,8 +125,8 @@ TEST_F(generalized_real, blocks_of_order_2) {
   for (const auto& c : cases)
     for (const auto& [a_size, b_size] : {std::pair{1., 1.}, {0x1p-500, 0x1p-500}, {0x1p300, 0x1p-300}}) {
       SCOPED_TRACE(testing::Message() << &c - cases << ", sizes " << a_size << ' ' << b_size);
-      const dense<double> a = dense(2, 2, [&](index i, index j) { return a_size * c.a[2 * i + j]; }),
-                          b = dense(2, 2, [&](index i, index j) { return b_size * c.b[2 * i + j]; });
+      const dense<double> a = dense(2, 2, [&, a_size = a_size](index i, index j) { return a_size * c.a[2 * i + j]; }),
+                          b = dense(2, 2, [&, b_size = b_size](index i, index j) { return b_size * c.b[2 * i + j]; });
       const argument<double> s(a, CblasColMajor), t(b, CblasColMajor);
       const pair_eigenvalues w = lag2(s, t, safe_minimum);
       for (const auto& [re, scale] : {w.first, w.second}) check_eigenvalue(a, b, scale, {re, w.im});

@@ -77,15 +77,15 @@ TYPED_TEST(tridiagonal_form, is_reached_through_a_band) {
   for (const auto& [n, width, unit] : cases)
     for (const CBLAS_UPLO half : halves) {
       const dense<T> whole = mirrored(half, true, scaled(T(unit), this->random(n, n)));
-      const dense<T> turned(n, n, [&](index i, index j) { return whole(n - 1 - i, n - 1 - j); });
-      const dense<T> z(n, n, [&](index i, index j) { return T(i == n - 1 - j); });
+      const dense<T> turned(n, n, [&, n = n](index i, index j) { return whole(n - 1 - i, n - 1 - j); });
+      const dense<T> z(n, n, [n = n](index i, index j) { return T(i == n - 1 - j); });
       const index best = sytob_work<T>(true, n, width), least = (2 * width + 2) * n;
       for (const index size : {best, (3 * width + 2) * n, least})
         for (const bool refused : {false, true}) {
           SCOPED_TRACE(testing::Message() << "n " << n << ", width " << width << ", half " << half << ", work " << size
                                           << ", refused " << refused);
           const memory_refused from(refused ? 1 : SIZE_MAX);
-          const auto reduce = [&](bool in_place, bool with_q) {
+          const auto reduce = [&, n = n, width = width](bool in_place, bool with_q) {
             std::vector<double> d(n), e(n - 1);
             std::vector<T> tau(n);
             dense<T> a = only(half, diagonal::real, whole), product = z;
