@@ -203,6 +203,7 @@ TEST_F(generalized_real, schur_forms) {
                                                    {0x1p-1000, -0x1p-1000, -0x1p-1030, 1., 1.},
                                                    {0x1p-1020, -0x1.7p-1070, 0., 1., 1.},
                                                    {0x1p1000, -0x1p1000, 0., 1., 1.},
+                                                   {0x1.8p1023, -0x1.8p1023, 0x1.2p1023, 1., 1.},
                                                    {1., -1., 0., 0x1p-1020, 0x1.7p-1070},
                                                    {1., -1., 0.3, most, most}}) {
     SCOPED_TRACE(testing::Message() << upper << ' ' << b1);

@@ -1,6 +1,7 @@
 // A x = lambda B x, and the Schur form of the pair: scale, permute, reduce, iterate; then carry the vectors back, or
 // bring selected eigenvalues to the front.
 #include <algorithm>
+#include <cmath>
 
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/tuning.h"
@@ -139,25 +140,22 @@ RUV_INSTANTIATE(ggev)
 
 namespace {
 
-// Complex eigenvalues that would leave the range when the scaling is undone get another alpha and beta with the same
-// quotient, as large as what stands in the matrix.
-void keep_in_range(index n, const pair_scaling& scaled, matrix<const double> a, matrix<const double> b,
-                   const alpha_beta<double>& w) {
-  const auto resize = [&](const scaling& of, index i, double x, double element) {
-    const double size = std::fabs(x), up = of.to / of.from, down = of.from / of.to;
-    if (size == 0 || !(size * safe_minimum > up || safe_minimum / size > down)) return false;
-    const double by = std::fabs(element) / size;
-    if (!(by > 0 && std::isfinite(by))) return false;
-    w.beta[i] *= by, w.alpha_r[i] *= by, w.alpha_i[i] *= by;
-    return true;
+// Where undoing the scaling would take a number of a complex eigenvalue out of the range, alpha and beta are multiplied
+// by the same power of two.
+void keep_in_range(index n, const pair_scaling& scaled, const alpha_beta<double>& w) {
+  if (!scaled.of_a.needed() && !scaled.of_b.needed()) return;
+  const auto undone = [](const scaling& of, double x) {
+    return std::fabs(static_cast<long double>(x) * of.from / of.to);
   };
-  for (index i = 0; i < n && scaled.of_a.needed(); ++i) {
-    const index partner = i > 0 && w.alpha_i[i] < 0 ? i - 1 : i + 1;
-    if (w.alpha_i[i] != 0 && !resize(scaled.of_a, i, w.alpha_r[i], a(i, i)) && partner < n)
-      resize(scaled.of_a, i, w.alpha_i[i], a(i, partner));
+  for (index i = 0; i < n; ++i) {
+    if (w.alpha_i[i] == 0) continue;
+    const long double re = undone(scaled.of_a, w.alpha_r[i]), im = undone(scaled.of_a, w.alpha_i[i]),
+                      beta = undone(scaled.of_b, w.beta[i]);
+    const long double least = std::min({im, re > 0 ? re : im, beta > 0 ? beta : im}), most = std::max({im, re, beta});
+    if (!(least < safe_minimum || most > 0x1p1022L)) continue;
+    const int by = std::min(-1022 - std::min(-1022, std::ilogb(least)), 1022 - std::ilogb(most));
+    for (double* const x : {w.alpha_r + i, w.alpha_i + i, w.beta + i}) *x = std::scalbn(*x, by);
   }
-  for (index i = 0; i < n && scaled.of_b.needed(); ++i)
-    if (w.alpha_i[i] != 0) resize(scaled.of_b, i, w.beta[i], b(i, i));
 }
 
 }  // namespace
@@ -171,15 +169,18 @@ int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, matr
   int info = 0;
   selected = 0;
   const auto answer = [&](index i) { return select(w.alpha_r + i, w.alpha_i + i, w.beta + i); };
-  if (select) {
+  const auto undo_scaling = [&] {
+    keep_in_range(n, scaled, w);
     scaled.undo({0, n}, w);
+  };
+  if (select) {
+    undo_scaling();
     for (index i = 0; i < n; ++i) chosen[i] = answer(i);
     if (tgsen(n, a, b, w, vsl, vsr, chosen, space.data).refused) info = static_cast<int>(n + 3);
   }
   undo_exchanges(n, active, rows, columns, vsl, vsr);
-  keep_in_range(n, scaled, a, b, w);
   scaled.of_a.undo(n, n, a, part::hessenberg), scaled.of_b.undo(n, n, b, part::upper);
-  scaled.undo({0, n}, w);
+  undo_scaling();
   if (select) {
     const auto [count, in_front] = count_chosen(n, w.alpha_i, answer);
     selected = static_cast<int>(count);
