@@ -98,6 +98,17 @@ TYPED_TEST(generalized, triangular_form) {
       }
 }
 
+// A pair outside of the rows to reduce stays as small as it is, and so does its eigenvalue.
+TYPED_TEST(generalized, eigenvalue_over_next_to_nothing) {
+  using T = TypeParam;
+  const T least = number<T>(1e-310, 1e-310);
+  const dense<T> a = this->upper(this->random(3, 3));
+  const dense<T> b = dense(3, 3, [&](index i, index j) { return i != j ? T(0) : i == 2 ? least : T(1); });
+  const schur_form<T> f = hgeqz("SII", a, b, 1, 2);
+  f.check(a, b);
+  EXPECT_LT(std::abs(widen(f.alpha[2]) / widen(f.beta[2]) * widen(least) / widen(a(2, 2)) - wide(1)), 1e-10L);
+}
+
 // Behind an infinity that ends the iteration eigenvalues are known, and are those of the matrices as they were given.
 TYPED_TEST(generalized, eigenvalues_behind_no_number) {
   using T = TypeParam;

@@ -14,14 +14,16 @@ struct complex_qz : qz_pair<cplx> {
 
 // Makes T(j, j) real and not negative.
 void complex_qz::finish(index j) {
-  const double size = modulus(t(j, j));
-  if (size > safe_minimum) {
-    const cplx factor = quotient(conj(t(j, j)), size);
+  cplx d = t(j, j);
+  const double size = modulus(d);
+  if (size > 0) {
+    if (size <= safe_minimum) d = times_power_of_2(d, 100);  // else `factor` would not be of length 1
+    const cplx factor = quotient(conj(d), modulus(d));
     if (schur) scal(j, factor, t.column(j), 1), scal(j, factor, h.column(j), 1);
     h(j, j) = cmul(h(j, j), factor);
     factors.scale_column(j, factor);
   }
-  t(j, j) = cplx(size <= safe_minimum ? 0 : size);  // a NaN stays
+  t(j, j) = cplx(size);
   values.alpha[j] = h(j, j), values.beta[j] = t(j, j);
 }
 
