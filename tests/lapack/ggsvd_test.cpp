@@ -176,6 +176,12 @@ TYPED_TEST(generalized_svd, of_the_largest_numbers) {
     EXPECT_TRUE(orthonormal(d.u.now()) && orthonormal(d.v.now()) && orthonormal(d.q.now()));
     for (index i = 0; i < 5; ++i) EXPECT_NEAR(d.alpha[i] * d.alpha[i] + d.beta[i] * d.beta[i], 1, 1e-15);
   }
+
+  // Small ones beside them keep their digits.
+  decomposition<T> d(dense(2, 2, [](index i, index j) { return T(i + j == 0 ? 0x1p1001 : 0); }),
+                     dense(2, 2, [](index i, index j) { return T(i + j == 2 ? 1e-300 : 0); }));
+  EXPECT_EQ(d.compute(), 0);
+  EXPECT_EQ(size(d.common()(1, 1)), 1e-300);
 }
 
 // A host may have divisions by 0 trapped.

@@ -89,8 +89,9 @@ int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b
   const well_spaced near_a(part::full, m, n, a), near_b(part::full, p, n, b);
   a = near_a.block, b = near_b.block;
   // The length of a column must not leave the range. The same power of 2 for both matrices is one for R.
+  // It is no larger than that takes: the other matrix may be tiny.
   const double largest = std::max(lange<T>(norm::largest, m, n, a), lange<T>(norm::largest, p, n, b));
-  const scaling smaller(largest > 0x1p1000 ? 0x1p64 : 1, 0, 1);
+  const scaling smaller(largest > 0x1p1000 ? 0x1p24 : 1, 0, 1);
   smaller.apply(m, n, a), smaller.apply(p, n, b);
 
   // What counts as 0. The norm comes first where it is large, lest the product overflow.
