@@ -247,6 +247,10 @@ TYPED_TEST(generalized, no_numbers_in_triangles) {
   EXPECT_EQ(in_a.info, 0);
   EXPECT_TRUE(in_a.alpha == (std::vector{cplx(1), cplx(4)}) && in_a.beta == (std::vector{cplx(1), cplx(1)}));
   EXPECT_TRUE(in_a.right(0, 0) == cplx(1) && is_nan(in_a.right(0, 1)) && is_nan(in_a.left(1, 0)));
+  const eigensystem behind_zero =
+      ggev(dense(2, 2, [](index i, index j) { return T(2 * i + j + 1.); }), of(0, 0, nan_value), true);
+  EXPECT_EQ(behind_zero.info, 0);
+  EXPECT_TRUE(behind_zero.beta[0] == cplx(0) && is_nan(behind_zero.beta[1]));
 }
 
 // With a NaN or an infinity in either matrix no eigenvalue is found, and that soon.

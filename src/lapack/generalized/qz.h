@@ -119,7 +119,7 @@ index qz_pair<T>::drop_rows(index j, bool above) {
     factors.turn_rows(j, rows);
     if (above) h(j, j - 1) = mul(rows.c, h(j, j - 1));
     above = false;
-    if (magnitude(t(j + 1, j + 1)) >= t_negligible) return j + 1;
+    if (!(magnitude(t(j + 1, j + 1)) < t_negligible)) return j + 1;  // a NaN stays
     t(j + 1, j + 1) = T(0);
   }
   return last + 1;
