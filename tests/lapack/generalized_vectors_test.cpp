@@ -129,6 +129,20 @@ TYPED_TEST(generalized, eigenvectors_of_any_size) {
     }
 }
 
+// An eigenvalue counts, however small S and P are there beside their other elements.
+TYPED_TEST(generalized, eigenvectors_of_small_elements) {
+  using T = TypeParam;
+  const auto form = [](double first, double beside) {
+    return dense(2, 2, [=](index i, index j) { return T(i > j ? 0 : i < j ? beside : i == 0 ? first : 1e-270); });
+  };
+  const dense<T> s = form(2, 1e200), p = form(1, -1e200);
+  const schur_form<T> f{0, s, p, s, s, {cplx(2), cplx(1e-270)}, {cplx(1), cplx(1e-270)}};
+  const argument<T> vl(s, CblasColMajor), vr(s, CblasColMajor);
+  int m = 0;
+  ASSERT_EQ(tgevc("BA", {}, f, vl, vr, 2, m), 0);
+  EXPECT_TRUE(solved(as_complex(s), as_complex(p), {0, f.alpha, f.beta, as_complex(vl.now()), as_complex(vr.now())}));
+}
+
 // Eigenvalues next to each other give vectors whose elements grow by many digits from one block to the next, past the
 // end of the range.
 TYPED_TEST(generalized, eigenvectors_of_neighbours) {

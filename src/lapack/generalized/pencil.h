@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "core/workspace.h"
@@ -80,15 +81,29 @@ bool pencil<T>::choose(index j, pencil_value<T>& w) const {
   return true;
 }
 
-// What brings a matrix from the ends of the range to where its products and sums are safe: a power of two, for rounding
-// could make the eigenvalues of a block real.
+// The power of two next to the largest part of an element, or 0 if that is no number.
 template <class T>
-scaling to_safe_size(part which, index n, matrix<const T> x) {
+double size_of(part which, index n, matrix<const T> x) {
   double size = 0;
   for (index j = 0; j < n; ++j)
     for (index i = 0; i < stored(which, j, n, n).end(); ++i)
       size = std::max({size, std::fabs(real_part_of(x(i, j))), std::fabs(imaginary_part_of(x(i, j)))});
-  return scaling(size > 0 && std::isfinite(size) ? std::ldexp(1, std::ilogb(size)) : 0, 0x1p-500, 0x1p500);
+  return size > 0 && std::isfinite(size) ? std::ldexp(1, std::ilogb(size)) : 0;
+}
+
+// A diagonal block that is next to nothing in both matrices would vanish when these are made smaller, and its
+// eigenvalue with it. It grows, alike in S and P; in the vectors of other blocks its pivots are replaced either way.
+template <class T>
+void enlarge_blocks(part part_s, index n, double s_size, double p_size, matrix<T> s, matrix<T> p) {
+  for (range block{0, 0}; block.end() < n;) {
+    block = block_at(n, s, block.end());
+    const index order = block.count;
+    const matrix<T> own_s = s.block(block.first, block.first), own_p = p.block(block.first, block.first);
+    const double in_s = size_of<T>(part_s, order, own_s) / std::max(s_size, safe_minimum),
+                 in_p = size_of<T>(part::upper, order, own_p) / std::max(p_size, safe_minimum);
+    const scaling larger(std::max({in_s, in_p, 0x1p-1000}), 0x1p-60, HUGE_VAL);
+    larger.apply(order, order, own_s, part_s), larger.apply(order, order, own_p, part::upper);
+  }
 }
 
 // find(pair, at, block, v, column) puts the vector of a block there, which takes as many columns as the block has rows,
@@ -98,13 +113,16 @@ int find_vectors(which_vectors which, const int* selected, index m, index n, mat
                  matrix<T> vl, matrix<T> vr, double* sums, Find find) {
   if (n == 0) return 0;
   // Eigenvectors do not depend on the sizes of S and P: copies of a safe size take their place, if there is memory.
-  // What the drivers have brought into range and turned since is never copied.
+  // They are scaled by powers of two, for rounding could make the eigenvalues of a block real. What the drivers have
+  // brought into range and turned since is never copied.
   const part part_s = is_complex<T> ? part::upper : part::hessenberg, part_p = part::upper;
-  const scaling of_s = to_safe_size(part_s, n, s), of_p = to_safe_size(part_p, n, p);
+  const double s_size = size_of(part_s, n, s), p_size = size_of(part_p, n, p);
+  const scaling of_s(s_size, 0x1p-500, 0x1p500), of_p(p_size, 0x1p-500, 0x1p500);
   const workspace<T> room(of_s.needed() || of_p.needed() ? 2 * n * n : 0);
   if (room) {
     const matrix<T> safe_s{room, n}, safe_p{room + n * n, n};
     lacpy(part_s, n, n, s, safe_s), lacpy(part_p, n, n, p, safe_p);
+    enlarge_blocks(part_s, n, s_size, p_size, safe_s, safe_p);
     of_s.apply(n, n, safe_s, part_s), of_p.apply(n, n, safe_p, part_p);
     s = safe_s, p = safe_p;
   }
