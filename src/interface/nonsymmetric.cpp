@@ -96,7 +96,6 @@ int gees(vectors_letter vectors, named<bool, 'N', 'S'> sort, choice<T> chosen, i
   checks wrong;
   wrong.option(1, vectors).option(2, sort).size(4, n).leading(6, lda, n);
   if (const int info = wrong.leading(10 + more, ldvs, vectors ? n : 0).info(name)) return info;
-  // What gehrd works with, and at every order as if it had panels of 32 columns.
   const T wanted = work[0] = length<T>(n == 0 ? 1 : more * n + schur_work<T>(vectors, n));
   if (const int info = checks().work(12 + more, lwork, n == 0 ? 1 : (2.0 + more) * n).info(name)) return info;
   if (lwork == -1) return 0;

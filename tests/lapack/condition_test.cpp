@@ -31,6 +31,9 @@ TEST(condition, is_found_for_known_matrices) {
                                      }));
       EXPECT_TRUE(std::fabs(found / small - 1) < 1e-14) << small << ' ' << found;
     }
+    // By columns this matrix and its inverse have the norm 3, by rows 5.
+    const auto first_row = [](index i, index j) { return i == j ? 1.0 : i == 0 ? 2 : 0; };
+    EXPECT_EQ(condition(one_norm, dense(3, 3, first_row)), one_norm ? 1. / 9 : 1. / 25);
     // Ones on and above the diagonal, and the inverse, have norms 8 and 2. An estimate may miss some of the latter.
     const double found = condition(one_norm, dense(8, 8, [](index i, index j) { return double(i <= j); }));
     EXPECT_TRUE(found >= 1.0 / 16 && found <= 1.2 / 16) << found;

@@ -381,6 +381,7 @@ TEST(singular_values, wrong_arguments) {
       {real({{5, 1}}), 0},
       {complex({{8, 1}}), 0},
       {real({{10, 1}, {1, "S"}}), 0},
+      {real({{10, 1}, {1, "O"}}), 0},
       {real({{12, 3}}), 20},
       {small_complex, 1},
       {real({{12, 0x7fffffff}, {1, "S"}, {2, large}, {3, large}, {5, large}, {8, large}, {10, large}}), 0},

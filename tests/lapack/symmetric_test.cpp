@@ -112,10 +112,16 @@ TYPED_TEST(symmetric, values_and_vectors) {
 // sooner where there are no long vectors.
 TYPED_TEST(symmetric, values_through_a_band) {
   using T = TypeParam;
-  expect_with_setting("RUV_DEBUG_CPU_TYPE", "5", [this] {
-    const index first = is_complex<T> ? 781 : 1100;
+  const auto expect_band_from = [](index first) {
     EXPECT_EQ(heevd_sizes<T>(false, uplo::lower, first).best, (is_complex<T> ? 125 : 126) * first);
     EXPECT_LT(heevd_sizes<T>(false, uplo::lower, first - 1).best, 50 * first);
+  };
+  expect_with_setting("RUV_DEBUG_CPU_TYPE", "6", [=] {
+    if (svc_cpu_type() == processor_type::avx) expect_band_from(is_complex<T> ? 781 : 2700);
+  });
+  expect_with_setting("RUV_DEBUG_CPU_TYPE", "5", [=, this] {
+    const index first = is_complex<T> ? 781 : 1100;
+    expect_band_from(first);
     random_numbers random;
     index n = first;
     std::vector<spectrum> some = spectra(random);

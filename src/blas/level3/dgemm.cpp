@@ -20,7 +20,7 @@ inline void choose_packing(real_blocks<1>& blocks, index m, index n, index k) {
       !sixteen_registers || (b.row_step != 1 && m % lanes != 0) || (m > few_rows && !lies_well(b.row_step));
 }
 
-// Up to sse3 the shapes for which B need not be packed have sums of another order.
+// Up to sse3 the shapes for which B need not be packed have sums of another order: they are frozen.
 inline bool reads_b_in_place(op transb, index m, index n, index k) {
   if (!has_crossed_rows) return false;
   if (transb == op::none) return n <= 100 ? m <= 600 : n < 600 ? m <= k + 100 : n > 600 && m < k - 100 && m <= 600;
@@ -48,7 +48,8 @@ inline void multiply_up_to_sse3(gemm_arguments<double>& g) {
     for (index j = n; j < g.n; ++j) multiply_column(subproduct(g, {0, g.m}, {j, 1}, {0, g.k}));
   for (index s = 0; s < slices.count(); ++s, g.beta = 1) {
     if (in_place && n < g.n)
-      for (const range rows : blocks(g.m, 260)) multiply_column(subproduct(g, rows, {n, 1}, slices[s]));
+      for (const range rows : blocks(g.m, 260))  // frozen
+        multiply_column(subproduct(g, rows, {n, 1}, slices[s]));
     if (m < g.m) multiply_unpacked(subproduct(g, {m, 1}, {0, n}, slices[s]));
   }
 }

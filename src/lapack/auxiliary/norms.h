@@ -5,7 +5,9 @@
 
 namespace ruv {
 
-// The largest magnitude; the largest sum of a column, or of a row; the root of the sum of all squares.
+// The largest magnitude; the largest sum of a column, or of a row; the root of the sum of all squares. Beside
+// `largest`, `one` has a public caller for general matrices, `frobenius` for these and for Hessenberg ones; all else
+// has no public caller.
 enum class norm { largest, one, rows, frobenius };
 
 // For a norm by rows, and for `one` of a matrix of which a triangle is given, row_sums is work space as long as a

@@ -1,5 +1,5 @@
 // How wide the blocked routines cut their panels. The widths are part of the results: they decide how the sums are
-// split.
+// split. Those for several threads have no public caller: svc_max_threads() is 1.
 #pragma once
 
 #include <cmath>

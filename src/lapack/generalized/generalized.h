@@ -76,7 +76,7 @@ int tgevc(which_vectors which, const int* selected, index m, index n, matrix<con
 // are given. `to` becomes the first row of the last exchange: after a move down that is one less than asked for.
 // Returns 1 if an exchange was refused as too inaccurate; those before it stand.
 int tgexc(index n, matrix<cplx> a, matrix<cplx> b, matrix<cplx> q, matrix<cplx> z, index from, index& to);
-// The same for a block of a real form. work: 4 n + 16 elements.
+// The same for a block of a real form. work: 4 n elements.
 moved tgexc(index n, matrix<double> a, matrix<double> b, matrix<double> q, matrix<double> z, index from, index to,
             double* work);
 
@@ -90,7 +90,7 @@ template <class T>
 void ggbak(balancing job, index n, range active, const double* record, index m, matrix<T> v);
 
 // Brings the selected eigenvalues to the front of a real form and finds all of them anew; either member selects a pair.
-// work: 4 n + 16 elements.
+// work: 4 n elements.
 cluster tgsen(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, matrix<double> q, matrix<double> z,
               const int* selected, double* work);
 // What the spaces of these eigenvalues are worth, 0 after a refusal: 1 / |P| for the projections P onto the left and

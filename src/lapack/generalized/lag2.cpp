@@ -21,23 +21,26 @@ double size_of(matrix<const double> x, double least) {
 // scale A would leave the range.
 void scale_values(pair_eigenvalues& w, double least, double a_scale, double b_size, double b_norm) {
   const bool both = a_scale <= 1 && b_size <= 1, either = a_scale <= 1 || b_size <= 1;
-  const double least_for_a = b_size * (least * std::max(1.0, a_scale)), least_for_b = least * std::max(1.0, b_norm),
-               most = both ? std::min(1.0, a_scale / least * b_size) : 1,  // lest the scale vanish
-      scale = either ? std::min(1.0, a_scale * b_size) : 1;
+  const double least_for_a = b_size * (least * std::max(1.0, a_scale));
+  const double least_for_b = least * std::max(1.0, b_norm);
+  const double most = both ? std::min(1.0, a_scale / least * b_size) : 1;  // lest the scale vanish
+  const double scale = either ? std::min(1.0, a_scale * b_size) : 1;
   const double larger = std::max(a_scale, b_size), smaller = std::min(a_scale, b_size);
   const auto scale_one = [&](pair_eigenvalues::value& v, double size) {
     const double by = std::max({least, least_for_a, 1.00001 * (size * least_for_b + b_size * least),
-                                std::min(most, 0.5 * std::max(size, scale))}),
-                 factor = 1 / by;
+                                std::min(most, 0.5 * std::max(size, scale))});
+    const double factor = 1 / by;
     v.scale = by > 1 ? larger * factor * smaller : smaller * factor * larger;
     v.re *= factor;
     return factor;
   };
   const double factor = scale_one(w.first, std::fabs(w.first.re) + std::fabs(w.im));
-  if (w.im != 0)
-    w.im *= factor, w.second = w.first;
-  else
+  if (w.im != 0) {
+    w.im *= factor;
+    w.second = w.first;
+  } else {
     scale_one(w.second, std::fabs(w.second.re));
+  }
 }
 
 }  // namespace
@@ -53,24 +56,31 @@ pair_eigenvalues lag2(matrix<const double> a, matrix<const double> b, double lea
   if (std::fabs(b22) < b_least) b22 = with_sign(b_least, b22);
   const double b_norm = std::max({std::fabs(b11), std::fabs(b12) + std::fabs(b22), least});
   const double b_size = std::max(std::fabs(b11), std::fabs(b22)), b_scale = 1 / b_size;
-  b11 *= b_scale, b12 *= b_scale, b22 *= b_scale;
+  b11 *= b_scale;
+  b12 *= b_scale;
+  b22 *= b_scale;
 
   // C = A B^-1 - shift, where the shift is the smaller quotient of diagonal elements.
   const double inverse11 = 1 / b11, inverse22 = 1 / b22, first = a11 * inverse11, last = a22 * inverse22;
   const bool by_first = std::fabs(first) <= std::fabs(last);
-  const double shift = by_first ? first : last, c21 = a21 * (inverse11 * inverse22),
-               c22 = by_first ? (a22 - shift * b22) * inverse22 - c21 * b12 : -c21 * b12,
-               half_trace = 0.5 * (by_first ? c22 : (a11 - shift * b11) * inverse11 + c22),
-               product = c21 * (a12 - shift * b12);  // minus the determinant
+  const double shift = by_first ? first : last, c21 = a21 * (inverse11 * inverse22);
+  const double c22 = by_first ? (a22 - shift * b22) * inverse22 - c21 * b12 : -c21 * b12;
+  const double half_trace = 0.5 * (by_first ? c22 : (a11 - shift * b11) * inverse11 + c22);
+  const double product = c21 * (a12 - shift * b12);  // minus the determinant
 
   // The root of the discriminant, whose terms may leave the range.
   double by = 1, back = 1, scaled_product = product;
-  if (std::fabs(half_trace * root) >= 1)
-    by = root, back = inverse_root, scaled_product = product * least;
-  else if (half_trace * half_trace + std::fabs(product) <= least)
-    by = inverse_root, back = root, scaled_product = product / least;
-  const double scaled_half = by * half_trace, discriminant = scaled_half * scaled_half + scaled_product,
-               r = back * std::sqrt(std::fabs(discriminant));
+  if (std::fabs(half_trace * root) >= 1) {
+    by = root;
+    back = inverse_root;
+    scaled_product = product * least;
+  } else if (half_trace * half_trace + std::fabs(product) <= least) {
+    by = inverse_root;
+    back = root;
+    scaled_product = product / least;
+  }
+  const double scaled_half = by * half_trace, discriminant = scaled_half * scaled_half + scaled_product;
+  const double r = back * std::sqrt(std::fabs(discriminant));
 
   pair_eigenvalues w{};
   if (discriminant >= 0 || r == 0) {
@@ -79,10 +89,12 @@ pair_eigenvalues lag2(matrix<const double> a, matrix<const double> b, double lea
     if (0.5 * std::fabs(large) > std::max(std::fabs(small), least))
       small = (a11 * a22 - a12 * a21) * (inverse11 * inverse22) / large;
     // The one nearer to the last element of A B^-1 comes first.
-    w.first.re = std::min(large, small), w.second.re = std::max(large, small);
+    w.first.re = std::min(large, small);
+    w.second.re = std::max(large, small);
     if (!(half_trace > c22)) std::swap(w.first, w.second);
   } else {
-    w.first.re = w.second.re = shift + half_trace, w.im = r;
+    w.first.re = w.second.re = shift + half_trace;
+    w.im = r;
   }
   scale_values(w, least, a_scale, b_size, b_norm);
   return w;
@@ -99,26 +111,33 @@ pair_betas betas_of_pair(matrix<const double> a, double b11, double b22, const p
   cplx sz(1);
   if (magnitude(c11) + std::fabs(c12) > std::fabs(c21) + magnitude(c22)) {
     const double length = lapy3(c12, c11.re, c11.im);
-    cz = c12 / length, sz = quotient(-c11, length);
+    cz = c12 / length;
+    sz = quotient(-c11, length);
   } else if (const double size = lapy2(c22.re, c22.im); !(size <= safe_minimum)) {
     const double length = lapy2(size, c21);
-    cz = size / length, sz = quotient(mul(-c21, conj(quotient(c22, size))), length);
+    cz = size / length;
+    sz = quotient(mul(-c21, conj(quotient(c22, size))), length);
   }
 
   // That from the left makes the larger of scale A and w B triangular again.
-  const double a_size = std::fabs(a11) + std::fabs(a12) + std::fabs(a21) + std::fabs(a22),
-               b_size = std::fabs(b11) + std::fabs(b22);
+  const double a_size = std::fabs(a11) + std::fabs(a12) + std::fabs(a21) + std::fabs(a22);
+  const double b_size = std::fabs(b11) + std::fabs(b22);
   double cq = 0;
   cplx sq(1);
   if (scale * a_size > (std::fabs(value.re) + std::fabs(value.im)) * b_size) {
-    cq = cz * b11, sq = mul(b22, conj(sz));
+    cq = cz * b11;
+    sq = mul(b22, conj(sz));
   } else {
     const cplx upper = cplx(cz * a11) + mul(a12, sz), lower = cplx(cz * a21) + mul(a22, sz);
     const double size = lapy2(upper.re, upper.im);
-    if (!(size <= safe_minimum)) cq = size, sq = cmul(quotient(upper, size), conj(lower));
+    if (!(size <= safe_minimum)) {
+      cq = size;
+      sq = cmul(quotient(upper, size), conj(lower));
+    }
   }
   const double length = lapy3(cq, sq.re, sq.im);
-  cq /= length, sq = quotient(sq, length);
+  cq /= length;
+  sq = quotient(sq, length);
 
   const cplx product = cmul(sq, sz);
   const auto beta = [&](double b, double other) { return lapy2(cq * cz * b + product.re * other, product.im * other); };
@@ -154,8 +173,8 @@ standard_pair lagv2(matrix<double> a, matrix<double> b) {
     b(1, 1) = 0;
   } else if (w = lag2(a, b, safe_minimum); w.im == 0) {
     const double scale = w.first.scale, re = w.first.re;
-    const double h1 = scale * a(0, 0) - re * b(0, 0), h2 = scale * a(0, 1) - re * b(0, 1),
-                 h3 = scale * a(1, 1) - re * b(1, 1), h4 = scale * a(1, 0);
+    const double h1 = scale * a(0, 0) - re * b(0, 0), h2 = scale * a(0, 1) - re * b(0, 1);
+    const double h3 = scale * a(1, 1) - re * b(1, 1), h4 = scale * a(1, 0);
     const rotation<double> columns = lapy2(h1, h2) > lapy2(h4, h3) ? lartg(h2, h1) : lartg(h3, h4);
     turn_columns({columns.c, -columns.s});
     const auto largest_row = [](matrix<double> x) {
@@ -165,7 +184,8 @@ standard_pair lagv2(matrix<double> a, matrix<double> b) {
     turn_rows(by_b ? lartg(b(0, 0), b(1, 0)) : lartg(a(0, 0), a(1, 0)));
   } else {
     const triangle_svd d = lasv2(b(0, 0), b(0, 1), b(1, 1));
-    turn_rows(d.left), turn_columns(d.right);
+    turn_rows(d.left);
+    turn_columns(d.right);
     b(0, 1) = 0;
   }
   b(1, 0) = 0;

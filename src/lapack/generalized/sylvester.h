@@ -20,7 +20,7 @@ struct sylvester {
 sylvester_solved tgsyl(op trans, const sylvester& s, int* starts);
 
 // How far apart the pairs are: an estimate of the least change of both that gives them a common eigenvalue, from
-// solutions for right sides that are chosen to make them large. These replace C and F.
+// solutions for right sides that are chosen to make them large. These replace C and F. No public caller.
 double separation(hard_side chosen, const sylvester& s, int* starts);
 
 }  // namespace ruv

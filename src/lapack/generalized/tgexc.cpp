@@ -180,7 +180,7 @@ bool find(index n1, index n2, candidate& found) {
   return back.restores(before, allowed);
 }
 
-// Exchanges the blocks of orders n1 and n2, not both 1, from row j on. False: refused. work: 4 n + 16 elements.
+// Exchanges the blocks of orders n1 and n2, not both 1, from row j on. False: refused. work: 4 n elements.
 bool exchange(index n, index j, index n1, index n2, matrix<double> a, matrix<double> b, matrix<double> q,
               matrix<double> z, double* work) {
   const index m = n1 + n2, behind = j + m;

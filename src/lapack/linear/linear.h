@@ -72,7 +72,7 @@ template <class T>
 double latrs(uplo half, op trans, diag unit, bool norms_known, index n, matrix<const T> a, T* x, double* norms);
 
 // The reciprocal condition number of A from its LU factors and its norm, estimated: in the 1-norm or in the
-// infinity-norm. work holds 4 n elements, signs n.
+// infinity-norm. work holds 4 n elements, signs n. No public caller.
 double gecon(bool one_norm, index n, matrix<const double> lu, double norm, double* work, int* signs);
 
 // P A Q = L U with complete pivoting, for small matrices. Pivots that are too small are replaced, but not that of
@@ -86,7 +86,8 @@ struct small_factors {
 // A x = scale b in place of b. Returns the scale, at most 1, that keeps x finite.
 double gesc2(const small_factors& a, double* b);
 // Turns b into the solution for a right side of 1 and -1 beside it that makes the solution large, and takes that into a
-// sum of squares: by looking ahead while the side is chosen, or from a vector that A nearly takes to 0.
+// sum of squares: by looking ahead while the side is chosen, or from a vector that A nearly takes to 0. No public
+// caller.
 enum class hard_side { look_ahead, null_vector };
 void latdf(hard_side chosen, const small_factors& a, double* b, double& scale, double& sum);
 

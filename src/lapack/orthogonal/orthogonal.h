@@ -16,7 +16,8 @@ T larfg(index n, T& alpha, T* x, index incx);
 // c := H c or c H for an m by n matrix, with a v that has its 1 in place. work: n or m elements.
 template <class T>
 void larf(side at, index m, index n, const T* v, index incv, T tau, matrix<T> c, T* work);
-// The same for all of v and c, whatever zeros they end with. Up to order 10 it needs no work space.
+// The same for all of v and c, whatever zeros they end with. Up to order 10 it needs no work space. No public caller;
+// the kernel of that name has one, for order 3.
 void larfx(side at, index m, index n, const double* v, double tau, matrix<double> c, double* work);
 
 // Blocks of reflectors, H = 1 - V T V^H. H = H(1) H(2) .. forward, .. H(2) H(1) backward; v stands in columns, or

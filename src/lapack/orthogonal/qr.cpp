@@ -23,32 +23,37 @@ void geqr2(index m, index n, matrix<T> a, T* tau, T* work) {
 
 namespace {
 
-// One product of a column with all others gives its length, what the later columns need and, where T is wanted, its new
-// column. Products that may have lost digits are formed again with the finished reflector. Without T, products holds
-// one column for all.
+// Each column takes a single pass over the others. With x, what column j has below the diagonal, x^H A gives the length
+// of x, and so the reflector v = (1; factor x); v^H A follows from x^H A, and changes the later columns. Where that may
+// have lost digits, it is formed again from the finished v. T takes its column j from the products with earlier
+// columns; without it, `products` holds one column for all.
 template <bool WithT, class T>
 void one_pass(index m, index n, matrix<T> a, T* tau, matrix<T> products) {
   for (index j = 0; j < n; ++j) {
-    const index first = WithT ? 0 : j, columns = n - first, below = m - j - 1;
-    T &corner = a(j, j), *const x = &corner + 1, *const w = products.column(WithT ? j : 0);
-    T& own = w[j - first];
-    gemv(adjoint<T>, below, columns, T(1), a.block(j + 1, first), x, 1, T(0), w, 1);
-    const bool safe = safe_products(n - j, &own);
-    tau[j] = larfg_from_sum(below + 1, corner, x, 1, own, safe);
-    const T beta = corner, factor = own;
-    corner = T(1);
+    const index first = WithT ? 0 : j, below = m - j - 1;
+    T* const stored = products.column(WithT ? j : 0);
+    const auto product = [=](index c) -> T& { return stored[c - first]; };  // with column c
+    T &diagonal = a(j, j), *const x = &diagonal + 1, *const v = &diagonal;
+
+    gemv(adjoint<T>, below, n - first, T(1), a.block(j + 1, first), x, 1, T(0), &product(first), 1);
+    const bool safe = safe_products(n - j, &product(j));
+    T factor = product(j);  // so far the sum of squares of x
+    tau[j] = larfg_from_sum(below + 1, diagonal, x, 1, factor, safe);
+    const T beta = diagonal;
+    diagonal = T(1);
     if (safe) {
-      for (index c = 0; c < columns; ++c) w[c] = -mul(tau[j], mul(factor, w[c]) + conj(a(j, first + c)));
+      for (index c = first; c < n; ++c) product(c) = -mul(tau[j], mul(factor, product(c)) + conj(a(j, c)));
       scal(below, factor, x, 1);
     } else if (const index from = WithT ? 0 : j + 1; from < n) {
-      gemv(adjoint<T>, below + 1, n - from, T(1), a.block(j, from), &corner, 1, T(0), w + from - first, 1);
-      scal(n - from, -tau[j], w + from - first, 1);
+      gemv(adjoint<T>, below + 1, n - from, T(1), a.block(j, from), v, 1, T(0), &product(from), 1);
+      scal(n - from, -tau[j], &product(from), 1);
     }
-    for (index c = j + 1; c < n; ++c) axpy(below + 1, conj(w[c - first]), &corner, 1, &a(j, c), 1);
-    corner = beta;
-    if (!WithT) continue;
-    own = tau[j];
-    trmv(uplo::upper, op::none, diag::non_unit, j, products, w, 1);
+    for (index c = j + 1; c < n; ++c) axpy(below + 1, conj(product(c)), v, 1, &a(j, c), 1);
+    diagonal = beta;
+    if (WithT) {
+      product(j) = tau[j];
+      trmv(uplo::upper, op::none, diag::non_unit, j, products, stored, 1);
+    }
   }
 }
 

@@ -28,7 +28,8 @@ void solve_pair(double& q1, double e1, double& q2) {
   else
     s = q2 * (e1 / (half + std::sqrt(half) * std::sqrt(half + s)));
   const double larger = q1 + (s + e1);
-  q2 *= q1 / larger, q1 = larger;
+  q2 *= q1 / larger;
+  q1 = larger;
 }
 
 void block::take_off_converged() {
@@ -54,7 +55,10 @@ void block::take_off_converged() {
 // Brings the larger end to the top. What stands in the e behind the end serves the search for splits.
 void block::turn() {
   if (!put_large_end_first(z, first, last, now)) return;
-  if (last - first <= 4) e(last) = e(first), new_e(last) = new_e(first);
+  if (last - first <= 4) {
+    e(last) = e(first);
+    new_e(last) = new_e(first);
+  }
   smallest2 = std::min(e(last), smallest2);
   e(last) = std::min(e(first + 1), std::min(e(first), e(last)));
   new_e(last) = std::min(new_e(first + 1), std::min(new_e(first), new_e(last)));
@@ -65,12 +69,16 @@ void block::turn() {
 // The last two steps are watched more closely: next(k) makes one, and changes the numbers that are handed in.
 template <class Next>
 void block::end_transform(const double& d, const double& least_d, const double& least_e, Next next) {
-  last_d2 = d, smallest2 = least_d;
+  last_d2 = d;
+  smallest2 = least_d;
   next(last - 2);
-  last_d1 = d, smallest1 = least_d;
+  last_d1 = d;
+  smallest1 = least_d;
   next(last - 1);
-  last_d = d, smallest = least_d;
-  new_q(last) = d, new_e(last) = least_e;
+  last_d = d;
+  smallest = least_d;
+  new_q(last) = d;
+  new_e(last) = least_e;
 }
 
 void block::transform() {
@@ -82,12 +90,15 @@ void block::transform() {
     const double pivot = d + e(k), ratio = q(k + 1) / pivot, next_e = e(k) * ratio;
     d = d * ratio - s;
     if (s == 0 && d < negligible) d = 0;
-    least_d = std::min(d, least_d), least_e = std::min(next_e, least_e);
-    new_q(k) = pivot, new_e(k) = next_e;
+    least_d = std::min(d, least_d);
+    least_e = std::min(next_e, least_e);
+    new_q(k) = pivot;
+    new_e(k) = next_e;
   }
   const auto last_step = [&](index k) {
     const double pivot = d + e(k);
-    new_q(k) = pivot, new_e(k) = q(k + 1) * (e(k) / pivot);
+    new_q(k) = pivot;
+    new_e(k) = q(k + 1) * (e(k) / pivot);
     d = q(k + 1) * (d / pivot) - s;
     least_d = std::min(d, least_d);
   };
@@ -100,10 +111,13 @@ void block::transform_without_shift() {
   const auto next = [&](index k) {
     const double pivot = d + e(k);
     new_q(k) = pivot;
-    if (pivot == 0)
-      new_e(k) = 0, d = least_d = q(k + 1), least_e = 0;
-    else
+    if (pivot == 0) {
+      new_e(k) = 0;
+      d = least_d = q(k + 1);
+      least_e = 0;
+    } else {
       plain_step(d, pivot, e(k), q(k + 1), new_e(k));
+    }
     least_d = std::min(d, least_d);
   };
   for (index k = first; k < last - 2; ++k) {
@@ -127,17 +141,21 @@ void block::step() {
     if (smallest >= 0 && smallest1 >= 0) break;
     if (smallest < 0 && smallest1 > 0 && new_e(last - 1) < tolerance * (sum + last_d1) &&
         std::fabs(last_d) < tolerance * sum) {  // the end has converged
-      new_q(last) = 0, smallest = 0;
+      new_q(last) = 0;
+      smallest = 0;
       break;
     }
     if (smallest < 0) {  // the shift was too large
       ++failed_shifts;
-      if (rule < -22)
+      if (rule < -22) {
         shift = 0;
-      else if (smallest1 > 0)
-        shift = (shift + smallest) * (1 - 2 * precision), rule -= 11;
-      else
-        shift *= 0.25, rule -= 12;
+      } else if (smallest1 > 0) {
+        shift = (shift + smallest) * (1 - 2 * precision);
+        rule -= 11;
+      } else {
+        shift *= 0.25;
+        rule -= 12;
+      }
     } else if (std::isnan(smallest) && shift != 0) {
       shift = 0;
     } else {

@@ -138,11 +138,6 @@ void reduce_singly(index m, index n, result<T> r, T* work) {
 }  // namespace
 
 template <class T>
-double gebrd_work(double m, double n) {
-  return (m + n) * block_gebrd<T>(m, n);
-}
-
-template <class T>
 void gebrd(index m, index n, matrix<T> a, double* d, double* e, T* tauq, T* taup, work<T> w) {
   const well_spaced whole(part::full, m, n, a);
   a = whole.block;
@@ -221,7 +216,6 @@ void orgbr(factor which, index m, index n, index k, matrix<T> a, const T* tau, w
     orglq(n - 1, n - 1, n - 1, a.block(1, 1), tau, w);
 }
 
-RUV_INSTANTIATE(gebrd_work)
 RUV_INSTANTIATE(gebrd)
 RUV_INSTANTIATE(ormbr)
 RUV_INSTANTIATE(orgbr)

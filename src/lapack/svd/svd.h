@@ -43,8 +43,6 @@ int lasdq(uplo half, bool one_more, index n, double* d, double* e, lines vt, lin
 // work: at least max(m, n) elements.
 template <class T>
 void gebrd(index m, index n, matrix<T> a, double* d, double* e, T* tauq, T* taup, work<T> w);
-template <class T>
-double gebrd_work(double m, double n);
 
 // c := op(F) c or c op(F) for F = Q or P of a reduced matrix that had k columns or rows. work as for ormqr and ormlq.
 enum class factor { q, p };
