@@ -35,8 +35,8 @@ constexpr T per_level(T compat, T sse2, T sse3, T ssse3, T sse42, T avx, T avx2)
   return row[static_cast<int>(forms)];
 }
 
-inline constexpr int lanes = per_level(2, 2, 2, 2, 2, 4, 4);   // doubles in a vector
-inline constexpr bool fused = level == tier::avx2;             // has fused multiply-add
+inline constexpr int lanes = per_level(2, 2, 2, 2, 2, 4, 4);                              // doubles in a vector
+inline constexpr bool fused = per_level(false, false, false, false, false, false, true);  // has fused multiply-add
 inline constexpr bool sixteen_registers = sizeof(void*) == 8;  // for vectors; 32-bit programs have eight
 
 }  // namespace ruv::RUV_LEVEL
