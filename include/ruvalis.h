@@ -201,7 +201,8 @@ RUV_API void RUV_CALL cblas_ztrsm(CBLAS_LAYOUT layout, CBLAS_SIDE side, CBLAS_UP
 
 /* LAPACK. Everything is passed by reference, matrices are stored by columns, and options are letters of either case.
  * Rows and columns are counted from 1: A(i, j) is a[i - 1 + (j - 1) * lda]. A leading dimension is at least the number
- * of rows, and at least 1. A^H is the conjugate transpose; for real matrices, the transpose.
+ * of rows, and at least 1. A^H is the conjugate transpose; for real matrices, the transpose. A matrix that CBLAS
+ * functions have stored by rows is its transpose here: its upper triangle is the lower one, 'L'.
  *
  * *info is 0, or minus the position of a wrong argument, which is also reported on the standard output, or positive:
  * for linear systems the first column without a usable pivot, so that nothing is solved or inverted; else as said
@@ -321,7 +322,8 @@ RUV_API void RUV_CALL zgesdd(const char* jobz, const int* m, const int* n, void*
 /* Least squares: the shortest X with the least |A X - B|, for A of any rank. X takes the place of B, so B has room for
  * max(m, n) rows. s: the singular values, descending; those up to rcond times the first count as 0, and rank counts the
  * others. rcond outside 0 .. 1 means the machine precision. A is destroyed. lwork = -1 gets the length of iwork, too,
- * in iwork[0]. info > 0: no convergence; -4: A has a NaN. */
+ * in iwork[0]. info > 0: no convergence; -4: A has a NaN; -6: B has one. With rank = n, rows n + 1 to m of B are left
+ * as long as A X - B, column by column, if the largest element of B lay between 1e-291 and 1e138. */
 RUV_API void RUV_CALL dgelsd(const int* m, const int* n, const int* nrhs, double* a, const int* lda, double* b,
                              const int* ldb, double* s, const double* rcond, int* rank, double* work, const int* lwork,
                              int* iwork, int* info);
@@ -466,9 +468,9 @@ RUV_API void RUV_CALL dtrexc(const char* compq, const int* n, double* t, const i
 RUV_API void RUV_CALL ztrexc(const char* compq, const int* n, void* t, const int* ldt, void* q, const int* ldq,
                              const int* ifst, const int* ilst, int* info);
 
-/* op(A) X + isgn X op(B) = scale C for matrices A (m by m) and B (n by n) of Schur form, with X in place of C. trana
- * and tranb: 'N' or 'C', for real matrices 'T', too. isgn is 1 or -1, scale at most 1. info = 1: A and -isgn B have
- * common or very close eigenvalues, and others took their place. */
+/* op(A) X + isgn X op(B) = scale C for matrices A (m by m) and B (n by n) of Schur form, whose zeros are read, with X
+ * in place of C. trana and tranb: 'N' or 'C', for real matrices 'T', too. isgn is 1 or -1, scale at most 1. info = 1: A
+ * and -isgn B have common or very close eigenvalues, and others took their place. */
 RUV_API void RUV_CALL dtrsyl(const char* trana, const char* tranb, const int* isgn, const int* m, const int* n,
                              const double* a, const int* lda, const double* b, const int* ldb, double* c,
                              const int* ldc, double* scale, int* info);
