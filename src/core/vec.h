@@ -126,7 +126,9 @@ RUV_INLINE vec<double, W> magnitude(vec<double, W> x) {
 // Each number made of its own parts: 0 is the real one, 1 the imaginary one.
 template <int Re, int Im, int W>
 RUV_INLINE vec<cplx, W> of_parts(vec<cplx, W> x) {
-  if constexpr (W == 1)
+  if constexpr (W == 1 && Re == Im)
+    return vec<cplx, 1>::repeat(x.v[Re], x.v[Re]);  // a load of its own if x is in memory, where GCC 14 would shuffle
+  else if constexpr (W == 1)
     return __builtin_shufflevector(x.v, x.v, Re, Im);
   else
     return __builtin_shufflevector(x.v, x.v, Re, Im, 2 + Re, 2 + Im);
@@ -280,7 +282,12 @@ RUV_INLINE void store(const X& x, index i, V value) {
   if constexpr (std::is_same_v<V, element_of<V>>) {
     x[i] = value;
   } else if constexpr (std::is_pointer_v<X>) {
-    __builtin_memcpy(x + i, &value.v, sizeof value.v);
+    // Said by name: from 14 on GCC takes a vector apart that it stores as so many bytes.
+    double* const first = reinterpret_cast<double*>(x + i);
+    if constexpr (sizeof(V) == 32)
+      _mm256_storeu_pd(first, (__m256d)value.v);
+    else
+      _mm_storeu_pd(first, (__m128d)value.v);
   } else {
     for (int l = 0; l < lanes_of<V>; ++l) x[i + l] = value[l];
   }
