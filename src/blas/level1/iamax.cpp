@@ -9,10 +9,16 @@ namespace ruv::RUV_LEVEL {
 
 enum class extreme { largest, smallest };
 
-// The further one; b if they are equal or one is a NaN.
+// The further one; b if they are equal or one is a NaN. A vector says so by its own instruction: compilers do not
+// always find it, and without it choosing takes four.
 template <extreme E, class V>
 RUV_INLINE V further(V a, V b) {
-  return (E == extreme::largest ? a > b : a < b) ? a : b;
+  if constexpr (sizeof(V) == 32)
+    return V(E == extreme::largest ? _mm256_max_pd((__m256d)a, (__m256d)b) : _mm256_min_pd((__m256d)a, (__m256d)b));
+  else if constexpr (sizeof(V) == 16)
+    return V(E == extreme::largest ? _mm_max_pd((__m128d)a, (__m128d)b) : _mm_min_pd((__m128d)a, (__m128d)b));
+  else
+    return (E == extreme::largest ? a > b : a < b) ? a : b;
 }
 // Does the best one so far stay, next to a later one? Not if one of them is a NaN.
 template <extreme E, class V>
