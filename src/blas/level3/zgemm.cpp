@@ -20,11 +20,11 @@ RUV_INLINE many<one_number<cplx>, Columns> multiply_row(index depth, strided<con
     return add_product(s, x[l], load<one_number<cplx>>(panel, l * Columns + j));
   };
   const auto step = [&]<class S>(S s, index l) {
-    for (int j = 0; j < Columns; ++j)
-      if constexpr (std::is_same_v<S, many<one_number<cplx>, Columns>>)
-        s[j] = add(s[j], l, j);
-      else
-        for (int w = 0; w < W; ++w) s[j][w] = add(s[j][w], l + w, j);
+    if constexpr (std::is_same_v<S, many<one_number<cplx>, Columns>>)
+      for (int j = 0; j < Columns; ++j) s[j] = add(s[j], l, j);
+    else  // one step for all columns, then the next: its factor needs a register no longer than that
+      for (int w = 0; w < W; ++w)
+        for (int j = 0; j < Columns; ++j) s[j][w] = add(s[j][w], l + w, j);
     return s;
   };
   return lane_sum<grouped<W, 0>>(many<one_number<cplx>, Columns>{}, depth, step);
