@@ -52,7 +52,7 @@ struct syrk_block {
     };
     sums s{};
     for (index l = add_interleaved<W>(s, 0, k, step); l < k; ++l) s = step(s, l);
-    unrolled<4 * V>([&](auto e) {
+    unrolled<4 * V>([=, this](auto e) {
       const index r = i + e % V * W, q = j + e / V;
       if (r >= first && is_stored(half, r, q) && is_stored(half, r + W - 1, q))
         add(r, q, s[e]);
