@@ -14,8 +14,9 @@ inline void choose_packing(real_blocks<1>& blocks, index m, index n, index k) {
   const auto lies_well = [=](index step) { return small && (step % 128 != 0 || k <= 16); };
   const op_matrix<const double>&a = blocks.a, &b = blocks.b;
   const index few_rows = b.row_step == 1 ? 96 : b.row_step % 512 == 0 ? 16 : 32;
+  const index few_columns = a.column_step % 512 == 0 ? tile_columns : 32;  // which meet A in one pass
   blocks.packs_a =
-      a.row_step != 1 || (blocks.alpha != 1 && blocks.alpha != -1) || (n > 32 && !lies_well(a.column_step));
+      a.row_step != 1 || (blocks.alpha != 1 && blocks.alpha != -1) || (n > few_columns && !lies_well(a.column_step));
   blocks.packs_b =
       !sixteen_registers || (b.row_step != 1 && m % lanes != 0) || (m > few_rows && !lies_well(b.row_step));
 }
