@@ -28,14 +28,15 @@ constexpr char main_routines[] =
     "^(ddot|daxpy|dgemv|dsymv|dtrsv|dgemm|zgemm|dsyrk|dtrsm|dgetrf|dpotrf|dgeqrf|dsyevd|dgeev|dgesdd|dggev)$";
 const std::vector<std::int64_t> powers = {128, 256, 512, 1024};
 
-// The least times of a routine at some orders. They take turns, so that what disturbs one disturbs all.
+// The least times of a routine at some orders. They take turns, so that what disturbs one disturbs all. Two rounds may
+// go by until the heap has the memory that they need.
 std::vector<double> least_times(benchmark::State& state, const routine& r, std::initializer_list<index> orders) {
   std::vector<routine::call> calls;
   for (const index n : orders) calls.push_back(r.prepare(n));
   const int repeats = 1 + static_cast<int>(1e5 / r.each.at(*orders.begin()));
   std::vector<double> best(calls.size(), 1e300);
   for (auto _ : state)
-    for (int round = 0; round < 2; ++round)
+    for (int round = 0; round < 3; ++round)
       for (std::size_t i = 0; i < calls.size(); ++i) {
         calls[i].restore();
         best[i] = std::min(best[i], seconds(repeats, calls[i].run));

@@ -16,6 +16,11 @@ RUV_INLINE bool collide(index n, index bytes) {
   return power >= 8 * line && n > 8 * at_least(1, 64 * line / power);
 }
 
+// Hosts know nothing of the memory that a copy takes. So the thread keeps small ones only, and none has more bytes than
+// this: larger matrices stay where they are, and take up to a seventh longer. Only a routine that would take several
+// times as long copies `all`.
+inline constexpr index largest_copy = 17'000'000, largest_scratch = 2'000'000;  // together less than 20 MB
+
 // A part of a matrix for a routine that passes over it many times: in a place of its own if its columns would collide.
 // What becomes of it there goes back at the end of the block, unless T is const.
 template <class T>
@@ -28,8 +33,8 @@ class well_spaced {
   const bool filled;
   const workspace<char> room;
 
-  void move(range columns, matrix<const value> from, matrix<value> to) const {
-    for (index j = columns.first; j < columns.end(); ++j) {
+  void move(matrix<const value> from, matrix<value> to) const {
+    for (index j = 0; j < n; ++j) {
       const range rows = stored(which, j, m, n);
       __builtin_memcpy(to.column(j) + rows.first, from.column(j) + rows.first, rows.count * sizeof(T));
     }
@@ -43,31 +48,27 @@ class well_spaced {
  public:
   const matrix<T> block;  // the copy; or the original, where that will do or memory is refused
 
-  // Unless it is filled at once, bring() takes the columns in as they are finished.
-  well_spaced(part which, index m, index n, matrix<T> a, bool worthwhile = true, bool filled = true)
+  well_spaced(part which, index m, index n, matrix<T> a, index largest = largest_copy, bool filled = true)
       : which(which),
         m(m),
         n(n),
         distance((ceiling(m * sizeof(T), line) | 1) * line),
         given(a),
         filled(filled),
-        room(worthwhile && collide(n, a.ld * sizeof(T)) ? (n + 1) * distance : 0),
+        room(collide(n, a.ld * sizeof(T)) && n < largest / distance ? (n + 1) * distance : 0, keep::if_small),
         block(room ? matrix<T>(copy()) : a) {
-    if (filled) bring({0, n});
-  }
-  void bring(range columns) const {
-    if (room) move(columns, given, copy());
+    if (room && filled) move(given, copy());
   }
   ~well_spaced() {
     if constexpr (!std::is_const_v<T>)
-      if (room && filled) move({0, n}, copy(), given);
+      if (room && filled) move(copy(), given);
   }
 };
 
 // The same for a scratch area, whose elements are not wanted before or afterwards.
 template <class T>
 well_spaced<T> scratch_area(index m, index n, matrix<T> given) {
-  return {part::full, m, n, given, true, false};
+  return {part::full, m, n, given, largest_scratch, false};
 }
 
 }  // namespace ruv::RUV_LEVEL

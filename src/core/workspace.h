@@ -12,11 +12,13 @@ class workspace {
 
  public:
   // A refusal is reported once under the tag; without a tag it is silent.
-  RUV_INLINE explicit workspace(index n, const char* tag = nullptr)
-      : data(n > 0 && n <= PTRDIFF_MAX / static_cast<index>(sizeof(T)) ? static_cast<T*>(svc_alloc(n * sizeof(T), 128))
-                                                                       : nullptr) {
+  RUV_INLINE explicit workspace(index n, const char* tag = nullptr) : workspace(n, keep::always) {
     if (tag) svc_report_alloc_failure(data, tag);
   }
+  RUV_INLINE workspace(index n, keep which)
+      : data(n > 0 && n <= PTRDIFF_MAX / static_cast<index>(sizeof(T))
+                 ? static_cast<T*>(svc_alloc(n * sizeof(T), 128, which))
+                 : nullptr) {}
   workspace(const workspace&) = delete;
   RUV_INLINE ~workspace() { svc_release(data); }
   RUV_INLINE explicit operator bool() const { return data; }

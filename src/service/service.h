@@ -42,8 +42,10 @@ inline int svc_max_threads() { return 1; }
 // the value would need.
 int svc_getenv(const char* name, char* buffer, int size);
 
-// Work buffers, aligned to at least 64 bytes, pooled by thread; null when there is no memory, and for size 0.
-void* svc_alloc(std::size_t bytes, int alignment);
+// Work buffers, aligned to at least 64 bytes; null when there is no memory, and for size 0. The thread keeps them for
+// its next call; of those that are kept if they are small 1 MB in all.
+enum class keep { never, if_small, always };
+void* svc_alloc(std::size_t bytes, int alignment, keep which = keep::always);
 void svc_release(void* buffer);
 void* svc_calloc(std::size_t count, std::size_t size, int alignment);  // no public caller
 

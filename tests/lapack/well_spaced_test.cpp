@@ -26,11 +26,9 @@ TEST(well_spaced, copies_only_columns_that_collide) {
   }
   EXPECT_EQ(a(1, 1), 2);
   EXPECT_EQ(a(0, 1), 1);
-  const well_spaced<const double> finished(part::full, m, n, a, true, false);
-  finished.bring({1, 1});
-  EXPECT_EQ(finished.block(1, 1), 2);
   EXPECT_EQ(well_spaced(part::full, m, n, matrix<double>{a.data, 520}).block.data, a.data);
   EXPECT_EQ(well_spaced(part::full, m, 8, a).block.data, a.data);
+  EXPECT_EQ(well_spaced(part::full, m, n, a, m * n * 8).block.data, a.data);
   const memory_refused nothing;
   EXPECT_EQ(well_spaced(part::full, m, n, a).block.data, a.data);
 }

@@ -4,10 +4,15 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <set>
 #include <thread>
 
+#include "core/blas.h"
 #include "core/workspace.h"
+#include "lapack/linear/linear.h"
+#include "lapack/nonsymmetric/nonsymmetric.h"
+#include "lapack/orthogonal/orthogonal.h"
 #include "ruvalis.h"
 #include "support/judge.h"
 
@@ -97,6 +102,30 @@ TEST(memory, a_thread_keeps_five_buffers) {
   while (void* b = svc_alloc(1000, 64)) again.push_back(b);
   EXPECT_EQ(again.size(), 5u);
   for (void* b : again) EXPECT_TRUE(buffers.count(b)), svc_release(b);
+}
+
+// Copies whose columns do not collide come and go with a call: of them all a thread keeps 1 MB at most.
+TEST(memory, a_thread_keeps_little_beside_the_buffers_of_products) {
+  constexpr int n = 512;
+  std::vector<double> a(n * n), b(n * n), c(n * n), tau(n), space(64 * n);
+  const matrix<double> x{a.data(), n}, y{b.data(), n}, z{c.data(), n};
+  const work<double> w{space.data(), 64 * n};
+  const std::pair<const char*, std::function<void()>> calls[] = {
+      {"syrk", [&] { herk(uplo::lower, op::none, n, n, 1, x, 0, z); }},
+      {"trsm", [&] { trsm(side::left, uplo::lower, op::none, diag::non_unit, n, n, 1.0, x, y); }},
+      {"potri", [&] { potri(uplo::lower, n, x); }},
+      {"gelqf", [&] { gelqf(n, n, x, tau.data(), w); }},
+      {"gehrd", [&] { gehrd(n, 0, n, x, tau.data(), w); }},
+      {"trsyl", [&] { trsyl<double>(op::none, op::conj_trans, 1, n, n, y, y, x); }}};
+  RUV_Free_Buffers();
+  gemm(op::none, op::none, n, n, n, 1.0, x, y, 0.0, z);
+  const index before = bytes_in_use;
+  for (const auto& [name, call] : calls) {
+    for (index j = 0; j < n; ++j)
+      for (index i = 0; i < n; ++i) x(i, j) = y(i, j) = i == j ? 2 : i < j ? 1.0 / n : 0;
+    call();
+    EXPECT_LE(bytes_in_use - before, 1'000'000) << name;
+  }
 }
 
 void use_buffer(void* = nullptr) { svc_release(svc_alloc(1000, 64)); }

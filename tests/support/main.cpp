@@ -11,6 +11,7 @@
 #include "support/memory.h"
 
 std::size_t ruv::test::refuse_from = SIZE_MAX;
+std::atomic<ruv::index> ruv::test::bytes_in_use = 0;
 
 // The heap that the library gets. To align a work buffer behind its header the library asks for more than it needs: by
 // 64 bytes if the header ends half-way between two boundaries of 128. Here it always does, and those bytes are missing:
@@ -30,6 +31,7 @@ void* ruv::platform::allocate(std::size_t size) {
   block -= (reinterpret_cast<std::uintptr_t>(block) + 2 * sizeof(void*) + 64) % 128;
   std::fill(block, end, unwritten);
   reinterpret_cast<heap_block*>(block)[-1] = {pages, block + used, end};
+  test::bytes_in_use += used;
   return block;
 }
 void ruv::platform::release(void* block) {
@@ -39,6 +41,7 @@ void ruv::platform::release(void* block) {
     std::fputs("something was written behind a work buffer\n", stderr);
     std::abort();
   }
+  test::bytes_in_use -= own.used_end - static_cast<char*>(block);
   test::release_pages(own.pages, own.end + test::page - own.pages);
 }
 

@@ -1,6 +1,7 @@
 // Arrays against an inaccessible page, and memory that is refused.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <cstdlib>
 #include <utility>
@@ -42,6 +43,8 @@ class guarded {
   T* begin() const { return first; }
   T* end() const { return first + n; }
 };
+
+extern std::atomic<index> bytes_in_use;  // of the heap, by the library
 
 // While it lives the heap gives the library no block of `size` bytes or more. Buffers that the library has kept still
 // serve it.

@@ -162,7 +162,7 @@ template <bool Conjugated, class T>
 void add_column_sums(index m, index n, T alpha, matrix<const T> a, strided<const T> x, strided<T> y) {
   const bool together = x.inc == 1 && (!is_complex<T> || y.inc == 1);
   // Only time is won by a copy of x: sums keep the order that they have for elements that lie apart.
-  const workspace<T> copy(n > 4 && collide(m, x.inc * static_cast<index>(sizeof(T))) ? m : 0);
+  const workspace<T> copy(n > 4 && collide(m, x.inc * static_cast<index>(sizeof(T))) ? m : 0, keep::if_small);
   if (copy) {
     for (index i = 0; i < m; ++i) copy[i] = x[i];
     x = strided<const T>(copy, m, 1);

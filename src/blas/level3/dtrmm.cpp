@@ -98,7 +98,7 @@ template <int V>
 }
 
 void multiply_on_left(const triangular_problem<double>& p, double alpha) {
-  const well_spaced a(part_of(p.half), p.order, p.order, p.a, p.trans == op::none && p.width >= 16);
+  const well_spaced a(part_of(p.half), p.order, p.order, p.a, p.trans == op::none && p.width >= 16 ? largest_copy : 0);
   constexpr int V = 4;
   range columns{0, p.width / 2 * 2};
   while (columns.count > lanes)

@@ -110,7 +110,7 @@ void solve_side_by_side(const triangular_problem<double>& p, matrix<const double
 // A column comes out the same however many stand beside it. Many need work space where the triangle is large, and
 // without it few are taken at a time.
 void solve_all_columns(const triangular_problem<double>& p) {
-  const well_spaced a(part_of(p.half), p.order, p.order, p.a, p.trans == op::none && p.width >= 16);
+  const well_spaced a(part_of(p.half), p.order, p.order, p.a, p.trans == op::none && p.width >= 16 ? largest_copy : 0);
   constexpr index few = 2048;  // one vector of columns has room for all 256 rows of the largest block
   alignas(32) double own[few];
   const index wanted = p.order * 4 * lanes;
@@ -143,7 +143,7 @@ void solve_on_left(const triangular_problem<double>& p) {
 // Column by column. Rows do not depend on each other: as many are taken at a time as the first cache holds.
 void solve_on_right(const triangular_problem<double>& p) {
   const bool forward = p.depends_on_earlier();
-  const well_spaced a(part_of(p.half), p.order, p.order, p.a, p.width >= 16);
+  const well_spaced a(part_of(p.half), p.order, p.order, p.a, p.width >= 16 ? largest_copy : 0);
   for (const range rows : blocks(p.width, 64)) {
     const matrix<double> b = p.b.block(rows.first, 0);
     const triangular_problem<double> some{p.at, p.half, p.trans, p.unit, p.order, rows.count, a.block, b};

@@ -47,7 +47,8 @@ void syrk_nested(int depth, uplo half, index n, index k, double alpha, matrix<co
     const matrix<double> to = c.block(b.first, b.first);
     for (const range l : blocks(k, slice)) {
       const well_spaced slice_of_a(part::full, b.count, l.count,
-                                   Plain ? a.block(b.first, l.first) : a.block(l.first, b.first), Plain && !innermost);
+                                   Plain ? a.block(b.first, l.first) : a.block(l.first, b.first),
+                                   Plain && !innermost ? largest_copy : 0);
       if (innermost)
         syrk_block<Plain>{half, b.count, l.count, alpha, slice_of_a.block, to}.run();
       else

@@ -72,7 +72,7 @@ void gghrd(index n, index first, index end, matrix<T> a, matrix<T> b, matrix<T> 
   if (n <= 1) return;
   laset<T>(part::lower, n - 1, n - 1, T(0), T(0), b.block(1, 0));
 
-  const well_spaced near_a(part::full, n, n, a), near_b(part::full, n, n, b);
+  const well_spaced near_a(part::full, n, n, a, all), near_b(part::full, n, n, b, all);
   a = near_a.block, b = near_b.block;
   factor_updates<T> factors(n, n < crossover_gghrd ? 0 : width, false, q, z);
   if (factors.keeps()) return in_windows(n, first, end, a, b, factors);

@@ -86,7 +86,7 @@ struct first_step {
 template <class T>
 int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b, double* alpha, double* beta,
           const pair_factors<T>& factors, T* work, double* real_work, int* places) {
-  const well_spaced near_a(part::full, m, n, a), near_b(part::full, p, n, b);
+  const well_spaced near_a(part::full, m, n, a, all), near_b(part::full, p, n, b, all);
   a = near_a.block, b = near_b.block;
   // The length of a column must not leave the range. The same power of 2 for both matrices is one for R.
   // It is no larger than that takes: the other matrix may be tiny.

@@ -118,7 +118,7 @@ int find_vectors(which_vectors which, const int* selected, index m, index n, mat
   const part part_s = is_complex<T> ? part::upper : part::hessenberg, part_p = part::upper;
   const double s_size = size_of(part_s, n, s), p_size = size_of(part_p, n, p);
   const scaling of_s(s_size, 0x1p-500, 0x1p500), of_p(p_size, 0x1p-500, 0x1p500);
-  const workspace<T> room(of_s.needed() || of_p.needed() ? 2 * n * n : 0);
+  const workspace<T> room(of_s.needed() || of_p.needed() ? 2 * n * n : 0, keep::if_small);
   if (room) {
     const matrix<T> safe_s{room, n}, safe_p{room + n * n, n};
     lacpy(part_s, n, n, s, safe_s), lacpy(part_p, n, n, p, safe_p);

@@ -214,7 +214,7 @@ void qz_pair<T>::sweep_from(index begin, rotation<T> rows) {
 template <class Iteration, class T>
 int solve_pair(bool schur, index n, index first, index end, matrix<T> h, matrix<T> t, const alpha_beta<T>& w,
                const matrix<T>& q, const matrix<T>& z) {
-  const well_spaced near_h(part::full, n, n, h), near_t(part::full, n, n, t);
+  const well_spaced near_h(part::full, n, n, h, all), near_t(part::full, n, n, t, all);
   Iteration pair{{schur, n, first, end - first, near_h.block, near_t.block, w, q, z}};
   for (index j = end; j < n; ++j) pair.finish(j);
   for (index left = pair.most_passes; pair.last >= first && left > 0; --left) {

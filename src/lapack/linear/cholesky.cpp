@@ -21,12 +21,10 @@ bool factor(uplo half, index n, matrix<T> a, index offset, progress& course) {
     return course.advance(offset + n) && course.info == 0;
   }
   const T one(1);
-  const well_spaced<const T> finished(part::lower, n, n, a, half == uplo::lower, false);
-  const matrix<const T> done = finished.block;
   for (index j = 0; j < n; j += width) {
     const index w = at_most(width, n - j), next = j + w, rest = n - next;
     const matrix<T> block = a.block(j, j);
-    const matrix<const T> before = half == uplo::upper ? done.block(0, j) : done.block(j, 0);
+    const matrix<T> before = half == uplo::upper ? a.block(0, j) : a.block(j, 0);
     herk(half, half == uplo::upper ? adjoint<T> : op::none, w, j, -1.0, before, 1.0, block);
     if (!factor(half, w, block, offset + j, course)) return false;
     if (rest == 0) break;
@@ -36,10 +34,9 @@ bool factor(uplo half, index n, matrix<T> a, index offset, progress& course) {
       trsm(side::left, half, adjoint<T>, diag::non_unit, w, rest, one, block, right);
     } else {
       const matrix<T> below = a.block(next, j);
-      gemm(op::none, adjoint<T>, rest, w, j, -one, done.block(next, 0), before, one, below);
+      gemm(op::none, adjoint<T>, rest, w, j, -one, a.block(next, 0), before, one, below);
       trsm(side::right, half, adjoint<T>, diag::non_unit, rest, w, one, block, below);
     }
-    finished.bring({j, w});
   }
   return true;
 }

@@ -17,8 +17,8 @@ namespace ruv {
 template <class T>
 schur_found schur_form(balancing job, bool schur, index n, matrix<T> a, eigenvalues<T> w, matrix<T> q, double* scale,
                        work<T> space) {
-  const well_spaced whole_a(part::full, n, n, a), whole_q(part::full, n, n, q, bool(q));
-  a = whole_a.block, q = whole_q.block;
+  const well_spaced whole(part::full, n, n, a);
+  a = whole.block;
   const balanced active = gebal(job, compared::lengths, n, a, scale);
   const auto [first, end, nan] = active;
   if (nan) {  // no iteration would end

@@ -112,8 +112,9 @@ sylvester_solved trsyl(op op_a, op op_b, double sign, index m, index n, matrix<c
                        matrix<T> c) {
   if (m == 0 || n == 0) return {1, false};
   // A transposed matrix is read by columns, any other by rows.
-  const well_spaced near_a(part::full, m, m, a, op_a == op::none), near_b(part::full, n, n, b, op_b != op::none);
-  const well_spaced near_c(part::full, m, n, c);
+  const well_spaced near_a(part::full, m, m, a, op_a == op::none ? all : 0);
+  const well_spaced near_b(part::full, n, n, b, op_b == op::none ? 0 : all);
+  const well_spaced near_c(part::full, m, n, c, all);
   return sylvester<T>{op_a, op_b, sign, m, n, near_a.block, near_b.block, near_c.block}.solve_all();
 }
 RUV_INSTANTIATE(trsyl)

@@ -82,7 +82,8 @@ void form(direction d, along v_lies, index m, index n, index k, matrix<T> a, con
     const index i = forward ? block : k - in_blocks + block;
     const range own{forward ? i : lines - k + i, count}, places = reached(d, order, k, i, count);
     const range filled = outside(own, !forward, lines);  // the lines that are formed already
-    const well_spaced panel(part::full, count, places.count, q.at(places.first, own.first), !by_columns);
+    const well_spaced panel(part::full, count, places.count, q.at(places.first, own.first),
+                            by_columns ? 0 : largest_copy);
     const matrix<T> v = panel.block;
     if (filled.count > 0) {
       const auto [rows, columns] = q.area(places, filled);
