@@ -40,7 +40,7 @@ TYPED_TEST_SUITE(distance_of_columns, scalar_types);
 // Where columns start modulo 32 bytes may show in the last digits, how far they lie apart may not.
 TYPED_TEST(distance_of_columns, shows_in_no_bit) {
   using T = TypeParam;
-  constexpr index m = 140, n = 130, distances[] = {256, 260};
+  constexpr index m = 160, n = 130, distances[] = {256, 260};
   alignas(32) static T room[3][260 * m];
   const dense<T> general = this->random(m, m), other = this->random(m, m), positive = this->positive(m);
   std::vector<T> tau(m), more(m), space(200 * m);
@@ -56,6 +56,16 @@ TYPED_TEST(distance_of_columns, shows_in_no_bit) {
       {"gebrd",
        [&](operand a, operand, operand) { gebrd<T>(m, n, a, d.data(), e.data(), tau.data(), more.data(), w); }},
       {"gehrd", [&](operand a, operand, operand) { gehrd<T>(n, 0, n, a, tau.data(), w); }},
+      {"gees",  // large enough for many shifts at once
+       [&](operand a, operand b, operand) {
+         const eigenvalues<T> values = [&] {
+           if constexpr (is_complex<T>)
+             return eigenvalues<T>{tau.data()};
+           else
+             return eigenvalues<T>{tau.data(), more.data()};
+         }();
+         schur_form<T>(balancing::none, true, m, a, values, b, d.data(), w);
+       }},
       {"potrf", [&](operand, operand, operand c) { potrf<T>(uplo::lower, n, c); }},
       {"trsyl",
        [&](operand a, operand b, operand c) {

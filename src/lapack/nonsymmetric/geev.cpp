@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "core/blas.h"
-#include "core/well_spaced.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/rotations.h"
 #include "lapack/auxiliary/scalar.h"
@@ -17,8 +16,6 @@ namespace ruv {
 template <class T>
 schur_found schur_form(balancing job, bool schur, index n, matrix<T> a, eigenvalues<T> w, matrix<T> q, double* scale,
                        work<T> space) {
-  const well_spaced whole(part::full, n, n, a);
-  a = whole.block;
   const balanced active = gebal(job, compared::lengths, n, a, scale);
   const auto [first, end, nan] = active;
   if (nan) {  // no iteration would end

@@ -1,6 +1,7 @@
 // Early deflation. The last rows of a block are brought to Schur form, V^H H V = T; the element in front of them,
 // times the first row of V, becomes a spike. Where the spike is next to nothing, an eigenvalue has been found.
 #include "core/blas.h"
+#include "core/well_spaced.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/nonsymmetric/hessenberg_qr.h"
 
@@ -86,7 +87,7 @@ struct window {
   }
 
   // What lies above and beside the window, and Z.
-  void turn_along(matrix<T> tall, index room) const {
+  void turn_along(matrix<T> tall, matrix<T> wide, index room) const {
     const auto turn_columns = [&](matrix<T> x, range rows) {
       for (const range r : blocks(rows.count, room)) {
         const matrix<T> strip = x.block(rows.first + r.first, begin);
@@ -99,8 +100,8 @@ struct window {
     if (a.schur)
       for (const range c : blocks(a.n - end, room)) {
         const matrix<T> strip = a.h.block(begin, end + c.first);
-        gemm(adjoint<T>, op::none, order, c.count, order, T(1), v, strip, T(0), t);
-        lacpy(part::full, order, c.count, t, strip);
+        gemm(adjoint<T>, op::none, order, c.count, order, T(1), v, strip, T(0), wide);
+        lacpy(part::full, order, c.count, wide, strip);
       }
     if (a.z) turn_columns(a.z, a.rows);
   }
@@ -122,6 +123,9 @@ split_off laqr3(run depth, const hessenberg<T>& a, index first, index end, index
     return {0, 1};
   }
 
+  const matrix<T> wide = t;
+  const well_spaced near_v = scratch_area(order, order, v), near_t = scratch_area(order, order, t);
+  v = near_v.block, t = near_t.block;
   window<T> last{a, first, begin, end, v, t, in_front};
   lacpy(part::hessenberg, order, order, a.h.block(begin, begin), t);
   laset(part::full, order, order, T(0), T(1), v);
@@ -133,7 +137,7 @@ split_off laqr3(run depth, const hessenberg<T>& a, index first, index end, index
   diagonal_values<T>(missing, order, t, a.w.after(begin));
   if (rest < order || last.spike == T(0)) {
     last.put_back(rest, space);
-    last.turn_along(tall, room);
+    last.turn_along(tall, wide, room);
   }
   return {rest - missing, order - rest};
 }

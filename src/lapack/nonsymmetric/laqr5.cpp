@@ -8,6 +8,7 @@
 //   + + x x x        0 + x x x
 //       x x x          + + x x
 #include "core/blas.h"
+#include "core/well_spaced.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/nonsymmetric/hessenberg_qr.h"
 
@@ -31,7 +32,7 @@ struct bulge_chase {
   const matrix<T> h = a.h;
   const index order = 6 * count - 3;  // of U
   // Below the subdiagonal of H: U and `wide` in the last rows, `tall` above U.
-  const matrix<T> u = h.block(a.n - order, 0), wide = h.block(a.n - order, order), tall = h.block(order + 3, 0);
+  const matrix<T> u = a.h.block(a.n - order, 0), wide = u.block(0, order), tall = a.h.block(order + 3, 0);
   const index room = a.n - 2 * order - 3;  // for so many columns of `wide` and rows of `tall`
   const double negligible = least_pivot * a.n;
 
@@ -40,6 +41,7 @@ struct bulge_chase {
   range touched(index k, index column, index window) const;
   void drop_negligible(index k) const;
   [[gnu::noinline]] void step(index window, index row) const;  // its reflectors need the stack for no longer
+  void pass(index window) const;
   void turn(side at, bool by_blocks, range used, index lines, matrix<T> c) const;
   void turn_far(index window) const;
   void sweep() const;
@@ -158,6 +160,18 @@ void bulge_chase<T>::step(index window, index row) const {
   }
 }
 
+// All steps of a window. With a product U they touch nothing but what is near the diagonal, which is brought together.
+template <class T>
+void bulge_chase<T>::pass(index window) const {
+  const bool far = mode == gathered::no;
+  const index first = far ? 0 : at_least(top, window - 4), size = at_most(end, window + order + 4) - first;
+  const bool holds_u = first < order && first + size > a.n - order;
+  const well_spaced near(part::full, size, size, h.block(first, first), far || holds_u ? 0 : largest_copy);
+  const bulge_chase there{mode, a, top - first, end - first, count, shift, near.block};
+  for (index row = window; row <= at_most(window + 3 * count - 3, end - 2); ++row)
+    there.step(window - first, row - first);
+}
+
 // c := U^H c, or c U from the right, for so many columns or rows. Of U either the part that was used counts, or its
 // four blocks: the one above on the right is a lower triangle, that below on the left ends in an upper one.
 template <class T>
@@ -218,7 +232,7 @@ void bulge_chase<T>::sweep() const {
   if (top + 2 < end) h(top + 2, top) = T(0);
   for (index window = top - 3 * (count - 1); window <= end - 2; window += 3 * count - 2) {
     if (mode != gathered::no) laset(part::full, order, order, T(0), T(1), u);
-    for (index row = window; row <= at_most(window + 3 * count - 3, end - 2); ++row) step(window, row);
+    pass(window);
     if (mode != gathered::no) turn_far(window);
   }
 }
