@@ -76,6 +76,7 @@ RUV_INLINE index add_rows(index i, index end, A a, T alpha, X x, index j, Y y, s
   // taken apart, or has its sign changed, once for all rows.
   constexpr bool element_first = fused || level_real_part == real_part::add_negated;
   const auto pair = [](V a, V t) { return element_first ? term<V, V>{a, t} : term<V, V>{t, a}; };
+  RUV_FEW_TURNS
   for (; end - i >= lanes_of<V>; i += lanes_of<V>)
     store(y, i, add_terms<O>(load<V>(y, i), pair(load_factor<V>(a.column(C), i), factors[C])...));
   return i;

@@ -31,7 +31,7 @@ RUV_INLINE V add(double c, V x, V p) {
 
 template <bool FuseComplex = true, class S>
 RUV_INLINE auto rotation(double c, S s) {
-  return [=](auto& u, auto& v) {
+  return [=](auto& u, auto& v) __attribute__((always_inline)) {
     const auto w = u;
     u = add<FuseComplex>(c, w, product(s, v));
     v = add<FuseComplex>(c, v, -product(conj(s), w));

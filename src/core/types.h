@@ -6,8 +6,12 @@
 #include <type_traits>
 
 // Members of shared types are always inlined: an out-of-line copy compiled for AVX2 could otherwise end up serving
-// every processor.
+// every processor. So is what small problems go through: ranges and matrices that no register is left for are handed
+// over in memory, and waited for.
 #define RUV_INLINE [[gnu::always_inline]] inline
+
+// Before a loop that often has few turns: Clang would unroll it, and take longer to find out how few.
+#define RUV_FEW_TURNS _Pragma("GCC unroll 1")
 
 namespace ruv {
 

@@ -39,7 +39,8 @@ inline void multiply_up_to_sse3(gemm_arguments<double>& g) {
   whole.lower_half = g.lower_half;
   // Where A and B lie, nothing may be read behind the last row or step.
   if (m % lanes == 0 && (!has_crossed_rows || g.k % 4 != 3)) choose_packing(whole, m, n, g.k);
-  const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {
+  const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first)
+      __attribute__((always_inline)) {
     const bool crossed = !first || ((slice.count + 1) % 4 <= 1 && (in_place || g.beta == 1));
     packed.multiply(rows, columns, slice, first ? g.beta : 1, crossed);
   };
@@ -76,7 +77,8 @@ void multiply_from_ssse3(gemm_arguments<double>& g) {
     real_blocks<P.in_pairs ? 2 : 1> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
     if constexpr (!P.in_pairs) choose_packing(whole, g.m, g.n, g.k);
     const index filled = g.m / lanes * lanes;
-    const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {
+    const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first)
+        __attribute__((always_inline)) {
       const double beta = first ? g.beta : 1;
       packed.multiply(rows, columns, slice, beta);
       if (rows.end() == filled && filled < g.m)
