@@ -28,9 +28,9 @@ extern "C" {
 #endif
 
 /* Memory. Buffers are aligned to 64 bytes, or to a higher power of two that is asked for; a null pointer means that
- * there was no memory, or that the size was 0. For its own work the library keeps up to five buffers for each thread
- * that called it, until the thread ends. RUV_Free_Buffers gives back the idle ones of all threads,
- * RUV_Thread_Free_Buffers those of the calling one. */
+ * there was no memory, or that the size was 0. For its own work the library keeps a few buffers for each thread that
+ * called it, until the thread ends. RUV_Free_Buffers gives back the idle ones of all threads, RUV_Thread_Free_Buffers
+ * those of the calling one. */
 RUV_API void* RUV_CALL RUV_malloc(size_t size, int alignment);
 RUV_API void RUV_CALL RUV_free(void* buffer);
 RUV_API void RUV_CALL RUV_Free_Buffers(void);
