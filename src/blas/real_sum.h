@@ -19,7 +19,7 @@ enum class summation {
 // the first. `in_phase` says that all operands lie on a 16-byte boundary after the leading term; otherwise the pairs
 // are spread unevenly, and the last two to five terms stay out of them.
 template <class Step>
-double paired_sum(index n, const Step& step, index ahead, bool in_phase) {
+double paired_sum(index n, Step step, index ahead, bool in_phase) {
   double sum = ahead == 1 ? step(-0.0, 0) : 0.0;  // -0 + x is x, also where x is -0
   index i = ahead;
   if (n - i >= (in_phase ? 1 : 6)) {
@@ -37,10 +37,9 @@ double paired_sum(index n, const Step& step, index ahead, bool in_phase) {
   return sum;
 }
 
-// The terms 0 .. n-1, n > 0; the first `ahead` of them come before the groups. The step is no copy: that would have to
-// be waited for.
+// The terms 0 .. n-1, n > 0; the first `ahead` of them come before the groups.
 template <summation O, class Step>
-double real_sum(index n, const Step& step, index ahead = 0, bool in_phase = true) {
+double real_sum(index n, Step step, index ahead = 0, bool in_phase = true) {
   if constexpr (O == summation::in_turn) return lane_sum<>(0.0, n, step);
   if constexpr (O == summation::by_8) return lane_sum<grouped<2, 0, 1, 2, 3>>(0.0, n, step, ahead);
   if constexpr (O == summation::by_16) return lane_sum<grouped<4, 0, 1, 2, 3>>(0.0, n, step, ahead);
