@@ -20,7 +20,8 @@ double ddot(index n, const double* x, index incx, const double* y, index incy) {
       return real_sum<adjacent>(n, add_products(x, y), of_y, of_x == of_y);
   }
   const auto step = add_products(strided(x, n, incx), strided(y, n, incy));
-  return incx == 0 || incy == 0 ? real_sum<in_turn>(n, step) : real_sum<apart>(n, step);
+  if (incx == 0 || incy == 0) return real_sum<in_turn>(n, step);
+  return real_sum<apart, decltype(step)&>(n, step);  // Clang would copy the step in memory, and wait for it
 }
 
 }  // namespace ruv::RUV_LEVEL
