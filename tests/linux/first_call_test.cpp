@@ -24,7 +24,7 @@ void call_early() {
 TEST(first_call, may_come_before_all_constructors) { EXPECT_EQ(early_sum, 14); }
 
 TEST(first_call, may_find_no_memory_for_a_thread) {
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+#ifdef RUV_SANITIZED
   GTEST_SKIP() << "the sanitizers need memory themselves";
 #endif
   const outcome got = in_process({}, [] {

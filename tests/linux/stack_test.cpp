@@ -154,7 +154,7 @@ void print_greedy_drivers() {
 }
 
 TEST(stack, no_routine_needs_more_than_24_kb) {
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+#ifdef RUV_SANITIZED
   GTEST_SKIP() << "sanitizers take more";
 #endif
   for (const char* setting :

@@ -114,7 +114,7 @@ int steqr(index n, double* d, double* e, matrix<T> z, double* work) {
       } else {
         if (sweeps == most) break;
         ++sweeps;
-        sweep(b, first, last, z ? turns.cosines() : nullptr, turns.sines());
+        sweep(b, first, last, z ? turns.cosines() : nullptr, z ? turns.sines() : nullptr);
         const index upper = at_most(b.place(first), b.place(last - 1));
         if (z) turns.add(upper, upper + last - first);
       }
