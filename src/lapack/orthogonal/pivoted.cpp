@@ -188,7 +188,7 @@ void geqpf(index m, index n, matrix<T> a, int* column, T* tau, T* work, double* 
 
 template <class T>
 void lapmt(index m, index n, matrix<T> x, int* column, direction d) {
-  if (m == 0) return;  // perhaps there is no matrix
+  if (m == 0) return;
   for (index i = 0; i < n; ++i) column[i] = -column[i];  // negative: not yet in place
   for (index i = 0; i < n; ++i)
     for (index j = i; column[j] < 0;) {
