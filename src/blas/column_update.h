@@ -13,10 +13,11 @@ namespace ruv::RUV_LEVEL {
 template <class T, class F>
 RUV_INLINE void update_column(range rows, T* column, const T* next, F f) {
   constexpr int vectors = lanes == 4 ? 1 : 4;  // in a turn of the loop: columns are short, but small vectors many
-  each_row<T, vectors>(column, rows, [=]<class V>(V a, index i) {
-    __builtin_prefetch(next + i, 0, 2);
-    return f(a, i);
-  });
+  each_row<T, vectors>(
+      column, rows, [=]<class V>(V a, index i) __attribute__((flatten)) {
+        __builtin_prefetch(next + i, 0, 2);
+        return f(a, i);
+      });
 }
 
 // At these levels complex columns beside an x with increment 1 round as axpy does, which moreover does nothing for a
@@ -40,7 +41,9 @@ RUV_INLINE void add_multiple(range rows, T t, X x, T* column, const T* next) {
     if (t == T(0)) return;
     if (keeps_ssse3_form()) return axpy(rows.count, t, x + rows.first, 1, column + rows.first, 1);
   }
-  update_column(rows, column, next, [=]<class V>(V a, index i) { return plus_multiple<X>(a, t, load<V>(x, i)); });
+  update_column(
+      rows, column,
+      next, [=]<class V>(V a, index i) __attribute__((flatten)) { return plus_multiple<X>(a, t, load<V>(x, i)); });
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -19,23 +19,29 @@ RUV_INLINE void unrolled(F f) {
   unrolled(std::make_integer_sequence<int, N>(), f);
 }
 
-// step(V(), i) for the rows given, as many at a time as V has lanes; `Vectors` whole ones in a turn of the loop.
+// step(V(), i) for the rows given, as many at a time as V has lanes; `Vectors` whole ones in a turn of the loop. All is
+// flattened, here and in what hands a step on: Clang improves a lambda on its own first, and then reads a number that
+// it holds together with its neighbour, and waits for both to be written.
 template <class T, int Vectors = 4, class Step>
-RUV_INLINE void sweep(range rows, Step step) {
+[[gnu::flatten]] RUV_INLINE void sweep(range rows, Step step) {
   constexpr int W = per_vector<T>;
   index i = rows.first;
   for (; rows.end() - i >= Vectors * W; i += Vectors * W)
-    unrolled<Vectors>([&](auto v) { step(vec<T, W>(), i + v * W); });
-  if constexpr (Vectors > 1)
+    unrolled<Vectors>([&](auto v) __attribute__((flatten)) { step(vec<T, W>(), i + v * W); });
+  if constexpr (Vectors > 1) {
+    RUV_FEW_TURNS
     for (; rows.end() - i >= W; i += W) step(vec<T, W>(), i);
+  }
+  RUV_FEW_TURNS
   for (; i < rows.end(); ++i) step(T(), i);
 }
 
 // x(i) := step(x(i), i) for the rows given, by whole vectors where they are neighbours.
 template <class T, int Vectors = 4, class X, class Step>
-RUV_INLINE void each_row(X x, range rows, Step step) {
+[[gnu::flatten]] RUV_INLINE void each_row(X x, range rows, Step step) {
   if constexpr (neighbours<X>)
-    sweep<T, Vectors>(rows, [&]<class V>(V, index i) { store(x, i, step(load<V>(x, i), i)); });
+    sweep<T, Vectors>(
+        rows, [&]<class V>(V, index i) __attribute__((flatten)) { store(x, i, step(load<V>(x, i), i)); });
   else
     for (index i = rows.first; i < rows.end(); ++i) x[i] = step(x[i], i);
 }

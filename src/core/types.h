@@ -11,7 +11,11 @@
 #define RUV_INLINE [[gnu::always_inline]] inline
 
 // Before a loop that often has few turns: Clang would unroll it, and take longer to find out how few.
-#define RUV_FEW_TURNS _Pragma("GCC unroll 1")
+#ifdef __clang__
+#define RUV_FEW_TURNS _Pragma("clang loop unroll(disable)")
+#else
+#define RUV_FEW_TURNS
+#endif
 
 namespace ruv {
 
