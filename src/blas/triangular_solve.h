@@ -74,7 +74,7 @@ RUV_INLINE void eliminate(const T* column, index j, bool unit, X x, range open) 
 
 // Solves A x = b by columns, a band of them reaching only `band` rows. No zero is skipped.
 template <class T, class X>
-void solve_by_columns(triangle<const T> a, index n, bool forward, bool unit, X x, index band = all) {
+void solve_by_columns(const triangle<const T>& a, index n, bool forward, bool unit, X x, index band = all) {
   for (range open{0, n}; open.count > 0;) {
     const index j = open.cut(1, forward).first;
     range reached = open;
@@ -87,7 +87,7 @@ void solve_by_columns(triangle<const T> a, index n, bool forward, bool unit, X x
 // products with the first member if asked to.
 enum class far_terms { as_solved, ascending };
 template <far_terms Far, int... Order, class T, class X>
-void solve_by_four_columns(triangle<const T> a, index n, bool forward, bool unit, X x, bool x_leads = false) {
+void solve_by_four_columns(const triangle<const T>& a, index n, bool forward, bool unit, X x, bool x_leads = false) {
   range open{0, n};
   while (open.count >= 4) {
     const range group = open.cut(4, forward);

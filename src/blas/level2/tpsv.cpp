@@ -5,7 +5,7 @@ namespace ruv::RUV_LEVEL {
 namespace {
 
 template <class T, class X>
-void solve_packed_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
+void solve_packed_columns(const triangle<const T>& a, index n, bool upper, bool unit, X x) {
   constexpr bool in_groups = !is_complex<T> || (neighbours<X> && level_from(tier::sse3));
   if constexpr (!in_groups)
     solve_by_columns(a, n, !upper, unit, x);

@@ -33,7 +33,7 @@ RUV_INLINE T nearest_first(int m, T own, bool transposed, bool unit, bool late, 
 
 // Not transposed, full storage: from the short columns to the long ones, each is added to the rows that it reaches.
 template <class T, class X>
-void add_columns(triangle<const T> a, index n, bool upper, bool unit, X x) {
+void add_columns(const triangle<const T>& a, index n, bool upper, bool unit, X x) {
   constexpr bool lower_unit_late = !neighbours<X> || level_up_to(tier::sse42);
   const bool late = is_complex<T> && (upper ? unit : !unit || lower_unit_late);
   range rest{0, n};
@@ -85,7 +85,7 @@ RUV_INLINE void sum_column(triangle<const T> a, range column, bool upper, bool u
 // Transposed: groups of four elements, their sums side by side. A packed upper triangle has orders of its own inside a
 // group, and another column decides where vectors start.
 template <class T, class X>
-void sum_columns(triangle<const T> a, bool packed, bool upper, op trans, bool unit, index n, X x, int boundary) {
+void sum_columns(const triangle<const T>& a, bool packed, bool upper, op trans, bool unit, index n, X x, int boundary) {
   const bool packed_upper = packed && upper;
   with_columns<T>(trans, x, [&](auto view) {
     using Column = decltype(view(a.base));
@@ -112,7 +112,8 @@ void sum_columns(triangle<const T> a, bool packed, bool upper, op trans, bool un
 }
 
 template <class T>
-void multiply_block(uplo half, op trans, diag unit_diagonal, index n, triangle<const T> a, T* array, index incx) {
+void multiply_block(uplo half, op trans, diag unit_diagonal, index n, const triangle<const T>& a, T* array,
+                    index incx) {
   constexpr int boundary = is_complex<T> ? per_level(0, 0, 0, 0, 0, 32, 0) : real_boundary;
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
   with_vector(array, n, incx, [&]<class X>(X x) {

@@ -10,7 +10,8 @@ void dtrsv(uplo half, op trans, diag unit, index n, matrix<const double> a, doub
 }
 
 // Not transposed, complex: the order inside a group of four depends on the diagonal and on how x lies.
-static void solve_complex_columns(triangle<const cplx> a, bool upper, bool unit, index n, cplx* array, index incx) {
+static void solve_complex_columns(const triangle<const cplx>& a, bool upper, bool unit, index n, cplx* array,
+                                  index incx) {
   constexpr bool lower_straight = level_from(tier::avx);
   const bool straight = incx == 1 ? upper || lower_straight : unit;
   const bool x_leads = unit && (!upper || incx != 1);
@@ -23,7 +24,7 @@ static void solve_complex_columns(triangle<const cplx> a, bool upper, bool unit,
 }
 
 // Transposed, complex. What decides the details is known beforehand but where the elements of x lie apart.
-static void solve_complex_rows(triangle<const cplx> a, bool upper, op trans, bool unit, index n, cplx* array,
+static void solve_complex_rows(const triangle<const cplx>& a, bool upper, op trans, bool unit, index n, cplx* array,
                                index incx) {
   const auto solve = [=](auto x, auto columns, const row_forms& form) {
     solve_by_four_rows<grouped<per_vector<cplx>, 0>>(

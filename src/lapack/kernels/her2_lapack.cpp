@@ -42,7 +42,7 @@ class columns {
       t1[k] = mul(conj(y[j + k]), alpha), t2[k] = mul(conj(x[j + k]), conj(alpha));
     }
   }
-  void update(term_order o, range rows) const {
+  RUV_INLINE void update(term_order o, range rows) const {
     const auto each = [&](auto add) {
       sweep<T, 1>(rows, [add, c = *this]<class V>(V, index i) {  // a copy, for the elements may be anything's
         const V x = load<V>(c.x, i), y = load<V>(c.y, i);
