@@ -32,11 +32,6 @@ RUV_INLINE void each_pair(index n, T* x, index incx, T* y, index incy, range wid
   }
 }
 
-// c x + s y in extended precision, part by part.
-RUV_INLINE cplx extended(long double c, cplx x, long double s, cplx y) {
-  return {static_cast<double>(c * x.re + s * y.re), static_cast<double>(c * x.im + s * y.im)};
-}
-
 }  // namespace
 
 void drot(index n, double* x, index incx, double* y, index incy, double c, double s) {
@@ -45,11 +40,14 @@ void drot(index n, double* x, index incx, double* y, index incy, double c, doubl
 
 void zdrot(index n, cplx* x, index incx, cplx* y, index incy, double c, double s) {
   if constexpr (level_up_to(tier::sse42)) {
-    each<cplx>(0, n, strided(x, n, incx), strided(y, n, incy), [=](cplx& u, cplx& v) {
-      const cplx w = u;
-      u = extended(c, w, s, v);
-      v = extended(c, v, -s, w);
-    });
+    // In extended precision. One part is stored before the next is read: Clang runs out of registers for both.
+    const auto turn = [c = static_cast<long double>(c), s = static_cast<long double>(s)](double& u, double& v) {
+      const long double x = u, y = v;
+      u = static_cast<double>(c * x + s * y);
+      v = static_cast<double>(c * y - s * x);
+    };
+    const strided u(x, n, incx), v(y, n, incy);
+    for (index i = 0; i < n; ++i) turn(u[i].re, v[i].re), turn(u[i].im, v[i].im);
   } else {
     // The elements that do not fill groups of eight come first, four of them last.
     const index first = n % 4;
