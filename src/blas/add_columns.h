@@ -76,10 +76,11 @@ RUV_INLINE index add_rows(index i, index end, A a, T alpha, X x, index j, Y y, s
   // taken apart, or has its sign changed, once for all rows.
   constexpr bool element_first = fused || level_real_part == real_part::add_negated;
   const auto pair = [](V a, V t) { return element_first ? term<V, V>{a, t} : term<V, V>{t, a}; };
+  const index left = end - (end - i) % lanes_of<V>;
   RUV_FEW_TURNS
-  for (; end - i >= lanes_of<V>; i += lanes_of<V>)
+  for (; i < left; i += lanes_of<V>)
     store(y, i, add_terms<O>(load<V>(y, i), pair(load_factor<V>(a.column(C), i), factors[C])...));
-  return i;
+  return left;
 }
 
 // The columns of one block, from column j on; `ahead` rows lie before the boundary on which vector rows start.
