@@ -259,10 +259,12 @@ RUV_INLINE V load(const X& x, index i) {
     return x[i];
   } else {
     V r;
-    if constexpr (std::is_pointer_v<X>)
-      __builtin_memcpy(&r, x + i, sizeof r);
-    else
+    if constexpr (!std::is_pointer_v<X>)
       for (int l = 0; l < lanes_of<V>; ++l) r.set(l, x[i + l]);
+    else if constexpr (sizeof(V) == 16 && !std::is_same_v<V, element_of<V>>)
+      r = typename V::native(_mm_loadu_pd(reinterpret_cast<const double*>(x + i)));  // by name, as in store()
+    else
+      __builtin_memcpy(&r, x + i, sizeof r);
     return r;
   }
 }
@@ -282,7 +284,7 @@ RUV_INLINE void store(const X& x, index i, V value) {
   if constexpr (std::is_same_v<V, element_of<V>>) {
     x[i] = value;
   } else if constexpr (std::is_pointer_v<X>) {
-    // Said by name: from 14 on GCC takes a vector apart that it stores as so many bytes.
+    // Said by name: from 14 on GCC takes a vector apart that it loads or stores as so many bytes.
     double* const first = reinterpret_cast<double*>(x + i);
     if constexpr (sizeof(V) == 32)
       _mm256_storeu_pd(first, (__m256d)value.v);
