@@ -72,14 +72,10 @@ template <row_order O, class V, class A, class T, class X, class Y, std::size_t.
 RUV_INLINE index add_rows(index i, index end, A a, T alpha, X x, index j, Y y, std::index_sequence<C...>) {
   if (end - i < lanes_of<V>) return i;
   const V factors[] = {mul(V(x[j + C]), V(alpha))...};
-  // Products that are not fused are the same in either order, but for the signs of NaN. Then it is the factor that is
-  // taken apart, or has its sign changed, once for all rows.
-  constexpr bool element_first = fused || level_real_part == real_part::add_negated;
-  const auto pair = [](V a, V t) { return element_first ? term<V, V>{a, t} : term<V, V>{t, a}; };
   const index left = end - (end - i) % lanes_of<V>;
   RUV_FEW_TURNS
   for (; i < left; i += lanes_of<V>)
-    store(y, i, add_terms<O>(load<V>(y, i), pair(load_factor<V>(a.column(C), i), factors[C])...));
+    store(y, i, add_terms<O>(load<V>(y, i), column_term(load_factor<V>(a.column(C), i), factors[C])...));
   return left;
 }
 

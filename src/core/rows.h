@@ -28,6 +28,14 @@ struct term {
 template <class A, class T>
 term(A, T) -> term<A, T>;
 
+// An element and the factor of its column, for many rows. Products that are not fused are the same in either order, but
+// for the signs of NaN. Then it is the factor that is taken apart, or has its sign changed, once for all rows.
+template <class V>
+RUV_INLINE term<V, V> column_term(V a, V t) {
+  constexpr bool element_first = fused || level_real_part == real_part::add_negated;
+  return element_first ? term<V, V>{a, t} : term<V, V>{t, a};
+}
+
 template <class A, class T>
 RUV_INLINE auto product(term<A, T> p) {
   return mul(p.a, p.factor());
