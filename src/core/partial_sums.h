@@ -65,7 +65,12 @@ struct accumulator<many<T, K>, W> {
 template <class T, int V, int W>
 struct accumulator<vec<T, V>, W> {
   using type = many<vec<T, V>, W>;
-  RUV_INLINE static type first(vec<T, V> s) { return {{s}}; }
+  RUV_INLINE static type first(vec<T, V> s) {
+    type r;  // one by one: what is initialized as a whole GCC 14 copies in memory, and waits
+    r[0] = s;
+    for (int w = 1; w < W; ++w) r[w] = vec<T, V>(T{});
+    return r;
+  }
   RUV_INLINE static vec<T, V> join(type a) {
     if constexpr (W == 4)
       return (a[0] + a[2]) + (a[1] + a[3]);
@@ -105,7 +110,10 @@ class partial_sums {
   // Adds groups while they last, then a last single term to lane 0 of the first accumulator.
   template <int... To, class Step>
   RUV_INLINE void add_all(index i, index n, Step step) {
-    if (i = add<To...>(i, n, step); i < n) sum[0].set(0, step(sum[0][0], i));
+    if (i = add<To...>(i, n, step); i == n) return;
+    auto first = sum[0];  // a copy, for GCC 14 sets a lane of an array's element in memory, and waits
+    first.set(0, step(first[0], i));
+    sum[0] = first;
   }
   // Joins the accumulators into the first and clears the others. Each turn adds pairs of neighbours; the last one of an
   // odd number only moves up.
