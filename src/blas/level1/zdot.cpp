@@ -27,9 +27,9 @@ static four_sums in_turn(index n, X x, Y y) {
   return lane_sum<grouped<1, 0>>(four_sums{}, n, four_products(x, y));
 }
 
-// Even and odd pairs.
+// Even and odd pairs. Inlined, as the next one: GCC returns the sums in memory, and who joins them waits.
 template <class X, class Y>
-static four_sums by_halves(index n, X x, Y y) {
+RUV_INLINE four_sums by_halves(index n, X x, Y y) {
   partial_sums<four_sums, 1, 2> s({});
   const auto step = four_products(x, y);
   s.template add<0>(s.template add<0, 1>(0, n, step), n, step);
@@ -38,7 +38,7 @@ static four_sums by_halves(index n, X x, Y y) {
 
 // Pairs by their number modulo 4 while four are left.
 template <class X, class Y>
-static four_sums by_quarters(index n, X x, Y y) {
+RUV_INLINE four_sums by_quarters(index n, X x, Y y) {
   partial_sums<four_sums, 2, 2> s({});
   const auto step = four_products(x, y);
   index i = s.template add<0, 1>(0, n, step);
