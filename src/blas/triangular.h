@@ -56,7 +56,7 @@ RUV_INLINE void with_columns(op trans, X, F f) {
 
 // The step of a sum s + column(i) x(i) or s - column(i) x(i) from row `first` on: one sum or several side by side.
 // Which factor leads a complex product shows where it is fused: that of the column, or that of x if x_leads says so,
-// for terms in lanes and for single ones.
+// for terms in lanes and for single ones. Elsewhere it is x, which is then taken apart once for all columns.
 struct led_by_x {
   bool in_lanes = false, single = false;
 };
@@ -69,7 +69,7 @@ struct products {
   template <class V>
   RUV_INLINE V add(V s, const Column& c, index i, V t) const {
     const V e = load<V>(c, first + i);
-    const V p = (lanes_of<V> > 1 ? x_leads.in_lanes : x_leads.single) ? mul(t, e) : mul(e, t);
+    const V p = !fused || (lanes_of<V> > 1 ? x_leads.in_lanes : x_leads.single) ? mul(t, e) : mul(e, t);
     return S == sign::plus ? s + p : s - p;
   }
   template <class V>
