@@ -255,14 +255,18 @@ RUV_INLINE V other_way_round(V x) {
 // aligned, not even to its own elements.
 template <class V, class X>
 RUV_INLINE V load(const X& x, index i) {
+  // As in store(). But from sse3 on one instruction loads a part of a complex number twice, and GCC finds it only where
+  // it sees bytes.
+  constexpr bool by_name =
+      std::is_same_v<V, vec<double, 2>> || (level_up_to(tier::sse2) && std::is_same_v<V, vec<cplx, 1>>);
   if constexpr (std::is_same_v<V, element_of<V>> && !std::is_pointer_v<X>) {
     return x[i];
   } else {
     V r;
     if constexpr (!std::is_pointer_v<X>)
       for (int l = 0; l < lanes_of<V>; ++l) r.set(l, x[i + l]);
-    else if constexpr (sizeof(V) == 16 && !std::is_same_v<V, element_of<V>>)
-      r = typename V::native(_mm_loadu_pd(reinterpret_cast<const double*>(x + i)));  // by name, as in store()
+    else if constexpr (by_name)
+      r = typename V::native(_mm_loadu_pd(reinterpret_cast<const double*>(x + i)));
     else
       __builtin_memcpy(&r, x + i, sizeof r);
     return r;

@@ -36,7 +36,7 @@ template <terms T, int V>
       constexpr int v = e % V, f = e / V % factors;
       static_assert(T != terms::mixed || tile_vectors<T> == 2, "columns take turns with the part that comes first");
       constexpr bool imaginary = (e >= elements) != (T == terms::mixed && v == 1);
-      complex_vector row = load<complex_vector>(x, v * per_vector<cplx>);
+      complex_vector row = load<real_vector>(x, v * per_vector<cplx>).v;
       if constexpr (imaginary && T != terms::apart) row = times_i(row);
       s[e % sums] = s[e % sums] + real_vector(row.v) * spread<real_vector>(imaginary ? &y[f].im : &y[f].re);
     });
