@@ -49,13 +49,7 @@ RUV_INLINE auto both_ways(column_order<Columns...>, many<T, sizeof...(Columns)> 
       ai[k] = in_register(load<V>(a[k], i));
       s[k] = s[k] + mul_conj(xi, ai[k]);
     }
-    // GCC 12 is faster at these levels with elements that it takes apart as it loads them.
-    constexpr bool elements_apart = level_is(tier::ssse3) || level_is(tier::sse42);
-    const auto p = [&](int k) {
-      const V factor = t[k];
-      return elements_apart ? term<V, V>{ai[k], factor} : column_term(ai[k], factor);
-    };
-    store(y, i, chain_or_quad(load<V>(y, i), p(Columns)...));
+    store(y, i, chain_or_quad(load<V>(y, i), column_term(ai[Columns], V(t[Columns]))...));
     return s;
   };
   return lane_sum<Groups...>(s, rows.count, step, ahead);
