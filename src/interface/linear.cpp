@@ -2,7 +2,7 @@
 #include "lapack/linear/linear.h"
 
 #include "interface/arguments.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 
 namespace ruv::checked {
 namespace {

@@ -3,8 +3,8 @@
 
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/norms.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/rotations.h"
-#include "lapack/auxiliary/scalar.h"
 #include "lapack/auxiliary/sorting.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/auxiliary/work.h"

@@ -1,7 +1,7 @@
 // Orthogonal factorizations: the factors are multiplied back, and Q is judged by its columns, in extended precision.
 #include "lapack/orthogonal/orthogonal.h"
 
-#include "lapack/orthogonal/panels.h"
+#include "lapack/orthogonal/reflectors.h"
 #include "support/lapack.h"
 
 namespace ruv::test {

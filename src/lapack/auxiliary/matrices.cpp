@@ -6,7 +6,7 @@
 
 #include "core/blas.h"
 #include "lapack/auxiliary/norms.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "service/service.h"
 
 namespace ruv {

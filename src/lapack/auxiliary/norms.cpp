@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/sums.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 
 namespace ruv {
 namespace {

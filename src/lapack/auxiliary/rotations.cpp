@@ -1,7 +1,7 @@
 #include "lapack/auxiliary/rotations.h"
 
 #include "core/blas.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 
 namespace ruv {
 namespace {

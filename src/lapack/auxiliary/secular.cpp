@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 
 namespace ruv {
 namespace {

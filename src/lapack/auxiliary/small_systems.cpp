@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 
 namespace ruv {
 namespace {

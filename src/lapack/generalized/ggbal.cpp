@@ -6,7 +6,7 @@
 #include <numeric>
 
 #include "core/blas.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/generalized/generalized.h"
 
 namespace ruv {

@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "core/blas.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/rotations.h"
-#include "lapack/auxiliary/scalar.h"
 #include "lapack/generalized/generalized.h"
 
 namespace ruv {

@@ -2,8 +2,8 @@
 // the same element away from both.
 #include <algorithm>
 
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/rotations.h"
-#include "lapack/auxiliary/scalar.h"
 #include "lapack/generalized/ggsvd.h"
 
 namespace ruv {

@@ -8,7 +8,7 @@
 
 #include "core/workspace.h"
 #include "lapack/auxiliary/matrices.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/generalized/generalized.h"
 
 namespace ruv {

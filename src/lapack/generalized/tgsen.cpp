@@ -4,7 +4,7 @@
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/norm_estimate.h"
 #include "lapack/auxiliary/norms.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/generalized/generalized.h"
 #include "lapack/generalized/sylvester.h"
 #include "lapack/nonsymmetric/cluster.h"

@@ -3,7 +3,7 @@
 
 #include "core/blas.h"
 #include "lapack/auxiliary/norms.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/linear/linear.h"
 
 namespace ruv {

@@ -1,7 +1,7 @@
 // The inverse of a triangle, full or packed, in place.
 #include "core/blas.h"
 #include "core/view.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/linear/linear.h"
 

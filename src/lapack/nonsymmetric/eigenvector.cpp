@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "core/blas.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/small_systems.h"
 #include "lapack/linear/linear.h"
 

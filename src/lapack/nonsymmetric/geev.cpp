@@ -6,8 +6,8 @@
 
 #include "core/blas.h"
 #include "lapack/auxiliary/matrices.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/rotations.h"
-#include "lapack/auxiliary/scalar.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/nonsymmetric/nonsymmetric.h"
 

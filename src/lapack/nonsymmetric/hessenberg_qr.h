@@ -2,7 +2,7 @@
 // time; `laqr0` takes many shifts at once through larger ones, after `laqr3` has split off what it can at the end.
 #pragma once
 
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/nonsymmetric/nonsymmetric.h"
 
 namespace ruv {

@@ -1,8 +1,8 @@
 // The Schur form of a real matrix of order 2: triangular, or with equal diagonal elements and others of opposite signs.
 #include <utility>
 
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/rotations.h"
-#include "lapack/auxiliary/scalar.h"
 #include "lapack/nonsymmetric/nonsymmetric.h"
 
 namespace ruv {

@@ -2,7 +2,7 @@
 #include <utility>
 
 #include "core/blas.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/nonsymmetric/nonsymmetric.h"
 
 namespace ruv {

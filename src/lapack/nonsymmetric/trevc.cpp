@@ -5,7 +5,7 @@
 
 #include "core/blas.h"
 #include "core/workspace.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/nonsymmetric/eigenvector.h"
 
 namespace ruv {

@@ -2,7 +2,7 @@
 #include "core/blas.h"
 #include "core/well_spaced.h"
 #include "lapack/auxiliary/norms.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/small_systems.h"
 #include "lapack/nonsymmetric/nonsymmetric.h"
 

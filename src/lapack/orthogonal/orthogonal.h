@@ -5,7 +5,7 @@
 #pragma once
 
 #include "core/view.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/work.h"
 
 namespace ruv {

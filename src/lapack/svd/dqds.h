@@ -4,7 +4,7 @@
 // diagonal and 1 above it. A transform finds the q and e of U L - shift.
 #pragma once
 
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 
 namespace ruv::dqds {
 

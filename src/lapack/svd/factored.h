@@ -2,7 +2,7 @@
 // matrices of the leaves, and what each merge did. So they serve a few right-hand sides in far fewer steps.
 #pragma once
 
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/work.h"
 #include "lapack/svd/merge.h"
 

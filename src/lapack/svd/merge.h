@@ -3,7 +3,7 @@
 #pragma once
 
 #include "lapack/auxiliary/matrices.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/sorting.h"
 #include "lapack/auxiliary/tuning.h"
 

@@ -1,7 +1,7 @@
 // Singular values and vectors: A = Q B P^H with a bidiagonal B, and B = U S V^T by iteration or by divide and conquer.
 #pragma once
 
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/work.h"
 
 namespace ruv {

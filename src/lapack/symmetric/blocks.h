@@ -6,7 +6,7 @@
 
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/norms.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 
 namespace ruv::tridiagonal {
 

@@ -5,7 +5,7 @@
 #include "core/blas.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/norms.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/symmetric/reduction.h"
 #include "lapack/symmetric/symmetric.h"

@@ -1,6 +1,6 @@
 // The eigenvalues of a diagonal matrix D + rho z z^T: the roots of 1/rho + sum of z_j^2 / (d_j - x), one behind each
 // d_j.
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/secular_search.h"
 #include "lapack/symmetric/symmetric.h"
 

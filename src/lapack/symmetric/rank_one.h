@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/symmetric/symmetric.h"
 
 namespace ruv {

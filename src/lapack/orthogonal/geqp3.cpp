@@ -6,7 +6,7 @@
 #include "core/blas.h"
 #include "core/well_spaced.h"
 #include "lapack/auxiliary/tuning.h"
-#include "lapack/orthogonal/panels.h"
+#include "lapack/orthogonal/reflectors.h"
 
 namespace ruv {
 namespace {

@@ -2,7 +2,7 @@
 #include "core/blas.h"
 #include "core/well_spaced.h"
 #include "lapack/auxiliary/tuning.h"
-#include "lapack/orthogonal/panels.h"
+#include "lapack/orthogonal/reflectors.h"
 #include "lapack/progress.h"
 
 namespace ruv {

@@ -6,7 +6,7 @@
 #include "core/well_spaced.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/tuning.h"
-#include "lapack/orthogonal/panels.h"
+#include "lapack/orthogonal/reflectors.h"
 
 namespace ruv {
 namespace {

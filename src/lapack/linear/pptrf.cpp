@@ -5,7 +5,7 @@
 #include "core/blas.h"
 #include "core/view.h"
 #include "core/workspace.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/linear/linear.h"
 #include "lapack/progress.h"

@@ -1,7 +1,7 @@
 // c := op(Q) c or c op(Q), where Q is what a factorization has left of it.
 #include "core/blas.h"
 #include "lapack/auxiliary/tuning.h"
-#include "lapack/orthogonal/panels.h"
+#include "lapack/orthogonal/reflectors.h"
 
 namespace ruv {
 namespace {

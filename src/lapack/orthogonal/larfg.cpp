@@ -1,7 +1,7 @@
 // One reflector, H = 1 - tau v v^H: found for a vector, and applied to a matrix.
 #include "core/blas.h"
 #include "lapack/auxiliary/matrices.h"
-#include "lapack/orthogonal/panels.h"
+#include "lapack/orthogonal/reflectors.h"
 
 namespace ruv {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "core/blas.h"
 #include "core/well_spaced.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/linear/linear.h"
 #include "lapack/progress.h"

@@ -7,7 +7,7 @@
 
 #include "core/blas.h"
 #include "lapack/auxiliary/matrices.h"
-#include "lapack/orthogonal/panels.h"
+#include "lapack/orthogonal/reflectors.h"
 #include "lapack/symmetric/reduction.h"
 
 namespace ruv {

@@ -1,7 +1,7 @@
 // The condition of a matrix from its LU factors, and the careful triangular solve that it needs.
 #include "core/blas.h"
 #include "lapack/auxiliary/norm_estimate.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/linear/linear.h"
 
 namespace ruv {

@@ -6,7 +6,7 @@
 #include "core/view.h"
 #include "core/workspace.h"
 #include "lapack/auxiliary/matrices.h"
-#include "lapack/auxiliary/scalar.h"
+#include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/linear/linear.h"
 #include "lapack/progress.h"

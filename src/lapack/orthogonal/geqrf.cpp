@@ -1,7 +1,7 @@
 // A = Q R.
 #include "core/blas.h"
 #include "lapack/auxiliary/tuning.h"
-#include "lapack/orthogonal/panels.h"
+#include "lapack/orthogonal/reflectors.h"
 #include "lapack/progress.h"
 
 namespace ruv {
