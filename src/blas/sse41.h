@@ -7,7 +7,7 @@
 
 namespace ruv::RUV_LEVEL {
 
-inline constexpr bool asks_for_sse41 = level_is(tier::ssse3);
+inline constexpr bool asks_for_sse41 = level_is(processor_type::ssse3);
 
 // Do the vector routines keep to the forms of ssse3? Otherwise they have those of sse42. Products ask
 // svc_sse41_allowed() alone.

@@ -15,7 +15,7 @@ static void choose_kernels() {
     std::_Exit(1);
   }
   // The place of the chosen variant in each row below, for both kinds of kernels. The reproducible one comes first.
-  const int inner = level - processor_type::sse2 + 1;
+  const int inner = level - processor_type::compat;
   const int blas = reproducible() && level <= processor_type::ssse3 ? 0 : inner;
 #define RUV_KERNEL(kind, result, name, common, parameters, arguments)                                       \
   static result(*const name##_variants[])                                                                   \

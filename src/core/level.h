@@ -4,6 +4,7 @@
 #pragma once
 
 #include "core/types.h"
+#include "service/service.h"
 
 #ifndef RUV_LEVEL
 #define RUV_LEVEL common
@@ -13,26 +14,22 @@ using namespace common;
 }  // namespace ruv
 #endif
 
-namespace ruv {
-enum class tier { compat, sse2, sse3, ssse3, sse42, avx, avx2, common };
-}
-
 namespace ruv::RUV_LEVEL {
 
-inline constexpr tier level = tier::RUV_LEVEL;
+inline constexpr int level = processor_type::RUV_LEVEL;
 
 // The level whose forms of routines this one has.
-inline constexpr tier forms = level == tier::common ? tier::sse2 : level;
+inline constexpr int forms = level == processor_type::common ? processor_type::sse2 : level;
 
 // Which form is it? One that some levels have ..
-constexpr bool level_is(tier only) { return forms == only; }
-constexpr bool level_from(tier lowest) { return forms >= lowest; }
-constexpr bool level_up_to(tier highest) { return forms <= highest; }
+constexpr bool level_is(int only) { return forms == only; }
+constexpr bool level_from(int lowest) { return forms >= lowest; }
+constexpr bool level_up_to(int highest) { return forms <= highest; }
 // .. or the entry for this level in a row.
 template <class T>
 constexpr T per_level(T compat, T sse2, T sse3, T ssse3, T sse42, T avx, T avx2) {
   const T row[] = {compat, sse2, sse3, ssse3, sse42, avx, avx2};
-  return row[static_cast<int>(forms)];
+  return row[forms - processor_type::compat];
 }
 
 inline constexpr int lanes = per_level(2, 2, 2, 2, 2, 4, 4);                              // doubles in a vector

@@ -30,7 +30,7 @@ RUV_INLINE double msub(double a, double x, double y) {
 // How the real part of a complex product joins its terms. The two differ in the sign of a NaN only.
 enum class real_part { subtract, add_negated };
 inline constexpr real_part level_real_part =
-    level == tier::compat || level == tier::sse2 ? real_part::add_negated : real_part::subtract;
+    level == processor_type::compat || level == processor_type::sse2 ? real_part::add_negated : real_part::subtract;
 
 // u v. The products with u.im are rounded first; those with u.re are fused onto them where the level fuses, so the
 // order of the factors shows in the last bit of the imaginary part.

@@ -164,9 +164,9 @@ RUV_INLINE vec<cplx, W> cmul(vec<cplx, W> u, vec<cplx, W> v) {
     return native(_mm256_fmaddsub_pd((__m256d)re, (__m256d)v.v, (__m256d)cross));
   } else if constexpr (fused) {
     return native(_mm_fmaddsub_pd((__m128d)re, (__m128d)v.v, (__m128d)cross));
-  } else if constexpr (level_from(tier::avx) && W == 2) {
+  } else if constexpr (level_from(processor_type::avx) && W == 2) {
     return native(_mm256_addsub_pd((__m256d)straight, (__m256d)cross));
-  } else if constexpr (level_from(tier::sse3) && W == 1) {
+  } else if constexpr (level_from(processor_type::sse3) && W == 1) {
     return native(_mm_addsub_pd((__m128d)straight, (__m128d)cross));
   } else if constexpr (form == real_part::add_negated && W == 1) {
     // Where two NaN meet the first one stays, so the compiler must not exchange them.
@@ -258,7 +258,7 @@ RUV_INLINE V load(const X& x, index i) {
   // As in store(). But from sse3 on one instruction loads a part of a complex number twice, and GCC finds it only where
   // it sees bytes.
   constexpr bool by_name =
-      std::is_same_v<V, vec<double, 2>> || (level_up_to(tier::sse2) && std::is_same_v<V, vec<cplx, 1>>);
+      std::is_same_v<V, vec<double, 2>> || (level_up_to(processor_type::sse2) && std::is_same_v<V, vec<cplx, 1>>);
   if constexpr (std::is_same_v<V, element_of<V>> && !std::is_pointer_v<X>) {
     return x[i];
   } else {
@@ -276,9 +276,9 @@ RUV_INLINE V load(const X& x, index i) {
 // it apart again, which costs more.
 template <class V>
 RUV_INLINE V spread(const double* x) {
-  if constexpr (level_from(tier::avx) && lanes_of<V> == 4)
+  if constexpr (level_from(processor_type::avx) && lanes_of<V> == 4)
     return V(typename V::native(_mm256_broadcast_sd(x)));
-  else if constexpr (level_from(tier::sse3) && lanes_of<V> == 2)
+  else if constexpr (level_from(processor_type::sse3) && lanes_of<V> == 2)
     return V(typename V::native(_mm_loaddup_pd(x)));
   else
     return V(*x);

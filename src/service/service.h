@@ -6,9 +6,10 @@
 
 namespace ruv {
 
-// The processor levels, from the lowest. `compat` kernels are a variant, not a level.
+// The processor levels by their numbers, from sse2 on. `compat` is no level of a processor but the reproducible variant
+// of the three lowest, and `common` is what is compiled once, for all of them.
 namespace processor_type {
-enum : int { sse2 = 2, sse3, ssse3, sse42, avx, avx2 };
+enum : int { common, compat, sse2, sse3, ssse3, sse42, avx, avx2 };
 }
 // Levels that this build lacks, as bits by their numbers. Only builds to work on the library lack any.
 #ifndef RUV_MISSING_LEVELS

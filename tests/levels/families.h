@@ -25,7 +25,7 @@ void expect_families(const std::string& letters, Compute compute) {
     compute(list[i], all[i]);
     for (std::size_t j = 0; j < i; ++j) {
       const auto same = same_bits(all[i].data(), all[j].data(), all[i].size());
-      EXPECT_EQ(bool(same), letters[list[i].number] == letters[list[j].number])
+      EXPECT_EQ(bool(same), letters[list[i].row()] == letters[list[j].row()])
           << list[i].name << " and " << list[j].name << same.message();
     }
   }

@@ -92,7 +92,7 @@ TEST(gemm, addresses_that_change_sums) {
     for (const kernels& level : levels()) {
       const bool kept = keeps_small_term(level, e, small, minus_one);
       for (const char moved : {'a', 'b', 'c'})
-        EXPECT_EQ(keeps_small_term(level, e, small, minus_one, moved) != kept, moved == guides[level.number])
+        EXPECT_EQ(keeps_small_term(level, e, small, minus_one, moved) != kept, moved == guides[level.row()])
             << level.name << ' ' << e << ", " << moved;
     }
 }

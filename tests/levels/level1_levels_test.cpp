@@ -190,7 +190,7 @@ void compare_prints(bool own_build) {
     if (r.two_builds && !own_build) letters[ssse3] = letters[sse42];
     const std::vector<print_by_kind> prints = prints_of(r, list);
     for (std::size_t l = 0; l < list.size(); ++l) {
-      const std::string& expected = r.prints[letters[list[l].number] - 'a'];
+      const std::string& expected = r.prints[letters[list[l].row()] - 'a'];
       EXPECT_EQ(prints[l].text(), expected)
           << r.name << " has changed at " << list[l].name << ": " << prints[l].changed_since(expected);
     }
@@ -230,7 +230,7 @@ TEST(level1, sums_half_an_element_off_all_boundaries) {
       const routine* r = routines;
       while (r->name != c.name) ++r;
       v.run(*r, k, c.n, c.shift_x, 1, c.shift_y, 1);
-      EXPECT_EQ(v.result[0] - (c.minus < 0 ? 0x1p53 : 0), c.left[k.number]) << c.name << ' ' << c.n << ' ' << k.name;
+      EXPECT_EQ(v.result[0] - (c.minus < 0 ? 0x1p53 : 0), c.left[k.row()]) << c.name << ' ' << c.n << ' ' << k.name;
     }
 }
 
@@ -265,7 +265,7 @@ TEST(level1, searches_next_to_a_nan) {
   const auto list = levels();
   for (const auto& c : cases)
     for (const kernels& k : list)
-      EXPECT_EQ(k.idamax((c.x.size() - 1) / c.inc + 1, c.x.data(), c.inc), c.position[k.number]) << k.name;
+      EXPECT_EQ(k.idamax((c.x.size() - 1) / c.inc + 1, c.x.data(), c.inc), c.position[k.row()]) << k.name;
 }
 
 // A NaN takes the place of an extreme that it follows in the same lane: so the result tells how many lanes there are,
@@ -283,7 +283,7 @@ TEST(level1, lanes_of_searches) {
     v.x[c.extreme * c.parts] = 2, v.x[c.nan * c.parts] = nan_value;
     for (const kernels& k : list) {
       const cplx* const pairs = reinterpret_cast<cplx*>(v.x);
-      EXPECT_EQ(c.parts == 1 ? k.idamax(c.n, v.x, 1) : k.izamax(c.n, pairs, 1), c.position[k.number])
+      EXPECT_EQ(c.parts == 1 ? k.idamax(c.n, v.x, 1) : k.izamax(c.n, pairs, 1), c.position[k.row()])
           << c.n << ' ' << k.name;
     }
   }

@@ -72,7 +72,7 @@ TYPED_TEST(reflect, from_the_right) {
           }
         }
         if (n == 30) {
-          EXPECT_EQ(got == applied(all[sse2], order, n, m, h), k.number != avx2) << k.name;
+          EXPECT_EQ(got == applied(*level(sse2), order, n, m, h), k.number != avx2) << k.name;
         }
       }
     }

@@ -36,7 +36,7 @@ TEST(gtts2, levels_agree_unless_they_fuse) {
   for (const op trans : {op::none, op::trans})
     for (const index together : {1, 7})
       for (const kernels& k : all)
-        EXPECT_EQ(s.solved(k, trans, together) == s.solved(all[sse2], trans, together), k.number != avx2)
+        EXPECT_EQ(s.solved(k, trans, together) == s.solved(*level(sse2), trans, together), k.number != avx2)
             << k.name << ", " << together << " columns";
 }
 

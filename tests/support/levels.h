@@ -10,10 +10,12 @@
 
 namespace ruv::test {
 
-enum { compat, sse2, sse3, ssse3, sse42, avx, avx2 };
+using processor_type::compat, processor_type::sse2, processor_type::sse3, processor_type::ssse3, processor_type::sse42,
+    processor_type::avx, processor_type::avx2;
 
 struct kernels {
-  int number;  // of the level, one of these
+  int number;                                  // of the level, one of these
+  int row() const { return number - compat; }  // in a table that begins with compat
   const char* name;
 #define RUV_KERNEL(kind, result, name, common, parameters, arguments) result(*name) parameters;
 #include "core/kernels.def"
@@ -22,19 +24,24 @@ struct kernels {
 
 // The levels that this machine can execute and this build has, from compat up; the first two are always there.
 inline std::vector<kernels> levels() {
-  std::vector<kernels> list(7);
-#define RUV_KERNEL(kind, result, name, common, parameters, arguments)                                          \
-  list[compat].name = ruv::compat::name, list[sse2].name = ruv::sse2::name, list[sse3].name = ruv::sse3::name, \
-  list[ssse3].name = ruv::ssse3::name, list[sse42].name = ruv::sse42::name, list[avx].name = ruv::avx::name,   \
-  list[avx2].name = ruv::avx2::name;
+  const char* const names[] = {"compat", "sse2", "sse3", "ssse3", "sse42", "avx", "avx2"};
+  std::vector<kernels> list(std::size(names));
+  for (int i = 0; i < static_cast<int>(std::size(names)); ++i) {
+    list[i].number = compat + i;
+    list[i].name = names[i];
+  }
+#define RUV_KERNEL(kind, result, name, common, parameters, arguments) \
+  list[0].name = ruv::compat::name;                                   \
+  list[1].name = ruv::sse2::name;                                     \
+  list[2].name = ruv::sse3::name;                                     \
+  list[3].name = ruv::ssse3::name;                                    \
+  list[4].name = ruv::sse42::name;                                    \
+  list[5].name = ruv::avx::name;                                      \
+  list[6].name = ruv::avx2::name;
 #include "core/kernels.def"
 #undef RUV_KERNEL
-  const char* const names[] = {"compat", "sse2", "sse3", "ssse3", "sse42", "avx", "avx2"};
-  for (int l = compat; l <= avx2; ++l) list[l].number = l, list[l].name = names[l];
-  list.resize(svc_hw_cpu_type() - processor_type::sse2 + 2);
   std::erase_if(list, [](const kernels& k) {
-    const int type = k.number - sse2 + processor_type::sse2;
-    return svc_built_level(type) != type;
+    return k.number != compat && (k.number > svc_hw_cpu_type() || svc_built_level(k.number) != k.number);
   });
   return list;
 }

@@ -11,7 +11,7 @@ static constexpr summation adjacent = per_level(by_8, by_8, chunks_left, paired,
 static constexpr summation apart = per_level(by_8, by_8, two_lanes, by_8, by_8, by_16, by_16);
 static constexpr summation complex_apart = lanes == 4 ? by_16 : by_8;
 // Where a negative increment is as good as a positive one; elsewhere it starts at the far end.
-static constexpr bool forward = level_up_to(tier::sse2) || level_from(tier::avx);
+static constexpr bool forward = level_up_to(processor_type::sse2) || level_from(processor_type::avx);
 
 template <summation O, class X>
 static double sum(index n, X x, index ahead = 0) {

@@ -40,8 +40,8 @@ static void swap_each(index n, strided<T> x, strided<T> y) {
   }
 }
 
-static constexpr bool quiet_copy = level_up_to(tier::ssse3);
-static constexpr bool quiet_swap = level_up_to(tier::sse42);
+static constexpr bool quiet_copy = level_up_to(processor_type::ssse3);
+static constexpr bool quiet_swap = level_up_to(processor_type::sse42);
 
 void dcopy(index n, const double* x, index incx, double* y, index incy) {
   if (n <= 0) return;

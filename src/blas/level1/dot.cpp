@@ -9,7 +9,7 @@ using enum summation;
 static constexpr summation adjacent = per_level(chunks, chunks, chunks_left, paired, paired, paired, by_16);
 static constexpr summation apart = per_level(in_turn, in_turn, in_turn, by_8, by_8, by_16, by_16);
 // Where two increments of -1 are as good as two of 1: the same pairs, from the other end.
-static constexpr bool turned = level_up_to(tier::sse3);
+static constexpr bool turned = level_up_to(processor_type::sse3);
 
 double ddot(index n, const double* x, index incx, const double* y, index incy) {
   if (n < 1) return 0;

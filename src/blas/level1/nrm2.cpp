@@ -7,7 +7,7 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-constexpr bool scaled = level_from(tier::avx2);
+constexpr bool scaled = level_from(processor_type::avx2);
 
 // scale^2 ssq is the sum of the squares so far. A zero is skipped, a NaN is not.
 struct scaled_sum {

@@ -39,7 +39,7 @@ void drot(index n, double* x, index incx, double* y, index incy, double c, doubl
 }
 
 void zdrot(index n, cplx* x, index incx, cplx* y, index incy, double c, double s) {
-  if constexpr (level_up_to(tier::sse42)) {
+  if constexpr (level_up_to(processor_type::sse42)) {
     // In extended precision. One part is stored before the next is read: Clang runs out of registers for both.
     const auto turn = [c = static_cast<long double>(c), s = static_cast<long double>(s)](double& u, double& v) {
       const long double x = u, y = v;

@@ -72,22 +72,23 @@ static cplx dot(index n, const cplx* x, index incx, const cplx* y, index incy) {
   if (n < 1) return cplx(0);
   const bool even = terms_before_boundary<16>(x) == 0 && terms_before_boundary<16>(y) == 0;
   // Two negative increments meet the same pairs from the other end.
-  if (level_from(tier::avx) ? incx < 0 && incy < 0 : level_is(tier::sse3) && even && incx == -1 && incy == -1)
+  if (level_from(processor_type::avx) ? incx < 0 && incy < 0
+                                      : level_is(processor_type::sse3) && even && incx == -1 && incy == -1)
     incx = -incx, incy = -incy;
   const bool contiguous = incx == 1 && incy == 1;
   const strided xs(x, n, incx), ys(y, n, incy);
 
-  if constexpr (level_is(tier::avx2)) {
+  if constexpr (level_is(processor_type::avx2)) {
     if (contiguous) return join<conjugated>(by_quarters(n, x, y));
     return join<conjugated>(lane_sum<grouped<2, 0>>(four_sums{}, n, four_products(xs, ys)));
-  } else if constexpr (level_is(tier::avx)) {
+  } else if constexpr (level_is(processor_type::avx)) {
     return join<conjugated>(contiguous ? by_halves(n, x, y) : by_halves(n, xs, ys));
-  } else if constexpr (level_from(tier::ssse3)) {
+  } else if constexpr (level_from(processor_type::ssse3)) {
     if (contiguous && (!keeps_ssse3_form() || (terms_before_boundary<8>(x) == 0 && terms_before_boundary<8>(y) == 0)))
       return join<conjugated>(by_halves(n, x, y));
     if (incx == 0 || incy == 0) return whole_products<conjugated>(n, xs, ys);
     return whole_products<conjugated, grouped<1, 0, 1>>(n, xs, ys);
-  } else if constexpr (level_is(tier::sse3)) {
+  } else if constexpr (level_is(processor_type::sse3)) {
     return join<conjugated>(contiguous && even ? by_halves(n, x, y) : in_turn(n, xs, ys));
   } else if constexpr (conjugated) {
     return contiguous ? join<conjugated>(in_turn(n, x, y)) : extended(n, xs, ys);

@@ -80,7 +80,7 @@ struct column_sums {
 
   RUV_INLINE void real() const {
     // The upper levels go by each increment alone, the others by both.
-    const bool by_each = level_from(tier::sse42), both = contiguous && y.inc == 1;
+    const bool by_each = level_from(processor_type::sse42), both = contiguous && y.inc == 1;
     const bool x_decides = by_each ? contiguous : both, in_pairs = by_each ? y.inc == 1 : both;
     index j = sum_groups<4, factors::a_first, grouped<lanes, 0>>(0, columns, 589);
     if (in_pairs && columns - j >= 2) {
@@ -91,7 +91,7 @@ struct column_sums {
     }
     for (; j < columns; ++j) {
       const index ahead = ahead_of(x_decides ? &x[0] : below(j), 29);
-      if (level_is(tier::sse42) && contiguous && tested)
+      if (level_is(processor_type::sse42) && contiguous && tested)
         sum_columns<1, factors::a_first, grouped<lanes, 0, 1, 2, 0>>(j, ahead);
       else
         sum_columns<1, factors::a_first, grouped<lanes, 0, 1, 2, 3>>(j, ahead);

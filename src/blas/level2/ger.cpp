@@ -13,7 +13,7 @@ void add_extended(index m, double t, X x, double* column) {
 // Columns whose element of y is 0 are not touched, whatever x holds; nor are most if the factor underflows.
 template <bool Conjugated, class T>
 void update(index m, index n, T alpha, const T* x_array, index incx, const T* y_array, index incy, matrix<T> a) {
-  constexpr bool extended = !is_complex<T> && level_up_to(tier::sse3);
+  constexpr bool extended = !is_complex<T> && level_up_to(processor_type::sse3);
   if (m <= 0 || n <= 0 || alpha == T(0)) return;
   const strided y(y_array, n, incy);
   with_vector(x_array, m, incx, [&]<class X>(X x) {

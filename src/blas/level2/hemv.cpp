@@ -12,7 +12,7 @@ constexpr column_order<0, 1, 2, 3> ascending;
 
 // These levels sum the real and the imaginary parts of complex products apart.
 template <class T>
-constexpr bool parts_apart = level_up_to(tier::sse2) && is_complex<T>;
+constexpr bool parts_apart = level_up_to(processor_type::sse2) && is_complex<T>;
 
 // s and the products conj(a) x of the rows, from the last to the first: the real parts are summed before they reach s,
 // the imaginary ones enter it one by one.

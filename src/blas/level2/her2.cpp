@@ -10,7 +10,7 @@ namespace {
 
 // With increments of 1 these levels take columns in pairs, which decides how an element takes its two terms.
 template <class T>
-constexpr bool in_pairs = !is_complex<T> || level_up_to(tier::sse2);
+constexpr bool in_pairs = !is_complex<T> || level_up_to(processor_type::sse2);
 
 // The two terms of a row at once: summed before they are added or, where the level fuses them, the second one first.
 template <class V, class T>
@@ -98,7 +98,7 @@ struct rank_two {
     if constexpr (is_complex<T>) d.im = 0;
   }
   double diagonal_alone(double d, double x, double y) const {
-    const bool alpha_late = reproducible || level_up_to(tier::ssse3);
+    const bool alpha_late = reproducible || level_up_to(processor_type::ssse3);
     if constexpr (fused) return reproducible ? madd(alpha * y, 2 * x, d) : madd(x * y, 2 * alpha, d);
     return d + (alpha_late ? 2 * x * y * alpha : 2 * alpha * x * y);
   }

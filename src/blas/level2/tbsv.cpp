@@ -133,8 +133,9 @@ static void solve_by_kernels(triangle<const cplx> a, bool upper, op trans, bool 
 void ztbsv(uplo half, op trans, diag unit_diagonal, index n, index k, matrix<const cplx> ab, cplx* x, index incx) {
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
   const auto a = triangle<const cplx>::band(half, ab, k);
-  const bool by_kernels =
-      level_is(tier::ssse3) ? n >= 64 && n <= 700 : level_from(tier::sse42) && (upper || trans != op::none || n >= 400);
+  const bool by_kernels = level_is(processor_type::ssse3)
+                              ? n >= 64 && n <= 700
+                              : level_from(processor_type::sse42) && (upper || trans != op::none || n >= 400);
   if (by_kernels)
     solve_by_kernels(a, upper, trans, unit, n, k, x, incx);
   else

@@ -6,7 +6,7 @@ namespace {
 
 template <class T, class X>
 void solve_packed_columns(const triangle<const T>& a, index n, bool upper, bool unit, X x) {
-  constexpr bool in_groups = !is_complex<T> || (neighbours<X> && level_from(tier::sse3));
+  constexpr bool in_groups = !is_complex<T> || (neighbours<X> && level_from(processor_type::sse3));
   if constexpr (!in_groups)
     solve_by_columns(a, n, !upper, unit, x);
   else if (!upper)
@@ -37,12 +37,12 @@ template <class X, class Columns>
 void solve_packed_complex_rows(index n, bool unit, X x, Columns columns) {
   constexpr bool lower = std::is_same_v<X, backwards<cplx>>;  // if x is contiguous, which alone counts
   constexpr bool conjugates = is_conjugated<decltype(columns(0))>;
-  constexpr bool in_pairs = level_from(tier::avx);
+  constexpr bool in_pairs = level_from(processor_type::avx);
   using rest_of_eights = std::conditional_t<lower, grouped<1, 0, 1>, grouped<1, 0, 1, 2, 1>>;
   const auto none = [](index) { return 0; };
   if constexpr (!neighbours<X>)
     solve_by_four_rows<grouped<1, 0>>(n, unit, x, columns, none);
-  else if constexpr (level_up_to(tier::sse2))
+  else if constexpr (level_up_to(processor_type::sse2))
     solve_by_eights<std::conditional_t<conjugates, one_by_one, rest_of_eights>>(n, unit, x, columns);
   else if constexpr (!lower)
     solve_by_four_rows<std::conditional_t<in_pairs, grouped<2, 0, 1>, grouped<1, 0>>>(n, unit, x, columns, none);

@@ -34,7 +34,7 @@ RUV_INLINE T nearest_first(int m, T own, bool transposed, bool unit, bool late, 
 // Not transposed, full storage: from the short columns to the long ones, each is added to the rows that it reaches.
 template <class T, class X>
 void add_columns(const triangle<const T>& a, index n, bool upper, bool unit, X x) {
-  constexpr bool lower_unit_late = !neighbours<X> || level_up_to(tier::sse42);
+  constexpr bool lower_unit_late = !neighbours<X> || level_up_to(processor_type::sse42);
   const bool late = is_complex<T> && (upper ? unit : !unit || lower_unit_late);
   range rest{0, n};
   for (index singles = n % 4; singles > 0; --singles) add_column(a, rest.cut(1, upper), upper, unit, n, x);
@@ -149,7 +149,7 @@ RUV_INLINE many<T, 4> packed_inside(const column_group<T>& g, bool upper, bool u
                                      : own(0) + product(p(0, 1)) + product(p(0, 2)) + product(p(0, 3));
     return {x0, chain(start(1), p(1, 3)), start(2), own(3)};
   }
-  constexpr bool first_late = is_complex<T> && Neighbours && level_up_to(tier::sse42);
+  constexpr bool first_late = is_complex<T> && Neighbours && level_up_to(processor_type::sse42);
   const T x2 = fuses<T> && unit ? chain(own(2), p(2, 0), p(2, 1)) : own_last(2, chain(product(p(2, 1)), p(2, 0)));
   const T x3 = !first_late ? own_last(3, chain(product(p(3, 1)), p(3, 0), p(3, 2)))
                : unit      ? sum_of(p(3, 1), p(3, 2), p(3, 0)) + own(3)

@@ -12,7 +12,7 @@ void dtrsv(uplo half, op trans, diag unit, index n, matrix<const double> a, doub
 // Not transposed, complex: the order inside a group of four depends on the diagonal and on how x lies.
 static void solve_complex_columns(const triangle<const cplx>& a, bool upper, bool unit, index n, cplx* array,
                                   index incx) {
-  constexpr bool lower_straight = level_from(tier::avx);
+  constexpr bool lower_straight = level_from(processor_type::avx);
   const bool straight = incx == 1 ? upper || lower_straight : unit;
   const bool x_leads = unit && (!upper || incx != 1);
   with_vector(array, n, incx, [&](auto x) {
@@ -38,7 +38,7 @@ static void solve_complex_rows(const triangle<const cplx>& a, bool upper, op tra
         solve(x, columns, {third, {true, true}, conjugates, conjugates});
       } else {
         const bool conjugates = trans == op::conj_trans;
-        const bool apart = level_is(tier::avx2) || (level_is(tier::avx) && !upper);
+        const bool apart = level_is(processor_type::avx2) || (level_is(processor_type::avx) && !upper);
         solve(x, columns,
               {apart ? third_row::apart : third_row::straight, {false, conjugates}, conjugates, conjugates && upper});
       }
@@ -47,7 +47,7 @@ static void solve_complex_rows(const triangle<const cplx>& a, bool upper, op tra
 }
 
 void ztrsv(uplo half, op trans, diag unit_diagonal, index n, matrix<const cplx> a, cplx* x, index incx) {
-  constexpr bool in_pairs = level_up_to(tier::sse2);
+  constexpr bool in_pairs = level_up_to(processor_type::sse2);
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
   by_blocks<task::solve, 32>(half, trans, n, a, x, incx, [=](triangle<const cplx> block, index rows, cplx* from) {
     if (trans == op::none)

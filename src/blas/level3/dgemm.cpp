@@ -31,7 +31,7 @@ inline bool reads_b_in_place(op transb, index m, index n, index k) {
 // What fills no tile, the last columns and at sse3 the last row, is a product of its own.
 inline void multiply_up_to_sse3(gemm_arguments<double>& g) {
   if (g.m < 4 || g.n < 8 || g.k < 8) return multiply_unpacked(g);
-  constexpr bool sse3 = level_is(tier::sse3);
+  constexpr bool sse3 = level_is(processor_type::sse3);
   const bool in_place = reads_b_in_place(g.transb, g.m, g.n, g.k);
   const slicing slices{g.k, sse3 ? 128 : 104, true};
   const index m = sse3 ? g.m / 2 * 2 : g.m, n = sse3 ? g.n / 4 * 4 : g.n / 2 * 2;

@@ -10,7 +10,7 @@ static_assert(tile_vectors > 0, "a tile has at least one vector of rows");
 static_assert(tile_columns % 2 == 0, "rows that fill no vector read the columns of a panel in pairs");
 
 // The lowest levels take the first two of every four rows in the crossed order.
-inline constexpr bool has_crossed_rows = level_up_to(tier::sse2);
+inline constexpr bool has_crossed_rows = level_up_to(processor_type::sse2);
 static_assert(!has_crossed_rows || 4 % (tile_vectors * lanes) == 0,
               "crossed rows, the first two of four, are the first of a tile");
 

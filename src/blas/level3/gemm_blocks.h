@@ -9,7 +9,7 @@
 namespace ruv::RUV_LEVEL {
 
 // The levels up to sse3 have products in a form of their own.
-inline constexpr bool upper_levels = level_from(tier::ssse3);
+inline constexpr bool upper_levels = level_from(processor_type::ssse3);
 
 // C := alpha op(A) op(B) + beta C
 template <class T>

@@ -101,7 +101,7 @@ struct hemm_parts {
 template <class T>
 void multiply_symmetric(side at, uplo half, index m, index n, T alpha, matrix<const T> a, matrix<const T> b, T beta,
                         matrix<T> c) {
-  constexpr bool by_columns = level_from(tier::avx);
+  constexpr bool by_columns = level_from(processor_type::avx);
   const bool left = at == side::left, lower = half == uplo::lower;
   const index size = is_complex<T> && by_columns && !left ? 128 : symmetric_block;
   const workspace<T> square(size * column_step(size), "xsymm");

@@ -40,7 +40,7 @@ void dsyr2k(uplo half, op trans, index n, index k, double alpha, matrix<const do
 
 void zher2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, double beta,
             matrix<cplx> c) {
-  constexpr bool by_parts = level_from(tier::avx);
+  constexpr bool by_parts = level_from(processor_type::avx);
   if (no_update(n, k, alpha, beta)) return;
   scale_hermitian(half, n, c, beta, [](index count) { return by_parts ? count % 4 : count; });
   if (alpha == cplx(0)) return;

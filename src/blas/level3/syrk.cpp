@@ -111,7 +111,7 @@ void syrk_direct_transposed(uplo half, index n, index k, cplx alpha, matrix<cons
 }  // namespace
 
 void dsyrk(uplo half, op trans, index n, index k, double alpha, matrix<const double> a, double beta, matrix<double> c) {
-  constexpr bool nested = level_from(tier::ssse3);
+  constexpr bool nested = level_from(processor_type::ssse3);
   if (no_update(n, k, alpha, beta)) return;
   scale(part_of(half), n, n, c, beta);
   if (alpha == 0) return;

@@ -14,7 +14,7 @@ struct syrk_block {
   static constexpr int W = lanes;
   static_assert(W <= 4, "the rows of four columns fill at least one vector");
   // Whether the address of a column decides how many terms come before the first whole group.
-  static constexpr bool by_address = !Plain && level_is(tier::ssse3);
+  static constexpr bool by_address = !Plain && level_is(processor_type::ssse3);
 
   uplo half;
   index n, k;

@@ -37,7 +37,7 @@ struct packing {
   index m, n, k, slice, granule;
 };
 constexpr packing without_sse41{terms::mixed, 2, 8, 2, 80, 2}, with_sse41{terms::a_first, 2, 8, 2, 128, 2},
-    with_avx{terms::apart, 3, 3, 5, 256, 4}, level_packing = level_from(tier::avx) ? with_avx : with_sse41;
+    with_avx{terms::apart, 3, 3, 5, 256, 4}, level_packing = level_from(processor_type::avx) ? with_avx : with_sse41;
 
 // The last row of an odd number, through a depth that may be padded.
 template <packing P, class Packed>

@@ -11,7 +11,7 @@ constexpr int vectors = 4, width = vectors * lanes;
 
 // y - l x as ger rounds it, which leaves y alone where x is 0.
 RUV_INLINE real_vector eliminate(real_vector y, double l, real_vector x) {
-  if constexpr (level_up_to(tier::sse3)) {
+  if constexpr (level_up_to(processor_type::sse3)) {
     for (int q = 0; q < lanes; ++q)
       if (x[q] != 0) y.set(q, static_cast<double>(static_cast<long double>(l) * -x[q] + y[q]));
     return y;
