@@ -111,8 +111,8 @@ testing::AssertionResult near(const std::vector<W>& a, const std::vector<W>& b, 
   std::vector<W> difference = a;
   for (std::size_t i = 0; i < a.size(); ++i) difference[i] -= b[i];
   const wide error = largest(difference);
-  if (std::isfinite(error) && error <= roundings * scale * std::numeric_limits<double>::epsilon() + 1e-300L)
-    return testing::AssertionSuccess();
+  const wide rounding = std::max(scale * std::numeric_limits<double>::epsilon(), wide(0x1p-1074L));
+  if (std::isfinite(error) && error <= roundings * rounding) return testing::AssertionSuccess();
   return testing::AssertionFailure() << "error " << error << " for numbers of " << scale;
 }
 
