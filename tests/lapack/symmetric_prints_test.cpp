@@ -14,13 +14,21 @@ void solve_tridiagonal(named_prints<T>& keep, random_numbers random) {
       numbers d(n), e(n - 1), work(stedc_work<T>(false, n));
       std::vector<T> z(n * n);
       std::vector<int> integers(5 * n);
-      random.fill(d), random.fill(e);
+      random.fill(d);
+      random.fill(e);
       if (clustered)
-        for (index i = 0; i < n; ++i) d[i] = static_cast<double>(i % 4), e[at_most(i, n - 2)] *= i % 5 ? 1e-9 : 1;
+        for (index i = 0; i < n; ++i) {
+          d[i] = static_cast<double>(i % 4);
+          e[at_most(i, n - 2)] *= i % 5 ? 1e-9 : 1;
+        }
       numbers values = d, beside = e;
-      if (!is_complex<T>) sterf(n, values.data(), beside.data()), keep("sterf", values);
+      if (!is_complex<T>) {
+        sterf(n, values.data(), beside.data());
+        keep("sterf", values);
+      }
       stedc<T>(n, d.data(), e.data(), {z.data(), n}, {}, work.data(), integers.data());
-      keep("stedc", d), keep("stedc", z);
+      keep("stedc", d);
+      keep("stedc", z);
     }
 }
 
@@ -46,12 +54,18 @@ void solve_symmetric(named_prints<T>& keep, random_numbers random) {
       std::vector<T> a = source, tau(n), work(size);
       numbers d(n), e(n);
       sytob<T>(half, n, width, {a.data(), n}, d.data(), e.data(), tau.data(), {a.data(), n}, {work.data(), size});
-      keep("sytob", d), keep("sytob", e), keep("sytob", a);
+      keep("sytob", d);
+      keep("sytob", e);
+      keep("sytob", a);
     }
 }
 
 TEST(prints, of_symmetric_eigenvalues) {
-  expect_prints([](auto& keep, auto numbers) { solve_tridiagonal(keep, numbers), solve_symmetric(keep, numbers); },
+  const auto solve = [](auto& keep, random_numbers numbers) {
+    solve_tridiagonal(keep, numbers);
+    solve_symmetric(keep, numbers);
+  };
+  expect_prints(solve,
                 "dheevd N ab54\ndheevd V 261b\ndstedc e490\ndsterf 75a0\ndsytob 4658\n"
                 "zheevd N cd40\nzheevd V 35c8\nzstedc 36b7\nzsytob 3712\n",
                 "dheevd N 45e2\ndheevd V 75a8\ndstedc 9fc9\ndsterf 75a0\ndsytob 1550\n"
@@ -60,7 +74,7 @@ TEST(prints, of_symmetric_eigenvalues) {
 
 // Here a dot product of a reflector begins where its second vector lies on a boundary.
 TEST(prints, of_a_band_where_sums_are_aligned) {
-  if (svc_built_level(4) != 4) GTEST_SKIP();
+  if (!level(ssse3)) GTEST_SKIP() << no_level;
   EXPECT_EQ(in_process({"RUV_DEBUG_CPU_TYPE=4"},
                        [] {
                          named_prints<double> keep;

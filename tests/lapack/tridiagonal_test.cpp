@@ -1,5 +1,7 @@
 // Symmetric tridiagonal eigenvalue problems: T Z = Z W with Z orthonormal and W ascending, whatever T looks like, and
 // the same values without vectors.
+#include "lapack/auxiliary/matrices.h"
+#include "lapack/auxiliary/norms.h"
 #include "lapack/symmetric/symmetric.h"
 #include "support/lapack.h"
 
@@ -48,6 +50,8 @@ std::vector<tridiagonal> problems() {
     all.push_back(built("equal values, coupled in the middle", n, constant(1), in_the_middle));
     all.push_back(built(
         "values apart, coupled in the middle", n, [](index i) { return 1 + double(i); }, in_the_middle));
+    all.push_back(built(
+        "one value in each half", n, [=](index i) { return i < n / 2 ? 1 : 1.5; }, in_the_middle));
   }
   all.push_back({"squares that are subnormal", 3, {2, -5.0633e-162, 6.64386e-157}, {2, 2}});
   all.push_back({"products that underflow", 3, {-2 * 8.7e40, 0, -8.7e40}, {8.34e-143, -1.34e-139}});
@@ -63,7 +67,8 @@ void expect_pairs(const tridiagonal& t, const numbers& values, bool alone, Solve
   SCOPED_TRACE(testing::Message() << (is_complex<T> ? "complex" : "real") << ", alone " << alone);
   const auto row = [&](index i) { return alone ? i : n - 1 - i; };
   const guarded<double> values_here(n), beside(n - 1);
-  std::copy(t.d.begin(), t.d.end(), values_here.begin()), std::copy(t.e.begin(), t.e.end(), beside.begin());
+  std::copy(t.d.begin(), t.d.end(), values_here.begin());
+  std::copy(t.e.begin(), t.e.end(), beside.begin());
   dense<T> z(n, n, [&](index i, index j) { return alone ? T(7) : i != row(j) ? T(0) : number<T>(!is_complex<T>, 1); });
   ASSERT_EQ(solve(values_here, beside, matrix<T>(z)), 0);
   const numbers d(values_here.begin(), values_here.end());
@@ -110,7 +115,14 @@ void expect_solved(const tridiagonal& t, const numbers& values) {
   const std::function<int(double*, double*)> solvers[] = {
       [&](double* d, double* e) { return steqr<T>(n, d, e, {}, nullptr); },
       [&](double* d, double* e) { return stedc<T>(n, d, e, {}, {}, nullptr, nullptr); },
-      [&](double* d, double* e) { return static_cast<int>(laed0<T>(0, n, d, e, {}, {}, work, integers).count); }};
+      [&](double* d, double* e) {  // which asks for a largest element of 1
+        const scaling to_1(lanst(n, d, e), 1, 1);
+        to_1.apply<double>(n, 1, {d, n});
+        to_1.apply<double>(n - 1, 1, {e, n});
+        const range failed = laed0<T>(0, n, d, e, {}, {}, work, integers);
+        to_1.undo(n, d);
+        return static_cast<int>(failed.count);
+      }};
   for (const auto& solve : solvers) {
     numbers d = t.d, e = t.e;
     EXPECT_EQ(solve(d.data(), e.data()), 0);
@@ -146,6 +158,27 @@ TEST(tridiagonal, no_numbers) {
           const index finite = std::count_if(d.begin(), d.end(), [](double x) { return std::isfinite(x); });
           EXPECT_TRUE(info > 0 || finite <= (std::isnan(wrong) ? 0 : n - 1));
         }
+}
+
+// Beside a NaN no rows are solved from one 0 in e to the next, and the answer names them.
+TEST(tridiagonal, tells_which_rows_are_not_solved) {
+  const struct {
+    index n, before_zero, wrong;
+    int answer;
+  } cases[] = {{60, 0, 20, 1 * 61 + 60},
+               {60, 10, 20, 11 * 61 + 60},
+               {60, 40, 3, 1 * 61 + 40},
+               {60, 40, 50, 41 * 61 + 60},
+               {20, 5, 10, 14}};  // up to order 25: how many elements of e are left
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << "n " << c.n << ", rows before the zero " << c.before_zero << ", NaN "
+                                    << c.wrong);
+    numbers d(c.n, 1), e(c.n - 1, 1), z(c.n * c.n), work(stedc_work<double>(false, c.n));
+    std::vector<int> integers(5 * c.n);
+    d[c.wrong] = std::nan("");
+    if (c.before_zero > 0) e[c.before_zero - 1] = 0;
+    EXPECT_EQ(stedc<double>(c.n, d.data(), e.data(), {z.data(), c.n}, {}, work.data(), integers.data()), c.answer);
+  }
 }
 
 }  // namespace ruv::test

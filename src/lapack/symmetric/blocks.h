@@ -56,7 +56,10 @@ int each_block(index n, double* d, double* e, Splits splits, Solve solve) {
     if (norm == 0) continue;
     const double scaled = std::clamp(norm, smallest_norm, largest_norm);
     const auto scale = [&](double from, double to) {
-      if (from != to && !std::isnan(norm)) lascl(from, to, rows, d + top), lascl(from, to, rows - 1, e + top);
+      if (from != to && !std::isnan(norm)) {
+        lascl(from, to, rows, d + top);
+        lascl(from, to, rows - 1, e + top);
+      }
     };
     scale(norm, scaled);
     solve(block{d, e, top, bottom}, scaled, sweeps, most);

@@ -1,21 +1,22 @@
-// Divide and conquer as such: T = (T1 0; 0 T2) + rho v v^T, halved until the blocks are small and joined again in
-// pairs.
+// Divide and conquer as such: T = (T1 0; 0 T2) + |rho| v v^T, where rho is the element beside the diagonal at the cut
+// and v has 1 and the sign of rho there. T is halved until the blocks are small, and these are joined again in pairs.
 #pragma once
 
 #include <cmath>
 #include <numeric>
 
 #include "core/blas.h"
+#include "core/view.h"
 
 namespace ruv {
 
-// Solves some rows of a tridiagonal matrix, which are halved so often that no block has more than `most`: solve(rows)
+// Solves a tridiagonal matrix of order n, which is halved so often that no block has more than `most` rows: solve(rows)
 // and join(rows, half, rho) tell whether they succeeded. `by_value` lists the values of each block from the least on.
 // Returns the block that failed, or none.
 template <class Solve, class Join>
-range conquer(range rows, index most, double* d, const double* e, int* by_value, const Solve& solve, const Join& join) {
+range conquer(index n, index most, double* d, const double* e, int* by_value, const Solve& solve, const Join& join) {
   index cuts = 0;
-  for (index largest = rows.count; largest > most; largest = (largest + 1) / 2) ++cuts;
+  for (index largest = n; largest > most; largest = (largest + 1) / 2) ++cuts;
   const auto whole = [&](const auto& self, range block, index cuts) -> range {
     if (cuts == 0) {
       std::iota(by_value + block.first, by_value + block.end(), 0);
@@ -23,12 +24,13 @@ range conquer(range rows, index most, double* d, const double* e, int* by_value,
     }
     const index half = block.count / 2, cut = block.first + half;
     const double rho = e[cut - 1];
-    d[cut - 1] -= std::fabs(rho), d[cut] -= std::fabs(rho);
+    d[cut - 1] -= std::fabs(rho);
+    d[cut] -= std::fabs(rho);
     for (const range p : {range{block.first, half}, range{cut, block.count - half}})
       if (const range failed = self(self, p, cuts - 1); failed.count > 0) return failed;
     return join(block, half, rho) ? range{} : block;
   };
-  return whole(whole, rows, cuts);
+  return whole(whole, {0, n}, cuts);
 }
 
 // Puts n values and the columns that belong to them in order; scratch: n elements.

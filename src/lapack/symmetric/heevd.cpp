@@ -48,6 +48,13 @@ int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> spac
     return 0;
   }
   const index width = space.size < heevd_sizes<T>(vectors, half, n).best ? 0 : band_width<T>(vectors, n);
+  return heevd_through_band(width, vectors, half, n, a, w, space, real_work, integers);
+}
+RUV_INSTANTIATE(heevd)
+
+template <class T>
+int heevd_through_band(index width, bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> space,
+                       double* real_work, int* integers) {
   const scaling scaled(lanhe<T>(half, n, a), 0x1p-485, 0x1p485);  // between them, squares stay in range
   if (scaled.needed())                                            // whatever the caller left in imaginary parts
     for (index i = 0; i < n; ++i) a(i, i) = T(real_part_of(a(i, i)));
@@ -77,10 +84,13 @@ int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> spac
   } else {
     info = sterf(n, w, e);
   }
-  if (scaled.needed())
-    scal(is_complex<T> && info ? std::min<index>(info - 1, n) : n, 1 / (scaled.to / scaled.from), w, 1);
+  if (scaled.needed()) {
+    // Of a complex matrix that failed only so many come back to their size: frozen.
+    const index values = is_complex<T> && info > 0 ? at_most(info - 1, n) : n;
+    scal(values, 1 / (scaled.to / scaled.from), w, 1);
+  }
   return info;
 }
-RUV_INSTANTIATE(heevd)
+RUV_INSTANTIATE(heevd_through_band)
 
 }  // namespace ruv

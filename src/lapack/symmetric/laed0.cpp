@@ -1,6 +1,6 @@
 // Divide and conquer for the vectors Q Z of a matrix whose tridiagonal form is solved, without ever having Z. Of the
-// vectors of its halves a merge needs the two rows beside the cut only. So each block carries its first and its last
-// row along, and Q takes the small vectors of each merge.
+// vectors of its halves a merge (laed7) needs the two rows beside the cut only. So each block carries the first and the
+// last row of its vectors along (in place of laeda), and Q is multiplied by the small vectors of each merge.
 #include <algorithm>
 
 #include "lapack/auxiliary/matrices.h"
@@ -23,15 +23,15 @@ void small_vectors(const rank_one& m, matrix<double> v) {
 
 template <class T>
 struct carried {
-  const index rows;       // of Q, 0 where only the values are wanted
-  const matrix<T> q, to;  // Q, and Q times the vectors of its blocks so far
+  const index rows;            // of Q, 0 where only the values are wanted
+  const matrix<T> q, product;  // Q, and Q times the vectors of its blocks so far
   double* const d;
   int* const by_value;
   double *const first_row, *const last_row, *const vectors, *const work;
   int* const integers;
 
   void multiply(range block, matrix<const T> columns, matrix<const double> v, index left) const {
-    lacrm(rows, left, columns, v, to.block(0, block.first), vectors + left * left);
+    lacrm(rows, left, columns, v, product.block(0, block.first), vectors + left * left);
   }
   bool join(range block, index half, double rho) const;
 };
@@ -39,19 +39,22 @@ struct carried {
 template <class T>
 bool carried<T>::join(range block, index half, double rho) const {
   const index n = block.count;
-  const matrix<T> own = to.block(0, block.first), sorted = q.block(0, block.first);
+  const matrix<T> turned = product.block(0, block.first), sorted = q.block(0, block.first);
   double* const ends[] = {first_row + block.first, last_row + block.first};
   rank_one m{n, half, d + block.first, by_value + block.first, rho, work, integers};
-  copy(half, ends[1], 1, m.z, 1), copy(n - half, ends[0] + half, 1, m.z + half, 1);
-  std::fill_n(ends[0] + half, n - half, 0.0), std::fill_n(ends[1], half, 0.0);
+  copy(half, ends[1], 1, m.z, 1);
+  copy(n - half, ends[0] + half, 1, m.z + half, 1);
+  // What is the last row of the upper half, and the first of the lower one, is inside now: there the ends have zeros.
+  std::fill_n(ends[0] + half, n - half, 0.0);
+  std::fill_n(ends[1], half, 0.0);
   m.prepare();
   m.deflate(8 * rounding * amax(n, m.d), [&](int i, int j, double c, double s) {
-    rot(rows, own.column(i), 1, own.column(j), 1, c, s);
+    rot(rows, turned.column(i), 1, turned.column(j), 1, c, s);
     for (double* const row : ends) rot(1, row + i, 1, row + j, 1, c, s);
   });
   const index left = m.left;
-  for (index j = 0; j < n; ++j) copy(rows, own.column(m.columns[j]), 1, sorted.column(j), 1);
-  lacpy(part::full, rows, n - left, sorted.block(0, left), own.block(0, left));
+  for (index j = 0; j < n; ++j) copy(rows, turned.column(m.columns[j]), 1, sorted.column(j), 1);
+  lacpy(part::full, rows, n - left, sorted.block(0, left), turned.block(0, left));
 
   const matrix<double> v{vectors, left};
   if (!m.solve(v)) return false;
@@ -72,7 +75,7 @@ template <class T>
 range laed0(index rows, index n, double* d, double* e, matrix<T> q, matrix<T> spare, double* work, int* integers) {
   const carried<T> c{.rows = rows,
                      .q = q,
-                     .to = spare,
+                     .product = spare,
                      .d = d,
                      .by_value = integers,
                      .first_row = work,
@@ -89,7 +92,7 @@ range laed0(index rows, index n, double* d, double* e, matrix<T> q, matrix<T> sp
     c.multiply(block, q.block(0, block.first), v, block.count);
     return true;
   };
-  const range failed = conquer({0, n}, carried_leaf_order<T>(n), d, e, c.by_value, solve,
+  const range failed = conquer(n, carried_leaf_order<T>(n), d, e, c.by_value, solve,
                                [&](range block, index half, double rho) { return c.join(block, half, rho); });
   if (failed.count == 0) put_in_order<T>(rows, n, c.by_value, d, spare, q, c.work);
   return failed;

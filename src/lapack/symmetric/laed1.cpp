@@ -32,7 +32,8 @@ struct merge : rank_one {
 void merge::take_out() {
   copy(n1, &q(n1 - 1, 0), q.ld, z, 1);
   copy(n - n1, &q(n1, n1), q.ld, z + n1, 1);
-  std::fill_n(type, n1, upper), std::fill_n(type + n1, n - n1, lower);
+  std::fill_n(type, n1, upper);
+  std::fill_n(type + n1, n - n1, lower);
   const double most = prepare();
   deflate(8 * rounding * std::max(amax(n, d), most), [&](int i, int j, double c, double s) {
     if (type[j] != type[i]) type[j] = both;
@@ -48,14 +49,19 @@ void merge::pack() {
   for (index j = 0; j < n; ++j) {
     const int column = columns[j];
     const index to = next[type[column]]++;
-    by_kind[to] = column, place[to] = static_cast<int>(j);
+    by_kind[to] = column;
+    place[to] = static_cast<int>(j);
   }
-  double *up = packed, *down = packed_lower(), *whole = packed_out();
+  double *upper_end = packed, *lower_end = packed_lower(), *out_end = packed_out();
+  const auto append = [](index rows, const double* from, double*& end) {
+    copy(rows, from, 1, end, 1);
+    end += rows;
+  };
   for (index i = 0; i < n; ++i) {
     const int j = by_kind[i], what = type[j];
-    if (what == upper || what == both) copy(n1, q.column(j), 1, up, 1), up += n1;
-    if (what == lower || what == both) copy(n - n1, q.column(j) + n1, 1, down, 1), down += n - n1;
-    if (what == out) copy(n, q.column(j), 1, whole, 1), whole += n;
+    if (what == upper || what == both) append(n1, q.column(j), upper_end);
+    if (what == lower || what == both) append(n - n1, q.column(j) + n1, lower_end);
+    if (what == out) append(n, q.column(j), out_end);
   }
   if (left < n) lacpy(part::full, n, n - left, {packed_out(), n}, q.block(0, left));
 }
@@ -66,7 +72,8 @@ void merge::vectors(double* s) const {
   if (left == 2) {
     for (index j = 0; j < 2; ++j) {
       const double pair[] = {q(0, j), q(1, j)};
-      q(0, j) = pair[place[0]], q(1, j) = pair[place[1]];
+      q(0, j) = pair[place[0]];
+      q(1, j) = pair[place[1]];
     }
     return;
   }

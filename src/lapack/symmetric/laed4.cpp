@@ -34,7 +34,7 @@ class search : public secular_search<search> {
   double slack() const { return magnitude(tau) * slope; }
 };
 
-// Two poles: a quadratic equation, and the vector at once.
+// Two poles (laed5): a quadratic equation, and the vector at once.
 double root_of_two(bool first, const double* d, const double* z, double rho, double* vector) {
   const double apart = d[1] - d[0], z1 = z[0] * z[0], z2 = z[1] * z[1];
   double x;
@@ -42,15 +42,18 @@ double root_of_two(bool first, const double* d, const double* z, double rho, dou
     const double b = apart + rho * (z1 + z2), c = rho * z1 * apart;
     const double tau = 2 * c / (b + std::sqrt(std::fabs(b * b - 4 * c)));
     x = d[0] + tau;
-    vector[0] = -z[0] / tau, vector[1] = z[1] / (apart - tau);
+    vector[0] = -z[0] / tau;
+    vector[1] = z[1] / (apart - tau);
   } else {
     const double b = -apart + rho * (z1 + z2), c = rho * z2 * apart, r = std::sqrt(b * b + 4 * c);
     const double tau = first ? (b > 0 ? -2 * c / (b + r) : (b - r) / 2) : b > 0 ? (b + r) / 2 : 2 * c / (r - b);
     x = d[1] + tau;
-    vector[0] = -z[0] / (apart + tau), vector[1] = -z[1] / tau;
+    vector[0] = -z[0] / (apart + tau);
+    vector[1] = -z[1] / tau;
   }
   const double length = std::sqrt(vector[0] * vector[0] + vector[1] * vector[1]);
-  vector[0] /= length, vector[1] /= length;
+  vector[0] /= length;
+  vector[1] /= length;
   return x;
 }
 

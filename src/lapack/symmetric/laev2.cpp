@@ -8,7 +8,8 @@ namespace {
 
 // The length of (x, y), infinite also where both are.
 double length(double x, double y) {
-  x = std::fabs(x), y = std::fabs(y);
+  x = std::fabs(x);
+  y = std::fabs(y);
   if (x > y) return x * std::sqrt(1 + (y / x) * (y / x));
   if (x < y) return y * std::sqrt(1 + (x / y) * (x / y));
   return y * 1.4142135623730951;
@@ -34,10 +35,12 @@ pair_of_vectors laev2(double a, double b, double c) {
   double x = 1, y = 0;
   if (std::fabs(along) > std::fabs(twice)) {
     const double ratio = -twice / along;
-    y = 1 / std::sqrt(1 + ratio * ratio), x = ratio * y;
+    y = 1 / std::sqrt(1 + ratio * ratio);
+    x = ratio * y;
   } else if (twice != 0) {
     const double ratio = -along / twice;
-    x = 1 / std::sqrt(1 + ratio * ratio), y = ratio * x;
+    x = 1 / std::sqrt(1 + ratio * ratio);
+    y = ratio * x;
   }
   const bool same_side = (a + c < 0) == !(apart >= 0);  // the larger eigenvalue is on the side of a + c
   return {lae2(a, b, c), same_side ? -y : x, same_side ? x : y};

@@ -1,5 +1,5 @@
-// What the merges of divide and conquer have in common: D + rho z z^T, where D holds the eigenvalues of two halves and
-// z the rows of their vectors beside the cut.
+// What both merges of divide and conquer have in common (laed2 and laed3, laed8 and laed9): D + rho z z^T, where D
+// holds the eigenvalues of two halves and z the rows of their vectors beside the cut.
 #pragma once
 
 #include <cmath>
@@ -41,31 +41,37 @@ struct rank_one {
 template <class Turn>
 void rank_one::deflate(double tolerance, Turn turn) {
   index back = n;
-  int last = -1;  // the value before, which waits: it may have to go into the next one
-  const auto keep = [&](int j) { poles[left] = d[j], weights[left] = z[j], columns[left++] = j; };
+  int waiting = -1;  // the value before: it may have to go into the next one
+  const auto keep = [&](int j) {
+    poles[left] = d[j];
+    weights[left] = z[j];
+    columns[left++] = j;
+  };
   for (index i = 0; i < n; ++i) {
     const int j = ascending[i];
     if (rho * std::fabs(z[j]) <= tolerance) {
       columns[--back] = j;
       continue;
     }
-    if (last >= 0) {
-      const double length = lapy2(z[j], z[last]), apart = d[j] - d[last], c = z[j] / length, s = -z[last] / length;
-      if (std::fabs(apart * c * s) <= tolerance) {
-        z[j] = length, z[last] = 0;
-        turn(last, j, c, s);
-        const double smaller = d[last] * (c * c) + d[j] * (s * s);
-        d[j] = d[last] * (s * s) + d[j] * (c * c), d[last] = smaller;
-        index k = --back;  // among those that are out it takes its place by value
-        for (; k + 1 < n && d[last] < d[columns[k + 1]]; ++k) columns[k] = columns[k + 1];
-        columns[k] = last;
+    if (waiting >= 0) {
+      const double length = lapy2(z[j], z[waiting]), c = z[j] / length, s = -z[waiting] / length;
+      if (std::fabs((d[j] - d[waiting]) * c * s) <= tolerance) {
+        z[j] = length;
+        z[waiting] = 0;
+        turn(waiting, j, c, s);
+        const double smaller = d[waiting] * (c * c) + d[j] * (s * s);
+        d[j] = d[waiting] * (s * s) + d[j] * (c * c);
+        d[waiting] = smaller;
+        index k = --back;  // the rotation may have brought it below values that went out before
+        for (; k + 1 < n && d[waiting] < d[columns[k + 1]]; ++k) columns[k] = columns[k + 1];
+        columns[k] = waiting;
       } else {
-        keep(last);
+        keep(waiting);
       }
     }
-    last = j;
+    waiting = j;
   }
-  if (last >= 0) keep(last);
+  if (waiting >= 0) keep(waiting);
   for (index i = left; i < n; ++i) z[i] = d[columns[i]];
   for (index i = left; i < n; ++i) d[i] = z[i];
 }

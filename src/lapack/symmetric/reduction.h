@@ -18,15 +18,15 @@ double sytrd_work(uplo half, double n);
 template <class T>
 void ormtr(side at, uplo half, op trans, index m, index n, matrix<const T> a, const T* tau, matrix<T> c, work<T> w);
 
-// The same through a band with `width` elements on either side of the diagonal, 0 < width < n - 1. A is lost, and z
-// becomes z Q; where z is A itself, it becomes Q. work: at least (2 width + 1) n elements, and n, or without Q the
-// width, more.
+// Symmetric to band, and on to tridiagonal: the same through a band with `width` elements on either side of the
+// diagonal, 0 < width < n - 1. A is lost, and z becomes z Q; where z is A itself, it becomes Q. work: at least
+// (2 width + 1) n elements, and n, or without Q the width, more.
 template <class T>
 void sytob(uplo half, index n, index width, matrix<T> a, double* d, double* e, T* tau, matrix<T> z, work<T> w);
 template <class T>
 double sytob_work(bool with_q, double n, double width);
 
-// The second half of it: reduces a matrix in band storage that has width - 1 more rows, above an upper band and below a
+// Band to tridiagonal, the second half of it. The band storage has width - 1 more rows, above an upper band and below a
 // lower one. work: at least n elements, or without Q the width.
 template <class T>
 void sbtot(uplo half, index n, index width, matrix<T> band, double* d, double* e, matrix<T> z, work<T> w);

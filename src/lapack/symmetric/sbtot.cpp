@@ -67,9 +67,9 @@ double reflect(index n, double& alpha, double* x, index inc) {
   return tau;
 }
 
-// The reflectors that reduced `width` neighbouring columns, to be applied to Z together: those that changed rows from p
-// on have tau[p] and stand in column p % width from row p on. From the last group to the first, each comes after all
-// that it overlaps and that were there before it.
+// The reflectors that reduced `width` neighbouring columns, for Z to take all at once (sbapq: band, apply Q): those
+// that changed rows from p on have tau[p] and stand in column p % width from row p on. From the last group to the
+// first, each comes after all that it overlaps and that were there before it.
 template <class T>
 struct kept_reflectors {
   const index rows, width;  // of Z; rows of the store, too
@@ -111,22 +111,22 @@ template <class T>
 void kept_reflectors<T>::apply_group(index p, index columns, matrix<T> z, T* buffer) const {
   const index span = at_most(columns - p, 2 * width - 1), count = at_most(columns - p, width), below = span - count;
   const matrix<T> w{buffer, 2 * width}, product{buffer + 2 * width * width, width};
-  const matrix<T> whole{buffer + 3 * width * width, 2 * width}, own = v.block(p, 0);  // V with its zeros, and without
+  const matrix<T> kept_v = v.block(p, 0), whole_v{buffer + 3 * width * width, 2 * width};  // without zeros and with
   std::fill_n(buffer, 5 * width * width, T(0));
   for (index j = 0; j < count && columns - p - j >= shortest<T>; ++j) {
     const reflector<T> h = at(p, j, columns);
     T *const column = w.column(j), *const low = column + count, *const sums = y + p;
     axpy(h.size, -h.tau, h.v, 1, column + j, 1);
-    copy(h.size, h.v, 1, &whole(j, j), 1);
+    copy(h.size, h.v, 1, &whole_v(j, j), 1);
     if (j == 0) continue;
     // Of the j columns before, the first ends above `low`, the next ones reach one row further each, the others to the
     // end.
     const index order = at_most(j - 1, below), rest = j - 1 - order;
     std::fill_n(sums, j, T(0));
     copy(order, low, 1, sums + 1, 1);
-    trmv(uplo::upper, op::trans, diag::non_unit, order, own.block(count, 1), sums + 1, 1);
-    gemv(op::trans, below, rest, T(1), own.block(count, 1 + order), low, 1, T(0), sums + 1 + order, 1);
-    gemv(op::trans, count - j, j, T(1), own.block(j, 0), column + j, 1, T(1), sums, 1);
+    trmv(uplo::upper, op::trans, diag::non_unit, order, kept_v.block(count, 1), sums + 1, 1);
+    gemv(op::trans, below, rest, T(1), kept_v.block(count, 1 + order), low, 1, T(0), sums + 1 + order, 1);
+    gemv(op::trans, count - j, j, T(1), kept_v.block(j, 0), column + j, 1, T(1), sums, 1);
 
     gemv(op::none, count, j, T(1), w, sums, 1, T(1), column, 1);
     gemv(op::none, below, rest, T(1), w.block(count, 1 + order), sums + 1 + order, 1, T(1), low, 1);
@@ -136,7 +136,7 @@ void kept_reflectors<T>::apply_group(index p, index columns, matrix<T> z, T* buf
   for (index i = (rows - 1) / width * width; i >= 0; i -= width) {
     const index height = at_most(width, rows - i);
     gemm(op::none, op::none, height, count, span, T(1), z.block(i, 0), w, T(0), product);
-    gemm(op::none, op::trans, height, span, count, T(1), product, whole, T(1), z.block(i, 0));
+    gemm(op::none, op::trans, height, span, count, T(1), product, whole_v, T(1), z.block(i, 0));
   }
 }
 
@@ -146,6 +146,7 @@ template <class T>
 void sbtot(uplo half, index n, index width, matrix<T> band, double* d, double* e, matrix<T> z, work<T> w) {
   if (n == 0) return;
   const bool upper = half == uplo::upper, kept = z && w.size >= (width + 2) * n;
+  // Above the diagonal of an upper band stand the `width` rows of the band and the width - 1 spare ones.
   const matrix<T> a{band.data + (upper ? at_least(0, 2 * width - 1) : 0), band.ld - 1};
   const index along = upper ? a.ld : 1, columns = width < shortest<T> ? 0 : n - shortest<T>;
   const kept_reflectors<T> store{n, width, w.data};

@@ -10,16 +10,17 @@
 namespace ruv {
 namespace {
 
-// Beside a NaN only a 0 splits the matrix: else the other values would be finite, but those of another matrix.
+// Like tridiagonal::negligible, but rounded in another order: frozen. Beside a NaN only a 0 splits the matrix: else the
+// other values would be finite, but those of another matrix.
 bool splits(double e, double above, double below) {
   return e == 0 || std::fabs(e) <= rounding * std::sqrt(std::fabs(above)) * std::sqrt(std::fabs(below));
 }
 
-// The vectors of a block that does not split; z is 1 before.
-range own_vectors(index n, double* d, double* e, matrix<double> z, double* work, int* integers) {
+// The vectors of a block that does not split, in place of the identity.
+range vectors_of_block(index n, double* d, double* e, matrix<double> z, double* work, int* integers) {
   int *const by_value = integers, *const rest = integers + n;
   const range failed = conquer(
-      {0, n}, leaf_order, d, e, by_value,
+      n, leaf_order, d, e, by_value,
       [=](range r) { return steqr(r.count, d + r.first, e + r.first, z.block(r.first, r.first), work) == 0; },
       [=](range r, index half, double rho) {
         return laed1(r.count, half, d + r.first, z.block(r.first, r.first), by_value + r.first, rho, work, rest);
@@ -27,7 +28,7 @@ range own_vectors(index n, double* d, double* e, matrix<double> z, double* work,
   if (failed.count > 0) return failed;
   const matrix<double> sorted{work + n, n};
   put_in_order<double>(n, n, by_value, d, z, sorted, work);
-  for (index i = 0; i < n; ++i) copy(n, sorted.column(i), 1, z.column(i), 1);
+  lacpy(part::full, n, n, sorted, z);
   return failed;
 }
 
@@ -36,7 +37,7 @@ range own_vectors(index n, double* d, double* e, matrix<double> z, double* work,
 template <class T>
 int stedc(index n, double* d, double* e, matrix<T> z, matrix<T> spare, double* work, int* integers) {
   if (!z) return sterf(n, d, e);
-  const bool alone = !spare;  // z becomes Z, else z Z
+  const bool alone = !spare;  // z becomes Z, and not z Z
   if constexpr (is_complex<T>)
     if (alone && n > leaf_order) {
       const matrix<double> real_z{work, n};
@@ -57,9 +58,12 @@ int stedc(index n, double* d, double* e, matrix<T> z, matrix<T> spare, double* w
     const double norm = scaled ? lanst(rows, dp, ep) : 1;
     const range failed = [&] {
       if (std::isnan(norm)) return range{0, rows};
-      if (scaled) lascl(norm, 1, rows, dp), lascl(norm, 1, rows - 1, ep);
+      if (scaled) {
+        lascl(norm, 1, rows, dp);
+        lascl(norm, 1, rows - 1, ep);
+      }
       if constexpr (!is_complex<T>)
-        if (alone) return own_vectors(rows, dp, ep, z.block(first, first), work, integers);
+        if (alone) return vectors_of_block(rows, dp, ep, z.block(first, first), work, integers);
       return laed0(n, rows, dp, ep, z.block(0, first), spare, work, integers);
     }();
     if (failed.count > 0)

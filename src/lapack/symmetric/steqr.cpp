@@ -8,8 +8,8 @@
 namespace ruv {
 namespace {
 
-// One step from row `last` back to row `first`. The rotations, if they are wanted, go where the elements are that they
-// belong to.
+// One step from row `last` back to row `first`. The rotations, if they are wanted, go to the places that the elements
+// of e have which they remove.
 void sweep(const tridiagonal::block& b, index first, index last, double* cosines, double* sines) {
   // `pivot` begins as d(last) less the shift: the eigenvalue of the first two rows that lies nearer to d(first).
   const double half = (b.d(first + 1) - b.d(first)) / (2 * b.e(first)), length = lapy2(half, 1);
@@ -18,40 +18,43 @@ void sweep(const tridiagonal::block& b, index first, index last, double* cosines
   for (index i = last - 1; i >= first; --i) {
     const double bulge = s * b.e(i), rest = c * b.e(i);
     const auto turn = lartg(pivot, bulge);
-    c = turn.c, s = turn.s;
+    c = turn.c;
+    s = turn.s;
     if (i + 1 < last) b.e(i + 1) = turn.r;
     const double before = b.d(i + 1) - taken, r = (b.d(i) - before) * s + 2 * c * rest;
     taken = s * r;
     b.d(i + 1) = before + taken;
     pivot = c * r - rest;
-    if (cosines) cosines[b.place(i)] = c, sines[b.place(i)] = b.step > 0 ? -s : s;
+    if (cosines) {
+      cosines[b.place(i)] = c;
+      sines[b.place(i)] = b.step > 0 ? -s : s;
+    }
   }
   b.d(first) -= taken;
   b.e(first) = pivot;
 }
 
-constexpr index sweeps_together(index n) { return n < 1000 ? 32 : n <= 1500 ? 48 : n <= 7500 ? 80 : 160; }
-
-// The rotations of several sweeps over one block, which are applied to the vectors together: each has a column of
-// cosines and one of sines, with identities where it reaches less far than others. Short vectors gain nothing by it,
-// and without a buffer it cannot be: then a sweep is applied at once. All but the last see a complex Z as a real matrix
-// with twice the rows.
+// The rotations of several sweeps over one block, which turn the columns of Z all at once: each sweep has a column of
+// cosines and one of sines, with identities where it reaches less far than others. Short columns gain nothing by it,
+// and without a buffer it cannot be: there each sweep turns them by itself. A complex Z counts as a real matrix with
+// twice the rows, except for long columns without a buffer: frozen.
 template <class T>
-struct gathered_sweeps {
+struct sweeps_over_columns {
   static constexpr index parts = is_complex<T> ? 2 : 1;  // which are turned alike
 
   const index n;
   const matrix<T> z;
   const bool forward;
   double *const buffer, *const work;
-  const index most = sweeps_together(n);
+  const index most = most_sweeps(n);
   const matrix<double> rotations{buffer ? buffer : work, n - 1};
   index count = 0, first = n, last = 0;
 
+  static constexpr index most_sweeps(index n) { return n < 1000 ? 32 : n <= 1500 ? 48 : n <= 7500 ? 80 : 160; }
   static bool is_short(index n) { return parts * n <= short_line; }
   matrix<double> real_columns(index from) const { return {reinterpret_cast<double*>(z.column(from)), parts * z.ld}; }
   static index buffer_size(index n) {
-    const index most = sweeps_together(n);
+    const index most = most_sweeps(n);
     return !is_short(n) ? most * (2 * (n - 1) + parts * n + 4 * most) : 0;
   }
 
@@ -67,14 +70,17 @@ struct gathered_sweeps {
     if (is_short(n)) return apply_at_once(real_columns(from), parts * n);
     if (!buffer) return apply_at_once(z.block(0, from), n);
     cover_same_lines(rotations, count, first, last, from, to);
-    first = at_most(first, from), last = at_least(last, to);
+    first = at_most(first, from);
+    last = at_least(last, to);
     if (++count == most) apply();
   }
   void apply() {
     if (count > 0)
       lasr_sweeps(side::right, forward, parts * n, last - first + 1, count, rotations.block(first, 0),
                   real_columns(first), rotations.column(2 * most));
-    count = 0, first = n, last = 0;
+    count = 0;
+    first = n;
+    last = 0;
   }
 };
 
@@ -89,13 +95,13 @@ RUV_INSTANTIATE(sort_pairs)
 template <class T>
 int steqr(index n, double* d, double* e, matrix<T> z, double* work) {
   if (n <= 1) return 0;
-  const workspace<double> buffer(z ? gathered_sweeps<T>::buffer_size(n) : 0);
+  const workspace<double> buffer(z ? sweeps_over_columns<T>::buffer_size(n) : 0);
   // A 0 splits beside a NaN, too.
   const auto splits = [](double x, double above, double below) {
     return x == 0 || tridiagonal::negligible(x, above, below);
   };
   const auto solve = [&](tridiagonal::block b, double norm, index& sweeps, index most) {
-    gathered_sweeps<T> turns{n, z, b.step < 0, buffer, work};
+    sweeps_over_columns<T> turns{n, z, b.step < 0, buffer, work};
     // Products in a sweep underflow where the norm is large: such elements would never become smaller.
     const double tiny = safe_minimum * std::max(1.0, norm);
     for (index first = 0; first <= b.last;) {
@@ -108,8 +114,10 @@ int steqr(index n, double* d, double* e, matrix<T> z, double* work) {
         turns.apply();
         const index k = b.place(first);
         const auto [values, c, s] = laev2(d[k], e[k], d[k + 1]);
-        if (z) lasr(side::right, b.step < 0, n, 2, &c, &s, z.block(0, k));
-        d[k] = values.larger, d[k + 1] = values.smaller, e[k] = 0;
+        if (z) rot(n, z.column(k), 1, z.column(k + 1), 1, c, s);
+        d[k] = values.larger;
+        d[k + 1] = values.smaller;
+        e[k] = 0;
         first += 2;
       } else {
         if (sweeps == most) break;

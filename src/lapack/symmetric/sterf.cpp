@@ -15,7 +15,8 @@ void sweep(const tridiagonal::block& b, index first, index last) {
   for (index i = last - 1; i >= first; --i) {
     const double square = b.e(i), r = p + square, before = c, last_gamma = gamma, alpha = b.d(i);
     if (i + 1 < last) b.e(i + 1) = s * r;
-    c = p / r, s = square / r;
+    c = p / r;
+    s = square / r;
     gamma = c * (alpha - shift) - s * last_gamma;
     b.d(i + 1) = last_gamma + (alpha - gamma);
     // Subnormal numbers have lost digits, which a division by a small c would bring to light.
@@ -41,7 +42,9 @@ int sterf(index n, double* d, double* e) {
             ++first;
           } else if (last == first + 1) {
             const auto [larger, smaller] = lae2(b.d(first), std::sqrt(b.e(first)), b.d(last));
-            b.d(first) = larger, b.d(last) = smaller, b.e(first) = 0;
+            b.d(first) = larger;
+            b.d(last) = smaller;
+            b.e(first) = 0;
             first += 2;
           } else {
             if (sweeps == most) return;

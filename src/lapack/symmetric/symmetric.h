@@ -1,8 +1,8 @@
 // Eigenvalues and vectors of real symmetric tridiagonal matrices: d is the diagonal, e what stands beside it and is
 // lost.
 //
-// The answer is 0, or tells that the iteration did not end: how many elements of e are left, or from `stedc` which part
-// of the matrix it was, rows i to j (from 1) as i (n + 1) + j.
+// The answer is 0, or tells that the iteration did not end: how many elements of e are left, or from `stedc` with
+// vectors beyond order 25 which part of the matrix it was, rows i to j (from 1) as i (n + 1) + j.
 #pragma once
 
 #include "lapack/orthogonal/orthogonal.h"
@@ -26,8 +26,9 @@ constexpr double stedc_work(bool with_spare, double n) {
   return 1 + (with_spare ? 5 : 4) * n + matrices * n * n;
 }
 
-// Its inner part, for a matrix that does not split: multiplies the rows of q, which may be none, by the vectors.
-// Returns the rows of a block that failed, or none. No public caller: none has a matrix to multiply.
+// Its inner part, for a matrix that does not split and whose largest element is 1: multiplies the rows of q, which may
+// be none, by the vectors. Returns the rows of a block that failed, or none. No public caller: none has a matrix to
+// multiply.
 template <class T>
 range laed0(index rows, index n, double* d, double* e, matrix<T> q, matrix<T> spare, double* work, int* integers);
 
@@ -35,6 +36,10 @@ range laed0(index rows, index n, double* d, double* e, matrix<T> q, matrix<T> sp
 // are wanted; otherwise the triangle is lost. The answer is that of sterf or stedc.
 template <class T>
 int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> space, double* real_work, int* integers);
+// Its steps for n > 1, through a band with `width` elements on either side of the diagonal, or for 0 directly.
+template <class T>
+int heevd_through_band(index width, bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> space,
+                       double* real_work, int* integers);
 // Lengths of its arrays: the least, what is best before anything is known of the triangle, and after the work is done.
 struct heevd_work {
   double least, best, best_after, real, integers;

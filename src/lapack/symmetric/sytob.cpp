@@ -13,11 +13,12 @@
 namespace ruv {
 namespace {
 
-// V and V T of a panel, with all their ones and zeros, and room for Y behind as many rows as the panel has columns.
+// V and V T of a panel, with all their ones and zeros, and a third matrix for products: Y stands in it below as many
+// rows as the panel has columns.
 template <class T>
 struct panel_factors {
-  matrix<T> v, vt, room;
-  matrix<T> y(index columns) const { return room.block(columns, 0); }
+  matrix<T> v, vt, products;
+  matrix<T> y(index columns) const { return products.block(columns, 0); }
 };
 
 // Writes a reflector out from the column that stores it: above its 1 in the upper triangle, below it in the lower one.
@@ -46,7 +47,8 @@ void ql_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
       gemv(adjoint<T>, unit + 1, n, T(1), a, v, 1, T(0), products, 1);
     }
     gerc(unit + 1, j, -conj(tau[j]), v, 1, products, 1, a);
-    corner = beta, products[j] = tau[j];
+    corner = beta;
+    products[j] = tau[j];
     scal(n - j - 1, -tau[j], products + j + 1, 1);
     trmv(uplo::lower, op::none, diag::non_unit, n - j - 1, t.block(j + 1, j + 1), products + j + 1, 1);
   }
@@ -64,26 +66,27 @@ void factor_at_once(bool upper, index m, index n, matrix<T> a, T* tau, const pan
 template <class T>
 void factor_by_columns(bool upper, index m, index n, matrix<T> a, T* tau, const panel_factors<T>& f) {
   for (index done = 0; done < n; ++done) {
-    const index c = upper ? n - 1 - done : done, others = upper ? c + 1 : 0, rows = m - done;
+    const index c = upper ? n - 1 - done : done, from = upper ? c + 1 : 0, rows = m - done;
     const index zeros = upper ? at_least(0, rows) : 0;  // v has `done` of them from here on, where products may wait
-    const matrix<T> v = f.v.block(0, others), vt = f.vt.block(0, others);
-    T *const column = a.column(c), *const own = f.v.column(c), *const own_t = f.vt.column(c);
+    const matrix<T> v = f.v.block(0, from), vt = f.vt.block(0, from);  // of the `done` columns
+    T *const column = a.column(c), *const new_v = f.v.column(c), *const new_vt = f.vt.column(c);
     if (done > 0) {
-      gemv(adjoint<T>, m, done, T(1), vt, column, 1, T(0), own_t + zeros, 1);
-      gemv(op::none, m, done, T(-1), v, own_t + zeros, 1, T(1), column, 1);
+      gemv(adjoint<T>, m, done, T(1), vt, column, 1, T(0), new_vt + zeros, 1);
+      gemv(op::none, m, done, T(-1), v, new_vt + zeros, 1, T(1), column, 1);
     }
     if (rows <= 0) {
-      std::fill_n(own, m, T(0)), std::fill_n(own_t, m, T(0));
+      std::fill_n(new_v, m, T(0));
+      std::fill_n(new_vt, m, T(0));
       continue;
     }
     const index unit = upper ? rows - 1 : done, first = upper ? 0 : done;
     tau[c] = larfg(rows, column[unit], column + (upper ? 0 : at_most(done + 1, m - 1)), 1);
-    write_out(upper, m, unit, column, own);
-    for (index i = 0; i < m; ++i) own_t[i] = mul(tau[c], own[i]);
+    write_out(upper, m, unit, column, new_v);
+    for (index i = 0; i < m; ++i) new_vt[i] = mul(tau[c], new_v[i]);
     if (done == 0) continue;
-    gemv(adjoint<T>, rows, done, T(1), v.block(first, 0), own_t + first, 1, T(0), own + zeros, 1);
-    gemv(op::none, m, done, T(-1), vt, own + zeros, 1, T(1), own_t, 1);
-    std::fill_n(own + zeros, done, T(0));
+    gemv(adjoint<T>, rows, done, T(1), v.block(first, 0), new_vt + first, 1, T(0), new_v + zeros, 1);
+    gemv(op::none, m, done, T(-1), vt, new_v + zeros, 1, T(1), new_vt, 1);
+    std::fill_n(new_v + zeros, done, T(0));
   }
 }
 
@@ -92,12 +95,13 @@ template <class T>
 void update_rest(uplo half, index m, index n, const panel_factors<T>& f, matrix<T> rest) {
   const matrix<T> y = f.y(n);
   hemm(side::left, half, m, n, T(1), rest, f.vt, T(0), y);
-  gemm(adjoint<T>, op::none, n, n, m, T(1), f.vt, y, T(0), f.room);
-  gemm(op::none, op::none, m, n, n, T(-0.5), f.v, f.room, T(1), y);
+  gemm(adjoint<T>, op::none, n, n, m, T(1), f.vt, y, T(0), f.products);
+  gemm(op::none, op::none, m, n, n, T(-0.5), f.v, f.products, T(1), y);
   her2k(half, op::none, m, n, T(-1), f.v, y, 1.0, rest);
 }
 
-// Clears what lies outside the band. A narrow panel leaves some columns between itself and the rest.
+// Clears what lies outside the band. Between a panel that is narrower than the band and the rest S stand columns that
+// change from one side only.
 template <class T>
 void reduce_to_band(uplo half, index n, index width, matrix<T> a, T* tau, matrix<T> z, work<T> w) {
   const bool upper = half == uplo::upper;
@@ -119,8 +123,8 @@ void reduce_to_band(uplo half, index n, index width, matrix<T> a, T* tau, matrix
     }
     update_rest(half, m, nb, f, a.block(first, first));
     if (z) {
-      gemm(op::none, op::none, n, nb, m, T(1), z.block(0, first), f.vt, T(0), f.room);
-      gemm(op::none, adjoint<T>, n, m, nb, T(-1), f.room, f.v, T(1), z.block(0, first));
+      gemm(op::none, op::none, n, nb, m, T(1), z.block(0, first), f.vt, T(0), f.products);
+      gemm(op::none, adjoint<T>, n, m, nb, T(-1), f.products, f.v, T(1), z.block(0, first));
     }
   }
 }

@@ -44,10 +44,9 @@ void complete(index n, T tau, const T* v, T* w) {
   axpy(n, minus_half(tau, dotc(n, w, 1, v, 1)), v, 1, w, 1);
 }
 
-// Column by column; tau serves as w.
+// All n > 0 columns, one by one; tau serves as w.
 template <class T>
 void sytd2(uplo half, index n, matrix<T> a, double* d, double* e, T* tau) {
-  if (n <= 0) return;
   const bool upper = half == uplo::upper;
   make_real(upper ? a(n - 1, n - 1) : a(0, 0));
   for (index step = 0; step < n - 1; ++step) {
@@ -80,7 +79,7 @@ void subtract_times_row(range rows, index k, matrix<const T> a, T* x, index ldx,
   conjugate(k, x, ldx);
 }
 
-// Reduces nb columns of the n, and gives W for the update A - V W^H - W V^H of the others.
+// Reduces nb < n columns, and gives W for the update A - V W^H - W V^H of the others.
 template <class T>
 void latrd(uplo half, index n, index nb, matrix<T> a, double* e, T* tau, matrix<T> w) {
   const bool upper = half == uplo::upper;
@@ -96,17 +95,16 @@ void latrd(uplo half, index n, index nb, matrix<T> a, double* e, T* tau, matrix<
       make_real(a(i, i));
     }
     const range rest = s.rest();
-    if (rest.count == 0) continue;
     const T t = tau[s.off()] = reflect(s, a, e);
     const T* const v = &a(rest.first, i);
-    T *const wi = &w(rest.first, iw), *const between = &w(done, iw);
+    T *const wi = &w(rest.first, iw), *const products = &w(done, iw);  // in rows that w does not reach
     hemv_lapack(half, rest.count, rest.count, T(1), matrix<const T>(a.block(rest.first, rest.first)), v, T(0), wi);
     if (step > 0)
       for (const bool first : {true, false}) {
         const matrix<const T> left = (first ? va : vw).block(rest.first, 0);
         const matrix<const T> right = (first ? vw : va).block(rest.first, 0);
-        gemv(adjoint<T>, rest.count, step, T(1), right, v, 1, T(0), between, 1);
-        gemv(op::none, rest.count, step, T(-1), left, between, 1, T(1), wi, 1);
+        gemv(adjoint<T>, rest.count, step, T(1), right, v, 1, T(0), products, 1);
+        gemv(op::none, rest.count, step, T(-1), left, products, 1, T(1), wi, 1);
       }
     scal(rest.count, t, wi, 1);
     complete(rest.count, t, v, wi);
