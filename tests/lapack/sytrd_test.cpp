@@ -100,7 +100,8 @@ TYPED_TEST(tridiagonal_form, is_reached_through_a_band) {
           const auto [other_d, other_e, zq] = reduce(false, true);
           this->expect_similar(turned, zq, other_d, other_e);
           auto [d_alone, e_alone, untouched] = reduce(false, false);
-          sterf(n, d.data(), e.data()), sterf(n, d_alone.data(), e_alone.data());
+          sterf(n, d.data(), e.data());
+          sterf(n, d_alone.data(), e_alone.data());
           EXPECT_TRUE(near(d_alone, d, largest(d), 10 + 4 * n));
         }
     }

@@ -56,7 +56,7 @@ template <class T>
 int heevd_through_band(index width, bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> space,
                        double* real_work, int* integers) {
   const scaling scaled(lanhe<T>(half, n, a), 0x1p-485, 0x1p485);  // between them, squares stay in range
-  if (scaled.needed())                                            // whatever the caller left in imaginary parts
+  if (scaled.needed())  // which would mix in what the caller has left in imaginary parts
     for (index i = 0; i < n; ++i) a(i, i) = T(real_part_of(a(i, i)));
   scaled.apply(n, n, a, part_of(half));
 

@@ -16,7 +16,7 @@ struct merge : rank_one {
   const matrix<double> q;
   double* const packed = work + 3 * n;  // the columns of Q by kind without the halves that are 0
   int* const type = integers + 2 * n;
-  int* const place = integers + 3 * n;  // of the columns by kind, among those by value
+  int* const place = integers + 3 * n;  // the element of a small vector that belongs to each packed column
   index counts[kinds] = {};
 
   void take_out();
@@ -34,8 +34,8 @@ void merge::take_out() {
   copy(n - n1, &q(n1, n1), q.ld, z + n1, 1);
   std::fill_n(type, n1, upper);
   std::fill_n(type + n1, n - n1, lower);
-  const double most = prepare();
-  deflate(8 * rounding * std::max(amax(n, d), most), [&](int i, int j, double c, double s) {
+  const double largest_z = prepare();
+  deflate(8 * rounding * std::max(amax(n, d), largest_z), [&](int i, int j, double c, double s) {
     if (type[j] != type[i]) type[j] = both;
     rot(n, q.column(i), 1, q.column(j), 1, c, s);
   });
@@ -87,7 +87,7 @@ void merge::vectors(double* s) const {
 
 bool merge::solve_and_unpack() {
   if (!solve(q)) return false;
-  double* const s = packed_out();  // copied already
+  double* const s = packed_out();  // copied back already
   vectors(s);
   const auto multiply = [&](index rows, index columns, index from, const double* factor, matrix<double> to) {
     if (columns == 0) return laset(part::full, rows, left, 0.0, 0.0, to);
