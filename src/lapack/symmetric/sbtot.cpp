@@ -43,7 +43,7 @@ void from_left(index n, const reflector<T>& h, matrix<T> a, T* y) {
   gerc(h.size, n, -conj(h.tau), h.v, h.inc, y, 1, a);
 }
 
-// A := H^H A H
+// A := H^H A H. Real and complex matrices take y and v in another order, which shows in the last bits.
 template <class T>
 void from_both(uplo half, const reflector<T>& h, matrix<T> a, T* y) {
   hemv(half, h.size, T(1), a, h.v, h.inc, T(0), y, 1);
@@ -111,7 +111,8 @@ template <class T>
 void kept_reflectors<T>::apply_group(index p, index columns, matrix<T> z, T* buffer) const {
   const index span = at_most(columns - p, 2 * width - 1), count = at_most(columns - p, width), below = span - count;
   const matrix<T> w{buffer, 2 * width}, product{buffer + 2 * width * width, width};
-  const matrix<T> kept_v = v.block(p, 0), whole_v{buffer + 3 * width * width, 2 * width};  // without zeros and with
+  const matrix<T> kept_v = v.block(p, 0);                          // without its zeros
+  const matrix<T> whole_v{buffer + 3 * width * width, 2 * width};  // with them
   std::fill_n(buffer, 5 * width * width, T(0));
   for (index j = 0; j < count && columns - p - j >= shortest<T>; ++j) {
     const reflector<T> h = at(p, j, columns);
@@ -144,7 +145,6 @@ void kept_reflectors<T>::apply_group(index p, index columns, matrix<T> z, T* buf
 
 template <class T>
 void sbtot(uplo half, index n, index width, matrix<T> band, double* d, double* e, matrix<T> z, work<T> w) {
-  if (n == 0) return;
   const bool upper = half == uplo::upper, kept = z && w.size >= (width + 2) * n;
   // Above the diagonal of an upper band stand the `width` rows of the band and the width - 1 spare ones.
   const matrix<T> a{band.data + (upper ? at_least(0, 2 * width - 1) : 0), band.ld - 1};

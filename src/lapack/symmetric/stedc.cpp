@@ -47,7 +47,6 @@ int stedc(index n, double* d, double* e, matrix<T> z, matrix<T> spare, double* w
     }
   if (alone) laset(part::full, n, n, T(0), T(1), z);
   if (n <= leaf_order) return steqr(n, d, e, z, work);
-  if (lanst(n, d, e) == 0) return 0;
   for (index first = 0, end; first < n; first = end) {
     end = first + 1;
     while (end < n && !splits(e[end - 1], d[end - 1], d[end])) ++end;

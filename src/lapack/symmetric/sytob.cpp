@@ -54,6 +54,7 @@ void ql_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
   }
 }
 
+// V and V T of a panel that is taller than wide; t is as in ql_panel_t.
 template <class T>
 void factor_at_once(bool upper, index m, index n, matrix<T> a, T* tau, const panel_factors<T>& f, matrix<T> t) {
   (upper ? ql_panel_t<T> : qr_panel_t<T>)(m, n, a, tau, t);
@@ -62,7 +63,7 @@ void factor_at_once(bool upper, index m, index n, matrix<T> a, T* tau, const pan
   trmm(side::right, upper ? uplo::lower : uplo::upper, op::none, diag::non_unit, m, n, T(1), t, f.vt);
 }
 
-// The same column by column, for panels that are wide or without a buffer for T.
+// The same column by column, for any panel, and without a buffer for T.
 template <class T>
 void factor_by_columns(bool upper, index m, index n, matrix<T> a, T* tau, const panel_factors<T>& f) {
   for (index done = 0; done < n; ++done) {
@@ -80,7 +81,7 @@ void factor_by_columns(bool upper, index m, index n, matrix<T> a, T* tau, const 
       continue;
     }
     const index unit = upper ? rows - 1 : done, first = upper ? 0 : done;
-    tau[c] = larfg(rows, column[unit], column + (upper ? 0 : at_most(done + 1, m - 1)), 1);
+    tau[c] = larfg(rows, column[unit], column + (upper ? 0 : done + 1), 1);
     write_out(upper, m, unit, column, new_v);
     for (index i = 0; i < m; ++i) new_vt[i] = mul(tau[c], new_v[i]);
     if (done == 0) continue;

@@ -30,7 +30,7 @@ template <class T>
 T reflect(const column_step& s, matrix<T> a, double* e) {
   T* const column = a.column(s.i);
   const range rest = s.rest();
-  T* const x = column + (s.upper ? 0 : at_most(s.n - 1, s.i + 2));
+  T* const x = column + (s.upper ? 0 : s.i + 2);
   T alpha = column[s.pivot()];
   const T tau = larfg(rest.count, alpha, x, 1);
   e[s.off()] = real_part_of(alpha);
