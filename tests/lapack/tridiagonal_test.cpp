@@ -51,7 +51,7 @@ std::vector<tridiagonal> problems() {
     all.push_back(built(
         "values apart, coupled in the middle", n, [](index i) { return 1 + double(i); }, in_the_middle));
     all.push_back(built(
-        "one value in each half", n, [=](index i) { return i < n / 2 ? 1 : 1.5; }, in_the_middle));
+        "one value in each half", n, [=](index i) { return i < n / 2 ? 1.5 : 1; }, in_the_middle));
   }
   all.push_back({"squares that are subnormal", 3, {2, -5.0633e-162, 6.64386e-157}, {2, 2}});
   all.push_back({"products that underflow", 3, {-2 * 8.7e40, 0, -8.7e40}, {8.34e-143, -1.34e-139}});

@@ -10,8 +10,8 @@
 namespace ruv {
 namespace {
 
-// Like tridiagonal::negligible, but rounded in another order: frozen. Beside a NaN only a 0 splits the matrix: else the
-// other values would be finite, but those of another matrix.
+// Beside a NaN only a 0 splits the matrix: else the other values would be finite, but those of another matrix. What
+// follows is tridiagonal::negligible but for the order of the factors, which shows in subnormal products: frozen.
 bool splits(double e, double above, double below) {
   return e == 0 || std::fabs(e) <= rounding * std::sqrt(std::fabs(above)) * std::sqrt(std::fabs(below));
 }
