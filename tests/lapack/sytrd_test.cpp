@@ -87,7 +87,7 @@ TYPED_TEST(tridiagonal_form, is_reached_through_a_band) {
           const memory_refused from(refused ? 1 : SIZE_MAX);
           const auto reduce = [&, n = n, width = width](bool in_place, bool with_q) {
             std::vector<double> d(n), e(n - 1);
-            std::vector<T> tau(n);
+            std::vector<T> tau(n, T(7));
             dense<T> a = only(half, diagonal::real, whole), product = z;
             const guarded<T> room(size);
             const matrix<T> q = in_place ? a : product;

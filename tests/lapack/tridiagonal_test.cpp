@@ -56,6 +56,8 @@ std::vector<tridiagonal> problems() {
   all.push_back({"squares that are subnormal", 3, {2, -5.0633e-162, 6.64386e-157}, {2, 2}});
   all.push_back({"products that underflow", 3, {-2 * 8.7e40, 0, -8.7e40}, {8.34e-143, -1.34e-139}});
   all.push_back({"a subnormal cosine", 3, {0x1.8p-608, 0x1p-409, 0}, {0x1.cp169, 0x1p-396}});
+  all.push_back(
+      {"a subnormal cosine beside a normal square", 4, {-0x1.8p222, 0, 0, 0}, {0x1.1p71, 0x1.bp481, 0x1.8p-55}});
   all.push_back({"a square that is subnormal", 4, {0x1p-706, -0x1p-71, 0, -0x1p-539}, {0x1p-303, 0x1p-78, 0x1p-533}});
   return all;
 }
