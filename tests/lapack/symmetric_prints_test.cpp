@@ -1,4 +1,7 @@
 // The results of the symmetric eigenvalue problems, to the last bit: a short print for each routine.
+#include <array>
+
+#include "core/blas.h"
 #include "lapack/symmetric/reduction.h"
 #include "lapack/symmetric/symmetric.h"
 #include "support/named_prints.h"
@@ -9,7 +12,7 @@ using numbers = std::vector<double>;
 
 template <class T>
 void solve_tridiagonal(named_prints<T>& keep, random_numbers random) {
-  for (const index n : {2, 5, 16, 17, 25, 26, 60, 130, 230})
+  for (const index n : {2, 5, 16, 17, 25, 26, 51, 60, 130, 230})
     for (const bool clustered : {false, true}) {
       numbers d(n), e(n - 1), work(stedc_work<T>(false, n));
       std::vector<T> z(n * n);
@@ -18,7 +21,7 @@ void solve_tridiagonal(named_prints<T>& keep, random_numbers random) {
       random.fill(e);
       if (clustered)
         for (index i = 0; i < n; ++i) {
-          d[i] = static_cast<double>(i % 4);
+          d[i] = std::array{1, -1, 2, 0}[i % 4];
           e[at_most(i, n - 2)] *= i % 5 ? 1e-9 : 1;
         }
       numbers values = d, beside = e;
@@ -38,17 +41,20 @@ void solve_symmetric(named_prints<T>& keep, random_numbers random) {
     for (const uplo half : {uplo::upper, uplo::lower}) {
       std::vector<T> source(n * n);
       random.fill(source);
-      for (const bool vectors : {false, true}) {
-        std::vector<T> a = source;
+      const auto solve = [&](const char* name, bool vectors, index length) {
+        std::vector<T> a = source, work(length);
+        scal(n * n, n == 9 ? 1e300 : n == 30 ? 1e-300 : 1, a.data(), 1);  // two come into range first
         const heevd_work sizes = heevd_sizes<T>(vectors, half, n);
-        std::vector<T> work(sizes.best);
         numbers w(n), real_work(sizes.real);
         std::vector<int> integers(sizes.integers);
-        heevd<T>(vectors, half, n, {a.data(), n}, w.data(), {work.data(), static_cast<index>(work.size())},
-                 real_work.data(), integers.data());
-        keep(vectors ? "heevd V" : "heevd N", w);
-        if (vectors) keep("heevd V", a);
-      }
+        heevd<T>(vectors, half, n, {a.data(), n}, w.data(), {work.data(), length}, real_work.data(), integers.data());
+        keep(name, w);
+        if (vectors) keep(name, a);
+      };
+      solve("heevd V", true, heevd_sizes<T>(true, half, n).best);
+      solve("heevd N", false, heevd_sizes<T>(false, half, n).best);
+      // What is left for the tridiagonal form is as long as one column, or as five.
+      for (const index columns : {1, 5}) solve("heevd N", false, (columns + (is_complex<T> ? 1 : 2)) * n);
       const index width = n / 5 + 1, size = sytob_work<T>(true, n, width);
       if (width >= n - 1) continue;
       std::vector<T> a = source, tau(n), work(size);
@@ -66,10 +72,10 @@ TEST(prints, of_symmetric_eigenvalues) {
     solve_symmetric(keep, numbers);
   };
   expect_prints(solve,
-                "dheevd N ab54\ndheevd V 261b\ndstedc e490\ndsterf 75a0\ndsytob 4658\n"
-                "zheevd N cd40\nzheevd V 35c8\nzstedc 36b7\nzsytob 3712\n",
-                "dheevd N 45e2\ndheevd V 75a8\ndstedc 9fc9\ndsterf 75a0\ndsytob 1550\n"
-                "zheevd N 092a\nzheevd V 01a8\nzstedc efe8\nzsytob c167\n");
+                "dheevd N 47f3\ndheevd V 95e8\ndstedc 31ad\ndsterf 82b4\ndsytob 4658\n"
+                "zheevd N 934e\nzheevd V ae94\nzstedc dd94\nzsytob 3712\n",
+                "dheevd N c505\ndheevd V 43b8\ndstedc b9bc\ndsterf 82b4\ndsytob 1550\n"
+                "zheevd N bdb0\nzheevd V 49e1\nzstedc 325f\nzsytob c167\n");
 }
 
 // Here a dot product of a reflector begins where its second vector lies on a boundary.
@@ -81,7 +87,7 @@ TEST(prints, of_a_band_where_sums_are_aligned) {
                          solve_symmetric(keep, random_numbers());
                        })
                 .output,
-            "dheevd N 02be\ndheevd V 6d74\ndsytob 906a\n");
+            "dheevd N 5bc9\ndheevd V dd1f\ndsytob 906a\n");
 }
 
 }  // namespace ruv::test
