@@ -162,24 +162,28 @@ TEST(tridiagonal, no_numbers) {
         }
 }
 
-// Beside a NaN no rows are solved from one 0 in e to the next, and the answer names them.
+// Beside a NaN no rows are solved from one 0 in e to the next. The answer names them, and nobody reports a NaN as a
+// wrong argument of some step.
 TEST(tridiagonal, tells_which_rows_are_not_solved) {
   const struct {
     index n, before_zero, wrong;
     int answer;
   } cases[] = {{60, 0, 20, 1 * 61 + 60},
-               {60, 10, 20, 11 * 61 + 60},
+               {60, 10, 10, 11 * 61 + 60},
                {60, 40, 3, 1 * 61 + 40},
                {60, 40, 50, 41 * 61 + 60},
-               {20, 5, 10, 14}};  // up to order 25: how many elements of e are left
-  for (const auto& c : cases) {
-    SCOPED_TRACE(testing::Message() << "n " << c.n << ", rows before the zero " << c.before_zero << ", NaN "
-                                    << c.wrong);
-    numbers d(c.n, 1), e(c.n - 1, 1), z(c.n * c.n), work(stedc_work<double>(false, c.n));
-    std::vector<int> integers(5 * c.n);
-    d[c.wrong] = std::nan("");
-    if (c.before_zero > 0) e[c.before_zero - 1] = 0;
-    EXPECT_EQ(stedc<double>(c.n, d.data(), e.data(), {z.data(), c.n}, {}, work.data(), integers.data()), c.answer);
+               {20, 5, 5, 14}};  // up to order 25: how many elements of e are left
+  for (const auto& [n, before_zero, wrong, answer] : cases) {
+    numbers d(n, 1), e(n - 1, 1), z(n * n), work(stedc_work<double>(false, n));
+    std::vector<int> integers(5 * n);
+    d[wrong] = std::nan("");
+    if (before_zero > 0) e[before_zero - 1] = 0;
+    int info = 0;
+    const std::string text = printed([&, n = n] {
+      info = stedc<double>(n, d.data(), e.data(), {z.data(), n}, {}, work.data(), integers.data());
+    });
+    EXPECT_EQ(info, answer);
+    EXPECT_EQ(text, "");
   }
 }
 
