@@ -8,8 +8,8 @@
 namespace ruv {
 namespace {
 
-// One step from row `last` back to row `first`. The rotations, if they are wanted, go to the places that the elements
-// of e have which they remove.
+// One step from row `last` back to row `first`. A rotation, if it is wanted, goes where the element of e stands that is
+// between the two rows which it turns.
 void sweep(const tridiagonal::block& b, index first, index last, double* cosines, double* sines) {
   // `pivot` begins as d(last) less the shift: the eigenvalue of the first two rows that lies nearer to d(first).
   const double half = (b.d(first + 1) - b.d(first)) / (2 * b.e(first)), length = lapy2(half, 1);

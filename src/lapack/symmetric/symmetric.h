@@ -27,8 +27,8 @@ constexpr double stedc_work(bool with_spare, double n) {
 }
 
 // Its inner part, for a matrix that does not split and whose largest element is 1: multiplies the rows of q, which may
-// be none, by the vectors. Returns the rows of a block that failed, or none. No public caller: none has a matrix to
-// multiply.
+// be none, by the vectors. The work arrays are those of stedc with `spare`. Returns the rows of a block that failed, or
+// none. No public caller: none has a matrix to multiply.
 template <class T>
 range laed0(index rows, index n, double* d, double* e, matrix<T> q, matrix<T> spare, double* work, int* integers);
 
@@ -48,8 +48,8 @@ template <class T>
 heevd_work heevd_sizes(bool vectors, uplo half, double n);
 
 // Joins the solved halves of a tridiagonal matrix, the first of order n1. rho is the element of e between them.
-// `by_value` lists the eigenvalues of each half from the least on, and in the end those of the whole. False if a root
-// is not found.
+// `by_value` lists the eigenvalues of each half from the least on, and in the end those of the whole. work: n (n + 4)
+// elements; integers: 4 n. False if a root is not found.
 bool laed1(index n, index n1, double* d, matrix<double> q, int* by_value, double rho, double* work, int* integers);
 
 // Root i of 1/rho + sum of z_j^2 / (d_j - x) = 0, for ascending d, and the distances d_j - x. For n = 2 the vector of
