@@ -184,6 +184,21 @@ TEST(singular_values, of_a_modulus_beyond_the_range) {
   }
 }
 
+// A single column may have any leading dimension: no sum with it may overflow, not even in 32 bits.
+TEST(singular_values, of_one_column_with_a_large_leading_dimension) {
+  const int m = 3, n = 1, size = static_cast<int>(gesdd_work<double>(svd_job::overwrite, m, n).least);
+  for (const int lda : {0x7ffffffb, 0x7fffffff}) {
+    double a[] = {3, 0, 4}, s = 0, vt = 0;
+    const guarded<double> work(size);
+    int iwork[8], info = 99;
+    dgesdd("O", &m, &n, a, &lda, &s, nullptr, &n, &vt, &n, work, &size, iwork, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_NEAR(s, 5, 1e-15);
+    EXPECT_NEAR(vt * a[0], 0.6, 1e-15);
+    EXPECT_NEAR(vt * a[2], 0.8, 1e-15);
+  }
+}
+
 // Values that a merge takes out late stand between others that it took out before.
 dense<double> taken_out_in_no_order(index n) {
   return dense(n, n, [](index i, index j) {
@@ -276,7 +291,7 @@ TEST_F(least_squares_problems, leave_out_values_up_to_the_limit) {
     const auto a = dense(n, n, [](index i, index j) { return i == j && i % 3 != 0 ? i % 5 - 2.5 : 0; });
     const dense<double> b = random(n, 2);
     const auto x = dense(n, 2, [&](index i, index j) { return a(i, i) == 0 ? 0 : b(i, j) / a(i, i); });
-    for (const double rcond : {-1, 0, 1, 7}) {  // all stand for the rounding error
+    for (const double rcond : {-1.0, 0.0, 1.0, 7.0, nan_value}) {  // all stand for the rounding error
       const solution got = solve(a, b, rcond, room::best);
       EXPECT_EQ(got.rank, n - (n + 2) / 3);
       EXPECT_EQ(got.s[n - 1], n > 25 ? 2.5 * rounding : 0);  // divide and conquer has no zeros

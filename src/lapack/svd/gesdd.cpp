@@ -152,7 +152,7 @@ struct decomposition {
     constexpr bool is_real = !is_complex<T>;
     const index square = order * order, lines = is_real && tall ? a.ld : length;
     index chunk = lines;
-    if (size < lines * order + square + 3 * order + solver_work<T>(job, order))
+    if (size < 1.0 * lines * order + square + 3 * order + solver_work<T>(job, order))  // an index might overflow
       chunk = (size - square - (is_real && !tall ? 0 : 3 * order + solver_work<T>(job, order))) / order;
     const bool small_first = !is_real || !tall;
     matrix<T> small{};
