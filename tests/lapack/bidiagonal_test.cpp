@@ -56,7 +56,7 @@ TEST(bidiagonal, vectors_in_factored_form) {
       const dense<double> whole = b.whole(half, n, n);
       factored_room room(n);
       int* const exchanged = room.integers.data();
-      ASSERT_EQ(bidiagonal::bdsdc(half, n, b.d.data(), b.e.data(), room.reals.data(), exchanged, room.work.data(),
+      ASSERT_EQ(bdsdc_factored(half, n, b.d.data(), b.e.data(), room.reals.data(), exchanged, room.work.data(),
                                   room.iwork.data()),
                 0);
       EXPECT_TRUE(std::is_sorted(b.d.rbegin(), b.d.rend()) && b.d[n - 1] >= 0);
@@ -72,9 +72,9 @@ TEST(bidiagonal, vectors_in_factored_form) {
           if (size <= leaf_order)
             q = dense(size, size, [&](index i, index j) { return left ? own.u(i, j) : own.vt(j, i); });
           else if (left)
-            apply_left(own, size, size, one, q, room.work.data());
+            lalsa_left(own, size, size, one, q, room.work.data());
           else
-            apply_right(own, size, size, one, q, room.work.data());
+            lalsa_right(own, size, size, one, q, room.work.data());
           for (index i = 0; i < size; ++i)
             for (index j = 0; j < size; ++j)
               (left ? u : vt)(start + i, start + j) = left && size <= leaf_order ? q(i, j) : q(j, i);
@@ -108,7 +108,7 @@ TEST(bidiagonal, vectors_in_factored_form) {
 TEST(bidiagonal, one_row_in_factored_form) {
   double d = -3, e = 0;
   factored_room room(2);
-  EXPECT_EQ(bidiagonal::bdsdc(uplo::upper, 1, &d, &e, room.reals.data(), room.integers.data(), nullptr, nullptr), 0);
+  EXPECT_EQ(bdsdc_factored(uplo::upper, 1, &d, &e, room.reals.data(), room.integers.data(), nullptr, nullptr), 0);
   EXPECT_TRUE(d == 3 && room.reals[0] == -1 && room.reals[leaf_order] == 1);
 }
 

@@ -36,17 +36,20 @@ int solve_blocks(index n, double* d, double* e, Solve solve, Set set) {
   return info;
 }
 
-// In descending order; tells what each value was exchanged with on the way.
+// In descending order; tells what each value was exchanged with on the way, the first one first.
 void sort(index n, double* d, int* exchanged) {
   std::iota(exchanged, exchanged + n, 0);
-  lasrt(sequence::descending, n, d, [=](index i, index j) { exchanged[i] = exchanged[j]; });
+  lasrt(sequence::descending, n, d, [=](index i, index j) { exchanged[i] = static_cast<int>(j); });
 }
 
 }  // namespace
 
 int bdsdc(uplo half, index n, double* d, double* e, matrix<double> u, matrix<double> vt, double* work, int* iwork) {
   const bool vectors(u);
-  const auto set = [=](index i, double sign) { u(i, i) = sign, vt(i, i) = 1; };
+  const auto set = [=](index i, double sign) {
+    u(i, i) = sign;
+    vt(i, i) = 1;
+  };
   if (n == 0) return 0;
   if (n == 1) {
     if (vectors) set(0, with_sign(1, d[0]));
@@ -85,17 +88,19 @@ int bdsdc(uplo half, index n, double* d, double* e, matrix<double> u, matrix<dou
   return info;
 }
 
-int bidiagonal::bdsdc(uplo half, index n, double* d, double* e, double* numbers, int* integers, double* work,
-                      int* iwork) {
+int bidiagonal::bdsdc_factored(uplo half, index n, double* d, double* e, double* numbers, int* integers, double* work,
+                               int* iwork) {
   if (n == 0) return 0;
   if (n == 1) {
-    numbers[0] = with_sign(1, d[0]), numbers[leaf_order] = 1;
+    numbers[0] = with_sign(1, d[0]);
+    numbers[leaf_order] = 1;
     d[0] = std::fabs(d[0]);
     return 0;
   }
   ruv::work<double> w{numbers, all};
   ruv::work<int> iw{integers, all};
-  copy(n, d, 1, w.take(n), 1), copy(n - 1, e, 1, w.take(n), 1);
+  copy(n, d, 1, w.take(n), 1);
+  copy(n - 1, e, 1, w.take(n), 1);
   if (half == uplo::lower) {
     double *const cosines = w.take(n), *const sines = w.take(n);
     lower_to_upper(n, d, e, cosines, sines);
@@ -106,7 +111,10 @@ int bidiagonal::bdsdc(uplo half, index n, double* d, double* e, double* numbers,
   const auto solve = [&](index first, index rows) {
     return lasda(rows, false, d + first, e + first, factors.from(first), work, iwork);
   };
-  const auto set = [&](index i, double sign) { factors.u(i, 0) = sign, factors.vt(i, 0) = 1; };
+  const auto set = [&](index i, double sign) {
+    factors.u(i, 0) = sign;
+    factors.vt(i, 0) = 1;
+  };
   int info = 0;
   if (n <= leaf_order)
     info = solve(0, n);

@@ -43,7 +43,7 @@ bool remove_element(active_block b, double& smallest) {
   return false;
 }
 
-// One sweep. store(i, first, second) gets the two rotations of lines i and i + 1.
+// One sweep. store(i, first, second) gets the two rotations of lines i and i + 1: of columns, then of rows.
 template <class Store>
 void sweep_shifted(active_block b, double shift, Store store) {
   const double start = b.d(0);
@@ -106,16 +106,17 @@ double choose_shift(index n, active_block b, double smallest, double largest) {
   return start > 0 && shift / start * (shift / start) < rounding ? 0 : shift;
 }
 
-// A sweep over rows first to last starts with a rotation of columns where it goes forward, and of rows where it goes
-// back.
-void sweep(active_block b, double shift, index first, index last, gathered_sweeps& sweeps) {
+// A sweep over rows first to last. One that goes back works on B^T: there the first rotations are of rows of B.
+void sweep(active_block b, double shift, index first, index last, two_sided_sweeps& sweeps) {
   const bool forward = sweeps.forward;
-  const matrix<double> one = forward ? sweeps.for_right() : sweeps.for_left(),
-                       other = forward ? sweeps.for_left() : sweeps.for_right();
-  const auto store = [&](index i, const rotation<double>& r, const rotation<double>& l) {
+  const matrix<double> firsts = forward ? sweeps.for_right() : sweeps.for_left(),
+                       seconds = forward ? sweeps.for_left() : sweeps.for_right();
+  const auto store = [&](index i, const rotation<double>& one, const rotation<double>& two) {
     const index at = forward ? first + i : last - 1 - i;
-    one(at, 0) = r.c, one(at, 1) = forward ? r.s : -r.s;
-    other(at, 0) = l.c, other(at, 1) = forward ? l.s : -l.s;
+    firsts(at, 0) = one.c;
+    firsts(at, 1) = forward ? one.s : -one.s;
+    seconds(at, 0) = two.c;
+    seconds(at, 1) = forward ? two.s : -two.s;
   };
   if (shift == 0)
     sweep_unshifted(b, store);
@@ -126,7 +127,7 @@ void sweep(active_block b, double shift, index first, index last, gathered_sweep
 // Makes B diagonal; false where that takes too long.
 bool iterate(index n, double* d, double* e, const all_vectors& all, double* work) {
   const double negligible = negligible_size(n, d, e);
-  gathered_sweeps sweeps(n, all, work);
+  two_sided_sweeps sweeps(n, all, work);
   index old_first = -1, old_last = -1;
   double steps = 0;
   index last = n - 1;
@@ -140,24 +141,27 @@ bool iterate(index n, double* d, double* e, const all_vectors& all, double* work
       --last;
       continue;
     }
-    if (first == last - 1) {
+    if (first == last - 1) {  // two rows are solved in one step
       sweeps.apply();
       const triangle_svd two = lasv2(d[first], e[first], d[last]);
-      d[first] = two.largest, e[first] = 0, d[last] = two.smallest;
+      d[first] = two.largest;
+      e[first] = 0;
+      d[last] = two.smallest;
       all.vt.rotate(first, two.right.c, two.right.s);
       all.u.rotate(first, two.left.c, two.left.s);
       all.c.rotate(first, two.left.c, two.left.s);
       last -= 2;
       continue;
     }
-    if (first > old_last || last < old_first) {
+    if (first > old_last || last < old_first) {  // another block: its larger end is the start
       sweeps.apply();
       sweeps.forward = std::fabs(d[first]) >= std::fabs(d[last]);
     }
     const active_block b(sweeps.forward, first, last, d, e);
     double smallest;
     if (remove_element(b, smallest)) continue;
-    old_first = first, old_last = last;
+    old_first = first;
+    old_last = last;
     sweep(b, choose_shift(n, b, smallest, largest), first, last, sweeps);
     steps += last - first;
     if (std::fabs(b.e(b.last - 1)) <= negligible) b.e(b.last - 1) = 0;

@@ -28,9 +28,11 @@ void solve_pair(double& q1, double e1, double& q2);
 inline void plain_step(double& d, double sum, double e, double next_q, double& new_e) {
   if (safe_minimum * next_q < sum && safe_minimum * sum < next_q) {
     const double ratio = next_q / sum;
-    new_e = e * ratio, d *= ratio;
+    new_e = e * ratio;
+    d *= ratio;
   } else {
-    new_e = next_q * (e / sum), d = next_q * (d / sum);
+    new_e = next_q * (e / sum);
+    d = next_q * (d / sum);
   }
 }
 
@@ -69,7 +71,10 @@ class block {
   void transform_without_shift();
   template <class Next>
   void end_transform(const double& d, const double& least_d, const double& least_e, Next next);
-  void count() { ++transforms, divisions += last - first + 2; }
+  void count() {
+    ++transforms;
+    divisions += last - first + 2;
+  }
 
   void choose_shift(index taken_off);
   void shift_for_same_end();

@@ -1,6 +1,6 @@
 // The shift of the next transform: a lower bound for the smallest eigenvalue, as close as what the last transform left
 // behind allows. There is a rule for each way in which its last d relate to the smallest, and for how much has been
-// taken off since.
+// taken off since (lasq4).
 #include "lapack/svd/dqds.h"
 
 namespace ruv::dqds {
@@ -56,17 +56,21 @@ void block::shift_for_same_end() {
     rule = -4;
     index k = n - 1;
     if (at_last) {
-      d = last_d, ratios = 0;
+      d = last_d;
+      ratios = 0;
     } else {
       if (new_e(k) > new_q(n)) return;
-      d = last_d1, ratios = new_e(k) / new_q(n), --k;
+      d = last_d1;
+      ratios = new_e(k) / new_q(n);
+      --k;
     }
     if (e(k) > q(k) || !add_last_ratios(k - 1, e(k) / q(k), ratios)) return;
   } else if (smallest == last_d2) {
     rule = -5;
     const double q1 = new_q(n), q2 = new_q(n - 1);
     if (new_e(n - 2) > q2 || new_e(n - 1) > q1) return;
-    d = last_d2, ratios = new_e(n - 2) / q2 * (1 + new_e(n - 1) / q1);
+    d = last_d2;
+    ratios = new_e(n - 2) / q2 * (1 + new_e(n - 1) / q1);
     if (n - first > 2 && !add_last_ratios(n - 4, e(n - 3) / q(n - 3), ratios)) return;
   } else {
     share = rule == -6 ? share + 0.333 * (1 - share) : rule == -18 ? 0.08325 : 0.25;  // -18: by -6, and too large

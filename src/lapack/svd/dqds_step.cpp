@@ -81,6 +81,7 @@ void block::end_transform(const double& d, const double& least_d, const double& 
   new_e(last) = least_e;
 }
 
+// lasq5
 void block::transform() {
   const double negligible = precision * (sum + shift);
   if (shift < 0.5 * negligible) shift = 0;
@@ -105,7 +106,7 @@ void block::transform() {
   end_transform(d, least_d, least_e, last_step);
 }
 
-// The same without shift, and safe from underflow.
+// The same without shift, and safe from underflow: lasq6.
 void block::transform_without_shift() {
   double d = q(first), least_d = d, least_e = q(first + 1);
   const auto next = [&](index k) {
@@ -127,6 +128,7 @@ void block::transform_without_shift() {
   end_transform(d, least_d, least_e, next);
 }
 
+// lasq3
 void block::step() {
   const index before = last;
   if (!reversed) take_off_converged();

@@ -49,12 +49,19 @@ struct factored_svd {
   // Takes its matrices, for n rows, from work arrays.
   factored_svd(index n, work<double>& w, work<int>& iw, bool kept = true) : kept(kept) {
     const index depths = kept ? cuts(n) : 1;
-    u = w.take(n, leaf_order), vt = w.take(n, leaf_order + 1);
-    from_pole = w.take(n, depths), from_next = w.take(n, 2 * depths), z = w.take(n, depths);
-    c = w.take(n), s = w.take(n);
-    values = w.take(n, 2 * depths), angles = w.take(n, 2 * depths);
-    roots = iw.take(n), rotations = iw.take(n);
-    lines = iw.take(n, depths), pairs = iw.take(n, 2 * depths);
+    u = w.take(n, leaf_order);
+    vt = w.take(n, leaf_order + 1);
+    from_pole = w.take(n, depths);
+    from_next = w.take(n, 2 * depths);
+    z = w.take(n, depths);
+    c = w.take(n);
+    s = w.take(n);
+    values = w.take(n, 2 * depths);
+    angles = w.take(n, 2 * depths);
+    roots = iw.take(n);
+    rotations = iw.take(n);
+    lines = iw.take(n, depths);
+    pairs = iw.take(n, 2 * depths);
   }
   // What belongs to the rows from `first` on.
   factored_svd from(index first) const {
@@ -62,7 +69,8 @@ struct factored_svd {
     for (matrix<double>* x : {&rest.u, &rest.vt, &rest.from_pole, &rest.from_next, &rest.z, &rest.values, &rest.angles})
       x->data += first;
     for (matrix<int>* x : {&rest.lines, &rest.pairs}) x->data += first;
-    rest.c += first, rest.s += first, rest.roots += first, rest.rotations += first;
+    for (double** x : {&rest.c, &rest.s}) *x += first;
+    for (int** x : {&rest.roots, &rest.rotations}) *x += first;
     return rest;
   }
   matrix<double> leaf(matrix<double> x, index first) const { return x.block(kept ? first : 0, 0); }
@@ -85,18 +93,19 @@ struct factored_svd {
 };
 
 // B = U S V^T for an upper bidiagonal matrix that may have one more column. d becomes S, unordered. Returns 0, or a
-// positive number where a block did not converge. work: 6n + 2 elements, and room for a leaf; iwork: 4n.
+// positive number where a block did not converge. work: 6n elements, 6n + 5 with one more column; iwork: 4n.
 int lasda(index n, bool one_more, double* d, double* e, const factored_svd& factors, double* work, int* iwork);
 // The same for any bidiagonal matrix, in the blocks that stand for themselves, with S descending. What it finds has n
 // rows. In `numbers`: d, e, for a lower matrix the cosines and the sines that made it upper, and the factors; in
 // `integers`: what each value was exchanged with on the way to its order, at the end whether the matrix was upper, and
 // the factors. Of a matrix of order 1 there are only the vectors, in the first columns of those of a leaf.
 // No public caller.
-int bdsdc(uplo half, index n, double* d, double* e, double* numbers, int* integers, double* work, int* iwork);
-// result = U^T b and result = V b for n by nrhs matrices; b is changed on the way. work: 2n elements.
-void apply_left(const factored_svd& factors, index n, index nrhs, matrix<double> b, matrix<double> result,
+int bdsdc_factored(uplo half, index n, double* d, double* e, double* numbers, int* integers, double* work, int* iwork);
+// lalsa from the left, result = U^T b, and from the right, result = V b, for n by nrhs matrices; b is changed on the
+// way. work: 2n elements.
+void lalsa_left(const factored_svd& factors, index n, index nrhs, matrix<double> b, matrix<double> result,
                 double* work);
-void apply_right(const factored_svd& factors, index n, index nrhs, matrix<double> b, matrix<double> result,
+void lalsa_right(const factored_svd& factors, index n, index nrhs, matrix<double> b, matrix<double> result,
                  double* work);
 
 }  // namespace ruv::bidiagonal

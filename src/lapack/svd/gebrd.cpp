@@ -159,10 +159,13 @@ void gebrd(index m, index n, matrix<T> a, double* d, double* e, T* tauq, T* taup
       const index next = i + width, rows = m - next, columns = n - next;
       const panel<T> p{m - i, n - i, all.behind(i), x, y, copy};
       for (index j = 0; j < width; ++j)
-        if (m >= n)
-          p.column(j, false), p.row(j, true);
-        else
-          p.row(j, false), p.column(j, true);
+        if (m >= n) {
+          p.column(j, false);
+          p.row(j, true);
+        } else {
+          p.row(j, false);
+          p.column(j, true);
+        }
       gemm(op::none, adjoint<T>, rows, columns, width, T(-1), a.block(next, i), y.block(width, 0), T(1),
            a.block(next, next));
       gemm(op::none, op::none, rows, columns, width, T(-1), x.block(width, 0), a.block(i, next), T(1),
@@ -185,10 +188,13 @@ void ormbr(factor which, side at, op trans, index m, index n, index k, matrix<co
   if (!whole) {  // the reflectors start one line later
     a = which == factor::q ? a.block(1, 0) : a.block(0, 1);
     k = order - 1;
-    if (at == side::left)
-      c = c.block(1, 0), --m;
-    else
-      c = c.block(0, 1), --n;
+    if (at == side::left) {
+      c = c.block(1, 0);
+      --m;
+    } else {
+      c = c.block(0, 1);
+      --n;
+    }
   }
   if (which == factor::q)
     ormqr(at, trans, m, n, k, a, tau, c, w);

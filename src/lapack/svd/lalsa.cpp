@@ -71,7 +71,7 @@ void merge_right(const merge_record& r, const cut_block& block, const sides& x, 
 
 }  // namespace
 
-void apply_left(const factored_svd& factors, index n, index nrhs, matrix<double> b, matrix<double> result,
+void lalsa_left(const factored_svd& factors, index n, index nrhs, matrix<double> b, matrix<double> result,
                 double* work) {
   const sides all{n, nrhs, result, b};
   const auto leaf = [&](index first, index rows, bool) {
@@ -87,7 +87,7 @@ void apply_left(const factored_svd& factors, index n, index nrhs, matrix<double>
   });
 }
 
-void apply_right(const factored_svd& factors, index n, index nrhs, matrix<double> b, matrix<double> result,
+void lalsa_right(const factored_svd& factors, index n, index nrhs, matrix<double> b, matrix<double> result,
                  double* work) {
   const sides all{n, nrhs, b, result};
   const auto leaf = [&](index first, index rows, bool more) {

@@ -45,14 +45,15 @@ int solve_in_blocks(index n, index nrhs, double* d, double* e, matrix<double> b,
 
   index blocks = 0;
   const int failed = visit_blocks(n, e, rounding, [&](index start, index size) {
-    starts[blocks] = static_cast<int>(start), sizes[blocks++] = static_cast<int>(size);
+    starts[blocks] = static_cast<int>(start);
+    sizes[blocks++] = static_cast<int>(size);
     const matrix<double> own = b.block(start, 0), own_bx = bx.block(start, 0);
     double *const di = d + start, *const ei = e + start;
     int info = 0;
     if (size > leaf_order) {
       const factored_svd own_factors = factors.from(start);
       info = lasda(size, false, di, ei, own_factors, free, iw.data);
-      if (info == 0) apply_left(own_factors, size, nrhs, own, own_bx, free);
+      if (info == 0) lalsa_left(own_factors, size, nrhs, own, own_bx, free);
     } else {
       if (size > 1) info = solve_small(size, nrhs, di, ei, factors.vt.block(start, 0), own, free);
       lacpy(part::full, size, nrhs, own, own_bx);
@@ -66,7 +67,7 @@ int solve_in_blocks(index n, index nrhs, double* d, double* e, matrix<double> b,
     const index start = starts[k], size = sizes[k];
     const matrix<double> own = b.block(start, 0), own_bx = bx.block(start, 0);
     if (size > leaf_order)
-      apply_right(factors.from(start), size, nrhs, own_bx, own, free);
+      lalsa_right(factors.from(start), size, nrhs, own_bx, own, free);
     else if (size > 1)
       gemm(op::trans, op::none, size, nrhs, size, 1.0, factors.vt.block(start, 0), own_bx, 0.0, own);
     else

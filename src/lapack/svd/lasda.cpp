@@ -15,7 +15,7 @@ struct columns_of_v {
   double *first, *last;
 };
 
-// Joins both halves and takes out what needs no solving. iwork: 4n elements.
+// Joins both halves and takes out what needs no solving (lasd7). iwork: 3n elements.
 void reduce(const cut_block& block, const centre_row& row, double* d, columns_of_v v, const int* by_value,
             const merge_record& r, double* work, int* iwork) {
   const index n = block.rows(), m = block.columns(), left = block.left;
@@ -30,20 +30,26 @@ void reduce(const cut_block& block, const centre_row& row, double* d, columns_of
     first[j] = i < left ? v.first[i] : 0;
     last[j] = i < left ? 0 : v.last[i];
   }
-  v.first[0] = v.first[left], v.last[0] = 0;
+  v.first[0] = v.first[left];
+  v.last[0] = 0;
 
   const double tolerance = 64 * row.tolerance(d[n - 1]);
   r.rotations = 0;
   r.roots = static_cast<int>(deflate(n, d, z, tolerance, place, [&](index i, index j, double c, double s) {
     const int k = r.rotations++;
-    r.pair(k, 1) = source[i], r.pair(k, 0) = source[j];
-    r.angle(k, 1) = c, r.angle(k, 0) = s;
+    r.pair(k, 1) = source[i];
+    r.pair(k, 0) = source[j];
+    r.angle(k, 1) = c;
+    r.angle(k, 0) = s;
     for (double* x : {first, last}) rot(1, x + i, 1, x + j, 1, c, s);
   }));
   for (index j = 1; j < n; ++j) {
     const index i = place[j];
-    r.line[j] = source[i], poles[j] = d[i], z[j] = z[i];
-    v.first[j] = first[i], v.last[j] = last[i];
+    r.line[j] = source[i];
+    poles[j] = d[i];
+    z[j] = z[i];
+    v.first[j] = first[i];
+    v.last[j] = last[i];
   }
   copy(n - r.roots, poles + r.roots, 1, d + r.roots, 1);
   poles[0] = 0;
@@ -52,7 +58,8 @@ void reduce(const cut_block& block, const centre_row& row, double* d, columns_of
   z[0] = m > n ? lapy2(z1, zm) : z1;
   const bool negligible = m > n ? z[0] <= tolerance : std::fabs(z1) <= tolerance;
   if (m > n) {
-    r.c = negligible ? 1 : z1 / z[0], r.s = negligible ? 0 : -zm / z[0];
+    r.c = negligible ? 1 : z1 / z[0];
+    r.s = negligible ? 0 : -zm / z[0];
     v.first[m - 1] = 0;
     for (double* x : {v.first, v.last}) rot(1, x + m - 1, 1, x, 1, r.c, r.s);
   }
@@ -74,10 +81,13 @@ bool solve(double* d, columns_of_v v, const merge_record& r, double* work) {
   for (index i = 0; i < k; ++i) product[i] = 1;
   for (index j = 0; j < k; ++j) {
     if (!lasd4(k, j, poles, z, size * size, d + j, difference, sum)) {
-      xerbla("DLASD4", -1, 6), xerbla("DLASD8", -1, 6);
+      xerbla("DLASD4", -1, 6);
+      xerbla("DLASD8", -1, 6);
       return false;
     }
-    r.value[j] = d[j], r.from_pole[j] = -difference[j], r.from_next[j] = -difference[j + 1];
+    r.value[j] = d[j];
+    r.from_pole[j] = -difference[j];
+    r.from_next[j] = -difference[j + 1];  // that of the last root is sum[0]; nobody reads it
     for (index i = 0; i < k; ++i) {
       product[i] = product[i] * difference[i] * sum[i];
       if (i != j) product[i] = product[i] / (poles[i] - poles[j]) / (poles[i] + poles[j]);
@@ -92,7 +102,8 @@ bool solve(double* d, columns_of_v v, const merge_record& r, double* work) {
     first[j] = dotc(k, vector, 1, v.first, 1) / r.length[j];
     last[j] = dotc(k, vector, 1, v.last, 1) / r.length[j];
   }
-  copy(k, first, 1, v.first, 1), copy(k, last, 1, v.last, 1);
+  copy(k, first, 1, v.first, 1);
+  copy(k, last, 1, v.last, 1);
   return true;
 }
 
@@ -111,7 +122,8 @@ int lasda(index n, bool one_more, double* d, double* e, const factored_svd& fact
     laset(part::full, columns, columns, 0.0, 1.0, vt);
     const lines left{factors.kept ? rows : 0, u};
     const int info = lasdq(uplo::upper, more, rows, d + start, e + start, {columns, vt}, left, {}, free);
-    copy(columns, vt.data, 1, v.first + start, 1), copy(columns, vt.column(columns - 1), 1, v.last + start, 1);
+    copy(columns, vt.data, 1, v.first + start, 1);
+    copy(columns, vt.column(columns - 1), 1, v.last + start, 1);
     std::iota(by_value + start, by_value + start + rows, 0);
     return info;
   };

@@ -10,8 +10,11 @@ using namespace bidiagonal;
 void lower_to_upper(index n, double* d, double* e, double* c, double* s) {
   for (index i = 0; i < n - 1; ++i) {
     const rotation<double> r = lartg(d[i], e[i]);
-    d[i] = r.r, e[i] = r.s * d[i + 1], d[i + 1] *= r.c;
-    c[i] = r.c, s[i] = r.s;
+    d[i] = r.r;
+    e[i] = r.s * d[i + 1];
+    d[i + 1] *= r.c;
+    c[i] = r.c;
+    s[i] = r.s;
   }
 }
 
@@ -24,13 +27,16 @@ int lasdq(uplo half, bool one_more, index n, double* d, double* e, lines vt, lin
     lower_to_upper(n, d, e, cosines, sines);
     if (!with_last) return;
     const rotation<double> r = lartg(d[n - 1], e[n - 1]);
-    d[n - 1] = r.r, cosines[n - 1] = r.c, sines[n - 1] = r.s;
+    d[n - 1] = r.r;
+    cosines[n - 1] = r.c;
+    sines[n - 1] = r.s;
   };
   if (half == uplo::upper && one_more) {
     turn(true);
     e[n - 1] = 0;
     rows.rotate_all(true, 0, n + 1, 1, {work, n});
-    half = uplo::lower, one_more = false;
+    half = uplo::lower;
+    one_more = false;
   }
   if (half == uplo::lower) {
     turn(one_more);

@@ -21,7 +21,8 @@ int visit_blocks(index n, const double* e, double negligible, Solve solve) {
   return 0;
 }
 
-// So often a matrix of order n is cut until no block is larger than a leaf: once up to 51, twice from 52 on.
+// So often a matrix of order n > 25 is cut until no block is larger than a leaf: once up to 51, twice from 52 on.
+// Smaller ones are not cut, but work arrays count one cut from order 14 on.
 inline index cuts(index n) {
   index count = n > (leaf_order + 1) / 2;
   for (index blocks = n / (2 * (leaf_order + 1)); blocks > 0; blocks /= 2) ++count;
@@ -45,8 +46,8 @@ struct cut_node {
 };
 enum class direction_of_cuts { up, down };
 
-// Visits the blocks of a matrix that is cut so often: leaf(first, rows, one_more) and merge(node), both halves before
-// the whole on the way up, after it on the way down. Ends at the first answer that is not 0.
+// Visits the blocks of a matrix that is cut so often (the tree of lasdt): leaf(first, rows, one_more) and merge(node),
+// both halves before the whole on the way up, after it on the way down. Ends at the first answer that is not 0.
 template <direction_of_cuts Way, class Leaf, class Merge>
 int visit_cuts(index deepest, index n, bool one_more, const Leaf& leaf, const Merge& merge, index first = 0,
                index depth = 0, index number = 1) {
@@ -71,7 +72,8 @@ struct centre_row {
     size = std::max(std::fabs(alpha), std::fabs(beta));
     for (index i = 0; i < n; ++i) size = std::max(size, std::fabs(d[i]));
     lascl(size, 1, n, d);
-    alpha /= size, beta /= size;
+    alpha /= size;
+    beta /= size;
   }
   double tolerance(double largest_value) const {
     return rounding * std::max({std::fabs(alpha), std::fabs(beta), std::fabs(largest_value)});
@@ -93,7 +95,11 @@ inline void join_values(const cut_block& block, const int* by_value, double* d, 
   for (index j = left; j < n - 1; ++j) source[j] = static_cast<int>(left + 1 + by_value[j + 1]);
   for (index j = 0; j < n - 1; ++j) scratch[j] = d[source[j]];
   lamrg(left, sequence::ascending, block.right, sequence::ascending, scratch, positions);
-  for (index j = 1; j < n; ++j) d[j] = scratch[positions[j - 1]], line[j] = source[positions[j - 1]];
+  for (index j = 1; j < n; ++j) {
+    const int from = positions[j - 1];
+    d[j] = scratch[from];
+    line[j] = source[from];
+  }
 }
 
 // Takes out what needs no solving: a value with a negligible element of z, and one of two values that are nearly equal,
@@ -115,7 +121,8 @@ index deflate(index n, const double* values, double* z, double tolerance, int* p
     }
     if (before > 0 && std::fabs(values[j] - values[before]) <= tolerance) {
       const double length = lapy2(z[j], z[before]), c = z[j] / length, s = -z[before] / length;
-      z[j] = length, z[before] = 0;
+      z[j] = length;
+      z[before] = 0;
       rotate(before, j, c, s);
       take_out(before);
     } else if (before > 0) {

@@ -15,15 +15,15 @@ namespace ruv::bidiagonal {
 struct vectors {
   matrix<double> a;
   index n, length;
-  bool columns;
+  bool are_columns;
 
-  vectors(index n, lines from, bool columns) : a(from.a), n(n), length(from.length), columns(columns) {}
-  double* line(index i) const { return columns ? a.column(i) : &a(i, 0); }
-  index step() const { return columns ? 1 : a.ld; }
+  vectors(index n, lines from, bool are_columns) : a(from.a), n(n), length(from.length), are_columns(are_columns) {}
+  double* line(index i) const { return are_columns ? a.column(i) : &a(i, 0); }
+  index step() const { return are_columns ? 1 : a.ld; }
   void transpose() {
     for (index j = 0; j < n; ++j)
       for (index i = 0; i < j; ++i) std::swap(a(i, j), a(j, i));
-    columns = !columns;
+    are_columns = !are_columns;
   }
   void rotate(index i, double c, double s) const {
     if (length > 0) rot(length, line(i), step(), line(i + 1), step(), c, s);
@@ -36,13 +36,13 @@ struct vectors {
   void rotate_all(bool forward, index first, index count, index sweeps, matrix<const double> rotations,
                   double* work = nullptr) const {
     if (length == 0) return;
-    const side at = columns ? side::right : side::left;
-    const index rows = columns ? length : count, all = columns ? count : length;
-    const matrix<double> some = columns ? a.block(0, first) : a.block(first, 0);
+    const side at = are_columns ? side::right : side::left;
+    const index rows = are_columns ? length : count, columns = are_columns ? count : length;
+    const matrix<double> rotated = are_columns ? a.block(0, first) : a.block(first, 0);
     if (work)
-      lasr_sweeps(at, forward, rows, all, sweeps, rotations, some, work);
+      lasr_sweeps(at, forward, rows, columns, sweeps, rotations, rotated, work);
     else
-      lasr(at, forward, rows, all, rotations.column(0), rotations.column(1), some);
+      lasr(at, forward, rows, columns, rotations.column(0), rotations.column(1), rotated);
   }
 };
 
@@ -54,7 +54,7 @@ struct all_vectors {
 
 // The rotations of several sweeps in one direction, which are applied together. Each sweep has a column of cosines and
 // one of sines for either side of B, with identities where it reaches less far than others.
-class gathered_sweeps {
+class two_sided_sweeps {
   const all_vectors& all;
   const index n;
   const workspace<double> buffer;
@@ -67,13 +67,17 @@ class gathered_sweeps {
     const index sweeps = block_bdsqr(n);
     return length == 0 || (sweeps == 1 && length <= short_line) ? 0 : sweeps * (length + 4 * n + 4 * sweeps);
   }
-  void clear() { count = 0, first = n, last = 0; }
+  void clear() {
+    count = 0;
+    first = n;
+    last = 0;
+  }
 
  public:
   bool forward = true;
 
   // Without a buffer there is room for one sweep, in `work`.
-  gathered_sweeps(index n, const all_vectors& all, double* work)
+  two_sided_sweeps(index n, const all_vectors& all, double* work)
       : all(all),
         n(n),
         buffer(buffer_size(n, all.longest())),
@@ -88,7 +92,8 @@ class gathered_sweeps {
 
   void add(index from, index to) {
     for (const matrix<double>& rotations : {left, right}) cover_same_lines(rotations, count, first, last, from, to);
-    first = at_most(from, first), last = at_least(to, last);
+    first = at_most(from, first);
+    last = at_least(to, last);
     if (++count == capacity) apply();
   }
   void apply() {

@@ -58,7 +58,7 @@ void orgbr(factor which, index m, index n, index k, matrix<T> a, const T* tau, w
 int lasd0(index n, bool one_more, double* d, double* e, matrix<double> u, matrix<double> vt, double* work, int* iwork);
 
 // B = U S V^T for a bidiagonal matrix, by divide and conquer: S replaces d, descending. Without u there are no vectors.
-// Returns 0, or a positive number where a block did not converge. work: 3n^2 + 4n elements with vectors, 7n without;
+// Returns 0, or a positive number where a block did not converge. work: 3n^2 + 4n elements with vectors, 4n without;
 // iwork: 8n.
 int bdsdc(uplo half, index n, double* d, double* e, matrix<double> u, matrix<double> vt, double* work, int* iwork);
 
