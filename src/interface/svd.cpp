@@ -18,6 +18,7 @@ int gesdd(const char* name, named<svd_job, 'A', 'S', 'O', 'N'> job, int m, int n
   if (const int info = wrong.leading(10, ldvt, rows_of_vt).info(name)) return info;
   const svd_work sizes = gesdd_work<T>(job, m, n);
   work[0] = length<T>(sizes.best);
+  // LWORK is the 12th argument of both; zgesdd reports it as 13.
   if (const int info = checks().work(is_complex<T> ? 13 : 12, lwork, sizes.least).info(name)) return info;
   if (lwork == -1) return 0;
   const int info = ruv::gesdd<T>(job, m, n, {a, lda}, s, {u, ldu}, {vt, ldvt}, {work, lwork}, rwork, iwork);

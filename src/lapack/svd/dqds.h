@@ -81,7 +81,7 @@ class block {
   template <class Enough>
   bool add_ratios(index k, double term, double& ratios, Enough enough) const;
   bool add_last_ratios(index k, double term, double& ratios) const;
-  void shift_by_norm(double d, double room, bool two_terms);
+  void shift_by_norm(double d, double next_d, bool two_terms);
 };
 
 }  // namespace ruv::dqds

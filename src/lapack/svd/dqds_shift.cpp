@@ -81,8 +81,8 @@ void block::shift_for_same_end() {
   shift = ratios < useful_ratios ? d * (1 - std::sqrt(ratios)) / (1 + ratios) : 0.25 * smallest;
 }
 
-// A bound from the smallest d of what is left and from the room between it and the rest.
-void block::shift_by_norm(double d, double room, bool two_terms) {
+// A bound from the smallest d that is left, and from a lower bound for the next one.
+void block::shift_by_norm(double d, double next_d, bool two_terms) {
   const index k = last - 1;
   if (e(k) > q(k)) return;
   const double term = e(k) / q(k);
@@ -91,7 +91,7 @@ void block::shift_by_norm(double d, double room, bool two_terms) {
     return 100 * (two_terms ? std::max(before, now) : now) < ratios;
   };
   if (!add_ratios(k - 1, term, ratios, enough)) return;
-  const double norm = std::sqrt(1.05 * ratios), a = d / (1 + norm * norm), gap = room - a, least = 0.333 * d;
+  const double norm = std::sqrt(1.05 * ratios), a = d / (1 + norm * norm), gap = next_d - a, least = 0.333 * d;
   if (gap > 0 && gap > norm * a) {
     shift = std::max(a * (1 - 1.01 * a * (norm / gap) * norm), least);
   } else {

@@ -39,7 +39,7 @@ struct merge_record {
 };
 
 struct factored_svd {
-  bool kept;             // else only the values are wanted, and all blocks use the same room
+  bool kept;             // else only the values are wanted, and all blocks use the same memory
   matrix<double> u, vt;  // of the leaves, each from column 0 on
   matrix<double> from_pole, from_next, z, values, angles;
   double *c, *s;
@@ -93,7 +93,7 @@ struct factored_svd {
 };
 
 // B = U S V^T for an upper bidiagonal matrix that may have one more column. d becomes S, unordered. Returns 0, or a
-// positive number where a block did not converge. work: 6n elements, 6n + 5 with one more column; iwork: 4n.
+// positive number where a block did not converge. work: 6n elements, 6n + 2 with one more column; iwork: 4n.
 int lasda(index n, bool one_more, double* d, double* e, const factored_svd& factors, double* work, int* iwork);
 // The same for any bidiagonal matrix, in the blocks that stand for themselves, with S descending. What it finds has n
 // rows. In `numbers`: d, e, for a lower matrix the cosines and the sines that made it upper, and the factors; in

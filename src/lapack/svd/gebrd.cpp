@@ -21,7 +21,7 @@ struct result {
 };
 
 // A row as a conjugated vector. A real one is taken as it stands, a complex one is copied, or conjugated in place where
-// there is no room.
+// there is no memory for a copy.
 template <class T>
 struct row_vector {
   T* data;
@@ -44,12 +44,13 @@ void restore(index changed, index n, cplx* row, index ld, cplx* copy) {
   for (index j = changed; j < n; ++j) row[j * ld] = conj(copy[j]);
 }
 
+// labrd
 template <class T>
 struct panel {
   const index m, n;
   const result<T> r;
   const matrix<T> x, y;
-  T* const copy;  // room for a row
+  T* const copy;  // n elements, or null
   const matrix<T> a = r.a;
 
   // to := op(A) v, and from := from - op(A) v.
@@ -88,6 +89,7 @@ struct panel {
     const row_vector<T> ai = conjugate_row(n, &a(i, 0), a.ld, copy);
     T* const u = ai.at(left);
     subtract(op::none, columns, left, y.block(left, 0), ai.data, ai.inc, u, ai.inc);
+    // The copy of ai gives way to that of xi; what stands in front of u has been used.
     const row_vector<T> xi = conjugate_row(i, &x(i, 0), x.ld, copy);
     subtract(adjoint<T>, i, columns, a.block(0, left), xi.data, xi.inc, u, ai.inc);
     restore(i, i, &x(i, 0), x.ld, copy);
@@ -106,7 +108,7 @@ struct panel {
   }
 };
 
-// Without panels: each reflector is applied at once.
+// Without panels, each reflector is applied at once: gebd2.
 template <class T>
 void reduce_singly(index m, index n, result<T> r, T* work) {
   const matrix<T> a = r.a;

@@ -8,7 +8,8 @@
 namespace ruv {
 namespace {
 
-// `tall` says which side is the long one: U for a tall matrix, V^H for a wide one.
+// `tall` says which side is the long one: U for a tall matrix, V^H for a wide one. Lines are rows of a tall matrix and
+// columns of a wide one.
 template <class T>
 struct decomposition {
   const svd_job job;
@@ -51,11 +52,11 @@ struct decomposition {
     const reduced r = reduce(m, n, a);
     if (job == svd_job::none) return solve(r, {});
     if (job == svd_job::overwrite) return direct_in_place(r);
-    const index lines = job == svd_job::all ? length : order;
-    if (length > order) laset(part::full, tall ? m : lines, tall ? lines : n, T(0), T(1), tall ? u : vt);
+    const index vectors = job == svd_job::all ? length : order;
+    if (length > order) laset(part::full, tall ? m : vectors, tall ? vectors : n, T(0), T(1), tall ? u : vt);
     solve(r, u, vt);
-    carry_u(r, tall ? lines : m, u);
-    carry_vt(r, tall ? n : lines, vt);
+    carry_u(r, tall ? vectors : m, u);
+    carry_vt(r, tall ? n : vectors, vt);
   }
 
   void direct_in_place(const reduced& r) {
@@ -97,12 +98,13 @@ struct decomposition {
     const reduced r = reduce(m, n, a);
     if (job == svd_job::none) return solve(r, {});
     const bool in_place = job == svd_job::overwrite;
-    const index lines = job == svd_job::all ? length : order;
+    const index vectors = job == svd_job::all ? length : order;
     const matrix<T> shorter = tall ? vt : u, longer = in_place ? a : tall ? u : vt;
     lacpy(triangle(), order, order, a, shorter);
     orgbr(tall ? factor::p : factor::q, order, order, length, shorter, tall ? r.taup : r.tauq, w);
     if (!in_place) lacpy(other_triangle(), m, n, a, longer);
-    orgbr(tall ? factor::q : factor::p, tall ? m : lines, tall ? lines : n, order, longer, tall ? r.tauq : r.taup, w);
+    orgbr(tall ? factor::q : factor::p, tall ? m : vectors, tall ? vectors : n, order, longer, tall ? r.tauq : r.taup,
+          w);
 
     const real_vectors found = solve_real(r);
     const index chunk = size >= m * n + 3 * order ? length : (size - 3 * order) / order;
@@ -113,8 +115,8 @@ struct decomposition {
       lacrm(m, m, u, found.u, buffer, real_work);
     lacpy(part::full, order, order, buffer, shorter);
     const matrix<double> small = tall ? found.u : found.vt;
-    // The other factor has been used, and is room now. With all vectors it is the room behind: where products lie shows
-    // in their last bits.
+    // Scratch is the real factor that has been used; of a wide matrix with all vectors it is the unused end of
+    // real_work. Where products lie shows in their last bits.
     double* const scratch = tall ? found.vt.data : job == svd_job::all ? real_work : found.u.data;
     if (in_place) return multiply_in_place<double>(small, buffer, chunk, scratch);
     multiply_long<double>(length, longer, small, a, scratch);
@@ -152,7 +154,8 @@ struct decomposition {
     constexpr bool is_real = !is_complex<T>;
     const index square = order * order, lines = is_real && tall ? a.ld : length;
     index chunk = lines;
-    if (size < 1.0 * lines * order + square + 3 * order + solver_work<T>(job, order))  // an index might overflow
+    if (size <
+        1.0 * lines * order + square + 3 * order + solver_work<T>(job, order))  // in 32 bits an index may overflow
       chunk = (size - square - (is_real && !tall ? 0 : 3 * order + solver_work<T>(job, order))) / order;
     const bool small_first = !is_real || !tall;
     matrix<T> small{};
@@ -246,10 +249,10 @@ struct decomposition {
   // The same within a, `chunk` lines at a time.
   template <class Factor>
   void multiply_in_place(matrix<const Factor> small, matrix<T> buffer, index chunk, double* scratch = nullptr) const {
-    for (const range some : blocks(length, chunk)) {
-      const matrix<T> lines = tall ? a.block(some.first, 0) : a.block(0, some.first);
-      multiply_long<Factor>(some.count, lines, small, buffer, scratch);
-      lacpy(part::full, tall ? some.count : m, tall ? n : some.count, buffer, lines);
+    for (const range slice : blocks(length, chunk)) {
+      const matrix<T> lines = tall ? a.block(slice.first, 0) : a.block(0, slice.first);
+      multiply_long<Factor>(slice.count, lines, small, buffer, scratch);
+      lacpy(part::full, tall ? slice.count : m, tall ? n : slice.count, buffer, lines);
     }
   }
 };

@@ -33,13 +33,14 @@ int solve_small(index n, index nrhs, double* d, double* e, matrix<double> vt, ma
   return lasdq(uplo::upper, false, n, d, e, {n, vt}, {}, {nrhs, b}, work);
 }
 
-// Solves all blocks between negligible elements of e.
+// Solves each block between negligible elements of e. The rank needs the singular values of all, so b waits for it in
+// bx, as U^T b.
 int solve_in_blocks(index n, index nrhs, double* d, double* e, matrix<double> b, double limit, int& rank,
                     work<double> w, work<int> iw) {
   int *const starts = iw.take(n), *const sizes = iw.take(n);
   const factored_svd factors(n, w, iw);
   const matrix<double> bx = w.take(n, nrhs);
-  double* const free = w.data;
+  double* const scratch = w.data;
   for (index i = 0; i < n; ++i)
     if (std::fabs(d[i]) < rounding) d[i] = with_sign(rounding, d[i]);
 
@@ -47,16 +48,16 @@ int solve_in_blocks(index n, index nrhs, double* d, double* e, matrix<double> b,
   const int failed = visit_blocks(n, e, rounding, [&](index start, index size) {
     starts[blocks] = static_cast<int>(start);
     sizes[blocks++] = static_cast<int>(size);
-    const matrix<double> own = b.block(start, 0), own_bx = bx.block(start, 0);
+    const matrix<double> bi = b.block(start, 0), bxi = bx.block(start, 0);
     double *const di = d + start, *const ei = e + start;
     int info = 0;
     if (size > leaf_order) {
-      const factored_svd own_factors = factors.from(start);
-      info = lasda(size, false, di, ei, own_factors, free, iw.data);
-      if (info == 0) lalsa_left(own_factors, size, nrhs, own, own_bx, free);
+      const factored_svd of_block = factors.from(start);
+      info = lasda(size, false, di, ei, of_block, scratch, iw.data);
+      if (info == 0) lalsa_left(of_block, size, nrhs, bi, bxi, scratch);
     } else {
-      if (size > 1) info = solve_small(size, nrhs, di, ei, factors.vt.block(start, 0), own, free);
-      lacpy(part::full, size, nrhs, own, own_bx);
+      if (size > 1) info = solve_small(size, nrhs, di, ei, factors.vt.block(start, 0), bi, scratch);
+      lacpy(part::full, size, nrhs, bi, bxi);
     }
     return info;
   });
@@ -65,13 +66,13 @@ int solve_in_blocks(index n, index nrhs, double* d, double* e, matrix<double> b,
   rank = divide_by_values(n, nrhs, d, limit, bx);
   for (index k = 0; k < blocks; ++k) {
     const index start = starts[k], size = sizes[k];
-    const matrix<double> own = b.block(start, 0), own_bx = bx.block(start, 0);
+    const matrix<double> bi = b.block(start, 0), bxi = bx.block(start, 0);
     if (size > leaf_order)
-      lalsa_right(factors.from(start), size, nrhs, own_bx, own, free);
+      lalsa_right(factors.from(start), size, nrhs, bxi, bi, scratch);
     else if (size > 1)
-      gemm(op::trans, op::none, size, nrhs, size, 1.0, factors.vt.block(start, 0), own_bx, 0.0, own);
+      gemm(op::trans, op::none, size, nrhs, size, 1.0, factors.vt.block(start, 0), bxi, 0.0, bi);
     else
-      lacpy(part::full, 1, nrhs, own_bx, own);
+      lacpy(part::full, 1, nrhs, bxi, bi);
   }
   return 0;
 }

@@ -15,15 +15,15 @@ struct columns_of_v {
   double *first, *last;
 };
 
-// Joins both halves and takes out what needs no solving (lasd7). iwork: 3n elements.
+// Joins both halves and takes out what needs no solving (lasd7). work: 2 elements for each column; iwork: 3n.
 void reduce(const cut_block& block, const centre_row& row, double* d, columns_of_v v, const int* by_value,
             const merge_record& r, double* work, int* iwork) {
   const index n = block.rows(), m = block.columns(), left = block.left;
-  int *const source = iwork, *const place = iwork + n;
+  int *const source = iwork, *const kept_first = iwork + n;
   double *const poles = r.pole, *const z = r.z, *const first = work, *const last = work + m;
   const double z1 = row.alpha * v.last[left], zm = row.beta * v.first[m - 1];
 
-  join_values(block, by_value, d, poles, source, place);
+  join_values(block, by_value, d, poles, source, kept_first);
   for (index j = 1; j < n; ++j) {
     const index i = source[j];
     z[j] = i < left ? row.alpha * v.last[i] : row.beta * v.first[i];
@@ -35,7 +35,7 @@ void reduce(const cut_block& block, const centre_row& row, double* d, columns_of
 
   const double tolerance = 64 * row.tolerance(d[n - 1]);
   r.rotations = 0;
-  r.roots = static_cast<int>(deflate(n, d, z, tolerance, place, [&](index i, index j, double c, double s) {
+  r.roots = static_cast<int>(deflate(n, d, z, tolerance, kept_first, [&](index i, index j, double c, double s) {
     const int k = r.rotations++;
     r.pair(k, 1) = source[i];
     r.pair(k, 0) = source[j];
@@ -44,7 +44,7 @@ void reduce(const cut_block& block, const centre_row& row, double* d, columns_of
     for (double* x : {first, last}) rot(1, x + i, 1, x + j, 1, c, s);
   }));
   for (index j = 1; j < n; ++j) {
-    const index i = place[j];
+    const index i = kept_first[j];
     r.line[j] = source[i];
     poles[j] = d[i];
     z[j] = z[i];
@@ -66,7 +66,7 @@ void reduce(const cut_block& block, const centre_row& row, double* d, columns_of
   if (negligible) z[0] = tolerance;
 }
 
-// The values, and from them another z for which they are exact. work: 3 elements for each root.
+// The values, and from them another z for which they are exact (lasd8). work: 3 elements for each root.
 bool solve(double* d, columns_of_v v, const merge_record& r, double* work) {
   const index k = r.roots;
   double *const z = r.z, *const poles = r.pole;
@@ -87,7 +87,7 @@ bool solve(double* d, columns_of_v v, const merge_record& r, double* work) {
     }
     r.value[j] = d[j];
     r.from_pole[j] = -difference[j];
-    r.from_next[j] = -difference[j + 1];  // that of the last root is sum[0]; nobody reads it
+    r.from_next[j] = -difference[j + 1];  // of the last root that is sum[0], which nobody reads
     for (index i = 0; i < k; ++i) {
       product[i] = product[i] * difference[i] * sum[i];
       if (i != j) product[i] = product[i] / (poles[i] - poles[j]) / (poles[i] + poles[j]);
@@ -113,7 +113,7 @@ int lasda(index n, bool one_more, double* d, double* e, const factored_svd& fact
   const index deepest = n > leaf_order ? cuts(n) : 0, m = n + one_more;
   if (deepest == 0 && !factors.kept) return lasdq(uplo::upper, one_more, n, d, e, {}, {}, {}, work);
   const columns_of_v v{work, work + m};
-  double* const free = work + 2 * m;
+  double* const scratch = work + 2 * m;
   int* const by_value = iwork;
   const auto leaf = [&](index start, index rows, bool more) {
     const index columns = rows + more;
@@ -121,7 +121,7 @@ int lasda(index n, bool one_more, double* d, double* e, const factored_svd& fact
     if (factors.kept) laset(part::full, rows, rows, 0.0, 1.0, u);
     laset(part::full, columns, columns, 0.0, 1.0, vt);
     const lines left{factors.kept ? rows : 0, u};
-    const int info = lasdq(uplo::upper, more, rows, d + start, e + start, {columns, vt}, left, {}, free);
+    const int info = lasdq(uplo::upper, more, rows, d + start, e + start, {columns, vt}, left, {}, scratch);
     copy(columns, vt.data, 1, v.first + start, 1);
     copy(columns, vt.column(columns - 1), 1, v.last + start, 1);
     std::iota(by_value + start, by_value + start + rows, 0);
@@ -129,11 +129,11 @@ int lasda(index n, bool one_more, double* d, double* e, const factored_svd& fact
   };
   return visit_cuts<direction_of_cuts::up>(deepest, n, one_more, leaf, [&](const cut_node& node) {
     const index start = node.first, rows = node.block.rows();
-    const columns_of_v own{v.first + start, v.last + start};
+    const columns_of_v merged{v.first + start, v.last + start};
     const merge_record r = factors.at(node);
     const centre_row row(node.block, d + start, e[start + node.block.left]);
-    reduce(node.block, row, d + start, own, by_value + start, r, free + 2 * rows + node.block.one_more, iwork + n);
-    if (!solve(d + start, own, r, free + rows)) return 1;
+    reduce(node.block, row, d + start, merged, by_value + start, r, scratch, iwork + n);
+    if (!solve(d + start, merged, r, scratch + rows)) return 1;  // sums look at addresses: not at its start
     row.restore(r.roots, rows, d + start, by_value + start);
     return 0;
   });

@@ -104,15 +104,15 @@ inline void join_values(const cut_block& block, const int* by_value, double* d, 
 
 // Takes out what needs no solving: a value with a negligible element of z, and one of two values that are nearly equal,
 // once rotate(i, j, c, s) has moved its share of z to the other. Values and z are given from index 1 on, the values
-// ascending. Returns how many are kept, the dense row included; `place` gets their indices, and behind them those of
-// the others, descending.
+// ascending. Returns how many are kept, the dense row included; `kept_first` gets their indices, and behind them those
+// of the others, descending.
 template <class Rotate>
-index deflate(index n, const double* values, double* z, double tolerance, int* place, Rotate rotate) {
+index deflate(index n, const double* values, double* z, double tolerance, int* kept_first, Rotate rotate) {
   index kept = 1, end = n, before = 0;
   const auto take_out = [&](index j) {
     index at = --end;
-    for (; at + 1 < n && values[j] < values[place[at + 1]]; ++at) place[at] = place[at + 1];
-    place[at] = static_cast<int>(j);
+    for (; at + 1 < n && values[j] < values[kept_first[at + 1]]; ++at) kept_first[at] = kept_first[at + 1];
+    kept_first[at] = static_cast<int>(j);
   };
   for (index j = 1; j < n; ++j) {
     if (std::fabs(z[j]) <= tolerance) {
@@ -126,11 +126,11 @@ index deflate(index n, const double* values, double* z, double tolerance, int* p
       rotate(before, j, c, s);
       take_out(before);
     } else if (before > 0) {
-      place[kept++] = static_cast<int>(before);
+      kept_first[kept++] = static_cast<int>(before);
     }
     before = j;
   }
-  if (before > 0) place[kept++] = static_cast<int>(before);
+  if (before > 0) kept_first[kept++] = static_cast<int>(before);
   return kept;
 }
 
