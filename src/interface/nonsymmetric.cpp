@@ -31,10 +31,10 @@ int gebak(const char* name, balancing_letter job, side_letter vectors, int n, in
   return 0;
 }
 
-checks hessenberg_arguments(int n, int ilo, int ihi, int lda, int lwork, int least) {
+checks hessenberg_arguments(int n, int ilo, int ihi, int lda, int lwork, double least) {
   checks wrong;
   wrong.size(1, n).between(2, 1, ilo, at_least(1, n)).between(3, at_most(ilo, n), ihi, n).leading(5, lda, n);
-  return wrong.work(8, lwork, at_least(1, least));
+  return wrong.work(8, lwork, std::max(1.0, least));
 }
 
 template <class T>
@@ -46,7 +46,8 @@ int gehrd(const char* name, int n, int ilo, int ihi, T* a, int lda, T* tau, T* w
 
 template <class T>
 int orghr(const char* name, int n, int ilo, int ihi, T* a, int lda, const T* tau, T* work, int lwork) {
-  if (const int info = hessenberg_arguments(n, ilo, ihi, lda, lwork, ihi - ilo).info(name)) return info;
+  const double least = static_cast<double>(ihi) - ilo;  // before the checks they may be any integers
+  if (const int info = hessenberg_arguments(n, ilo, ihi, lda, lwork, least).info(name)) return info;
   if (lwork != -1) ruv::orghr<T>(n, ilo - 1, ihi, {a, lda}, tau, {work, lwork});
   work[0] = length<T>(orghr_work<T>(ilo - 1, ihi));
   return 0;

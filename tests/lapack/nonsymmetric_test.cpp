@@ -1,6 +1,8 @@
 // Eigenvalues of general matrices and the steps on the way to them.
 #include "lapack/nonsymmetric/nonsymmetric.h"
 
+#include <climits>
+
 #include "support/lapack.h"
 
 namespace ruv::test {
@@ -241,6 +243,8 @@ TEST(general_exports, wrong_arguments) {
                   ztrexc({{6, 1}, {1, "V"}}), ztrexc({{7, 1}, {2, 0}}), ztrexc({{8, 3}}), ztrsyl({{1, "T"}}),
                   dtrsyl({{2, "X"}}),         dtrsyl({{3, 0}}),         ztrsyl({{7, 1}}), dtrsyl({{9, 1}}),
                   dtrsyl({{11, 1}})});
+  // The length of Q depends on a difference that is no int.
+  expect_reports({dorghr({{2, -2}, {3, INT_MAX}}), zunghr({{2, -2}, {3, INT_MAX}})});
   EXPECT_TRUE(a[0] == 1 && a[1] == 0 && first == 1 && last == 2);
 }
 
