@@ -43,7 +43,10 @@ std::pair<index, bool> count_chosen(index n, const double* imaginary, Chosen cho
     size = imaginary[i] != 0 && i + 1 < n ? 2 : 1;
     bool here = false;
     for (index k = i; k < i + size; ++k) here |= chosen(k) != 0;
-    if (here) count += size, in_front &= before;
+    if (here) {
+      count += size;
+      in_front &= before;
+    }
     before = here;
   }
   return {count, in_front};

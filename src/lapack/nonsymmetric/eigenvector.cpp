@@ -32,7 +32,8 @@ struct real_eigenvector {
   }
   template <class F>
   void each_part(cplx s, F f) const {
-    f(x.column(0), s.re), f(x.column(1), s.im);
+    f(x.column(0), s.re);
+    f(x.column(1), s.im);
   }
   double element(double, index i) const { return x(i, 0); }
   cplx element(cplx, index i) const { return {x(i, 0), x(i, 1)}; }
@@ -102,9 +103,11 @@ struct real_eigenvector {
     if (block.count == 2) {
       const double upper = t(k, last), lower = t(last, k);
       const bool by_upper = std::fabs(upper) >= std::fabs(lower);
-      re = by_upper ? 1 : -w.im / lower, im = by_upper ? w.im / upper : 1;
+      re = by_upper ? 1 : -w.im / lower;
+      im = by_upper ? w.im / upper : 1;
       if (which == side::left) std::swap(re, im);
-      x(last, 0) = x(k, 1) = 0, x(last, 1) = im;
+      x(last, 0) = x(k, 1) = 0;
+      x(last, 1) = im;
       for (index i = rows.first; i < rows.end(); ++i) x(i, 1) = -im * row(i, last);
     }
     x(k, 0) = re;

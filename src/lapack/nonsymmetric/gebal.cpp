@@ -40,18 +40,26 @@ struct balance {
   static double factor(double column, double row, double in_column, double in_row, double before) {
     const double sum = column + row;
     double f = 1;
+    const auto change = [&](double by) {
+      f *= by;
+      column *= by;
+      in_column *= by;
+      row /= by;
+      in_row /= by;
+    };
     while (column < row / 2 && std::max({f, column, in_column}) < highest / 2 &&
            std::min(row / 2, in_row) > 2 * least_pivot)
-      f *= 2, column *= 2, in_column *= 2, row /= 2, in_row /= 2;
+      change(2);
     while (column / 2 >= row && std::max(row, in_row) < highest / 2 &&
            std::min({f, column / 2, in_column}) > 2 * least_pivot)
-      f /= 2, column /= 2, in_column /= 2, row *= 2, in_row *= 2;
+      change(0.5);
     if (column + row >= 0.95 * sum) return 1;
     if (f < 1 && before < 1 && f * before <= least_pivot) return 1;
     if (f > 1 && before > 1 && before >= highest / f) return 1;
     return f;
   }
 
+  // After each move the search begins anew.
   void permute() {
     for (index j = end; j-- > 0;)
       if (alone_in_row(j)) {
@@ -73,10 +81,14 @@ struct balance {
       for (index i = first; i < end; ++i) {
         double column = 0, row = 0;
         if (sizes == compared::lengths) {
-          column = nrm2(end - first, &a(first, i), 1), row = nrm2(end - first, &a(i, first), a.ld);
+          column = nrm2(end - first, &a(first, i), 1);
+          row = nrm2(end - first, &a(i, first), a.ld);
         } else {
           for (index j = first; j < end; ++j)
-            if (j != i) column += magnitude(a(j, i)), row += magnitude(a(i, j));
+            if (j != i) {
+              column += magnitude(a(j, i));
+              row += magnitude(a(i, j));
+            }
         }
         if (column == 0 || row == 0) continue;
         // Once and here: a NaN would count as progress for ever.

@@ -16,7 +16,8 @@ void settle_pairs(index n, index first, matrix<double> t, eigenvalues<double> w,
       swap(k, t.column(k), 1, t.column(next), 1);
       if (next + 1 < n) swap(n - next - 1, &t(k, next + 1), t.ld, &t(next, next + 1), t.ld);
       if (q) swap(n, q.column(k), 1, q.column(next), 1);
-      t(k, next) = t(next, k), t(next, k) = 0;
+      t(k, next) = t(next, k);
+      t(next, k) = 0;
     }
     k = next;
   }

@@ -19,7 +19,8 @@ schur_found schur_form(balancing job, bool schur, index n, matrix<T> a, eigenval
   const balanced active = gebal(job, compared::lengths, n, a, scale);
   const auto [first, end, nan] = active;
   if (nan) {  // no iteration would end
-    diagonal_values<T>(0, first, a, w), diagonal_values<T>(end, n, a, w);
+    diagonal_values<T>(0, first, a, w);
+    diagonal_values<T>(end, n, a, w);
     return {active, end};
   }
   T* const tau = space.data;
@@ -36,7 +37,10 @@ double schur_work(bool with_q, double n) {
   return std::max({n + gehrd_work(n), n + (with_q ? (n - 1) * block_orgqr<T>(n, 1, n) : 0), hseqr_work<T>(n)});
 }
 
-void scale_back(const scaling& s, index n, eigenvalues<double> w) { s.undo(n, w.re), s.undo(n, w.im); }
+void scale_back(const scaling& s, index n, eigenvalues<double> w) {
+  s.undo(n, w.re);
+  s.undo(n, w.im);
+}
 void scale_back(const scaling& s, index n, eigenvalues<cplx> w) { s.undo(n, w.values); }
 
 namespace {
@@ -48,7 +52,8 @@ void normalise(index n, matrix<double> v, eigenvalues<double> w, double* sizes) 
     if (w.im[j] == 0) scal(n, 1 / nrm2(n, re, 1), re, 1);
     if (!(w.im[j] > 0)) continue;
     const double by = 1 / lapy2(nrm2(n, re, 1), nrm2(n, im, 1));
-    scal(n, by, re, 1), scal(n, by, im, 1);
+    scal(n, by, re, 1);
+    scal(n, by, im, 1);
     for (index i = 0; i < n; ++i) sizes[i] = re[i] * re[i] + im[i] * im[i];
     const index largest = iamax(n, sizes, 1) - 1;
     const auto turn = lartg(re[largest], im[largest]);

@@ -34,7 +34,8 @@ void reduce_panel(index n, index k, index width, matrix<T> p, T* tau, matrix<T> 
       v(j - 1, j - 1) = subdiagonal;
     }
     tau[j] = larfg(below, *rest, rest + 1, 1);
-    subdiagonal = *rest, *rest = one;
+    subdiagonal = *rest;
+    *rest = one;
     gemv(op::none, rows, below, one, v.block(0, j + 1), rest, 1, zero, &y(k, j), 1);
     gemv(adjoint<T>, below, j, one, v.block(j, 0), rest, 1, zero, products, 1);
     gemv(op::none, rows, j, -one, y.block(k, 0), products, 1, one, &y(k, j), 1);

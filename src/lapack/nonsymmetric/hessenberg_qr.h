@@ -64,7 +64,14 @@ void clear_margin(matrix<T> h, index first, index end) {
 template <class T>
 void exchange(eigenvalues<T> w, index i, index k) {
   const cplx kept = w[i];
-  w.set(i, w[k]), w.set(k, kept);
+  w.set(i, w[k]);
+  w.set(k, kept);
+}
+// Value `from` goes to place `to`; those that it passes make room.
+template <class T>
+void move_value(eigenvalues<T> w, index from, index to) {
+  const index step = from < to ? 1 : -1;
+  for (index i = from; i != to; i += step) exchange(w, i, i + step);
 }
 
 // Seen from the block of order 2 around H(k, k - 1): how much that element matters, and the size that this has to be

@@ -17,8 +17,7 @@ index retry(const hessenberg<T>& a, index first, index end, work<T> space) {
   if (a.n >= copied_order) return laqr0(run::outer, a, first, end, space);
   const workspace<T> room(copied_order * (copied_order + 1));
   if (!room) return end;
-  hessenberg<T> copy = a;
-  copy.n = copied_order, copy.h = {room, copied_order};
+  const hessenberg<T> copy{a.schur, copied_order, {room, copied_order}, a.w, a.z, a.rows};
   laset(part::full, copy.n, copy.n, T(0), T(0), copy.h);
   lacpy(part::full, a.n, a.n, a.h, copy.h);
   const index missing = laqr0(run::outer, copy, first, end, {copy.h.column(copied_order), copied_order});
@@ -31,7 +30,8 @@ index retry(const hessenberg<T>& a, index first, index end, work<T> space) {
 template <class T>
 index hseqr(bool schur, index n, index first, index end, matrix<T> h, eigenvalues<T> w, matrix<T> z, work<T> space) {
   const bool triangular = end - first <= 1;
-  diagonal_values<T>(0, triangular ? end : first, h, w), diagonal_values<T>(end, n, h, w);
+  diagonal_values<T>(0, triangular ? end : first, h, w);
+  diagonal_values<T>(end, n, h, w);
   if (triangular) return 0;
   const hessenberg<T> a{schur, n, h, w, z, {first, end - first}};
   index missing;

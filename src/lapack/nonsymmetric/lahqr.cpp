@@ -43,7 +43,10 @@ struct shift_pair {
 shift_pair usual_shifts(double h11, double h12, double h21, double h22) {
   const double size = std::fabs(h11) + std::fabs(h12) + std::fabs(h21) + std::fabs(h22);
   if (size == 0) return {cplx(0.0), cplx(0.0)};
-  h11 /= size, h12 /= size, h21 /= size, h22 /= size;
+  h11 /= size;
+  h12 /= size;
+  h21 /= size;
+  h22 /= size;
   const double mean = (h11 + h22) / 2, determinant = (h11 - mean) * (h22 - mean) - h12 * h21,
                root = std::sqrt(std::fabs(determinant));
   if (determinant >= 0) return {{mean * size, root * size}, {mean * size, -(root * size)}};
@@ -93,7 +96,8 @@ void sweep(const hessenberg<double>& a, index top, index last, index number) {
     }
     const auto reflect = [=](double& x, double& y, double* z) {
       const double sum = z ? x + v2 * y + v3 * *z : x + v2 * y;
-      x -= sum * t1, y -= sum * t2;
+      x -= sum * t1;
+      y -= sum * t2;
       if (z) *z -= sum * t3;
     };
     const auto reflect_columns = [&](matrix<double> x, index from, index to) {
@@ -117,7 +121,8 @@ void finish(const hessenberg<double>& a, index top, index last) {
   if (top == last) return a.w.set(last, cplx(h(last, last)));
   const standard_form pair = a.schur ? standardise(a.n, h, top, a.rows.count, a.z ? a.z.block(a.rows.first, 0) : a.z)
                                      : lanv2(h(top, top), h(top, last), h(last, top), h(last, last));
-  a.w.set(top, pair.first), a.w.set(last, pair.second);
+  a.w.set(top, pair.first);
+  a.w.set(last, pair.second);
 }
 
 // Complex matrices: one shift at a time, and a subdiagonal that is made real and stays so.
@@ -169,7 +174,8 @@ index begin_sweep(matrix<cplx> h, cplx t, index top, index last, cplx (&v)[2]) {
   for (index k = last - 1;; --k) {
     const cplx corner = h(k, k), apart = corner - t;
     const double below = h(k + 1, k).re, size = magnitude(apart) + std::fabs(below);
-    v[0] = quotient(apart, size), v[1] = cplx(below / size);
+    v[0] = quotient(apart, size);
+    v[1] = cplx(below / size);
     if (k == top) return k;
     const double around = magnitude(corner) + magnitude(h(k + 1, k + 1));
     if (std::fabs(h(k, k - 1).re) * std::fabs(v[1].re) <= precision * (magnitude(v[0]) * around)) return k;
@@ -182,13 +188,20 @@ void sweep(const hessenberg<cplx>& a, index top, index last, index number) {
   const index start = begin_sweep(h, shift(h, top, last, number), top, last, v);
   const range all = reach(a, top, last);
   for (index k = start; k < last; ++k) {
-    if (k > start) v[0] = h(k, k - 1), v[1] = h(k + 1, k - 1);
+    if (k > start) {
+      v[0] = h(k, k - 1);
+      v[1] = h(k + 1, k - 1);
+    }
     const cplx t1 = larfg(2, v[0], v + 1, 1), v2 = v[1];
-    if (k > start) h(k, k - 1) = v[0], h(k + 1, k - 1) = cplx(0.0);
+    if (k > start) {
+      h(k, k - 1) = v[0];
+      h(k + 1, k - 1) = cplx(0.0);
+    }
     const double t2 = mul(t1, v2).re;
     const auto reflect = [=](cplx factor, cplx w, cplx& x, cplx& y) {
       const cplx sum = mul(factor, x) + mul(t2, y);
-      x = x - sum, y = y - mul(sum, w);
+      x = x - sum;
+      y = y - mul(sum, w);
     };
     for (index j = k; j < all.end(); ++j) reflect(conj(t1), v2, h(k, j), h(k + 1, j));
     for (index i = all.first; i < at_most(k + 3, last + 1); ++i) reflect(t1, conj(v2), h(i, k), h(i, k + 1));

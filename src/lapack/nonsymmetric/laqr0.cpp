@@ -72,13 +72,15 @@ void multishift<T>::choose_window() {
 // The eigenvalues of (a b; c d) become values k and k + 1.
 void set_pair(eigenvalues<double> w, index k, double a, double b, double c, double d) {
   const standard_form pair = lanv2(a, b, c, d);
-  w.set(k, pair.first), w.set(k + 1, pair.second);
+  w.set(k, pair.first);
+  w.set(k + 1, pair.second);
 }
 void set_pair(eigenvalues<cplx> w, index k, cplx a, cplx b, cplx c, cplx d) {
   const double size = magnitude(a) + magnitude(c) + magnitude(b) + magnitude(d);
   const cplx aa = quotient(a, size), bb = quotient(b, size), cc = quotient(c, size), dd = quotient(d, size),
              mean = quotient(aa + dd, 2), root = square_root(-(cmul(aa - mean, dd - mean) - cmul(bb, cc)));
-  w.set(k, mul(size, mean + root)), w.set(k + 1, mul(size, mean - root));
+  w.set(k, mul(size, mean + root));
+  w.set(k + 1, mul(size, mean - root));
 }
 
 // Shifts from the sizes of a few elements, where the usual ones lead nowhere.
@@ -123,11 +125,14 @@ void multishift<T>::order_shifts(index first) const {
   for (index last = bottom - 1; last > first && !sorted; --last) {
     sorted = true;
     for (index i = first; i < last; ++i)
-      if (magnitude(w[i]) < magnitude(w[i + 1])) exchange(w, i, i + 1), sorted = false;
+      if (magnitude(w[i]) < magnitude(w[i + 1])) {
+        exchange(w, i, i + 1);
+        sorted = false;
+      }
   }
   if constexpr (!is_complex<T>)
     for (index i = bottom - 1; i >= first + 2; i -= 2)
-      if (w[i].im != -w[i - 1].im) exchange(w, i, i - 1), exchange(w, i - 1, i - 2);
+      if (w[i].im != -w[i - 1].im) move_value(w, i, i - 2);
 }
 
 // `found` shifts stand in front of the end of the block.

@@ -125,7 +125,8 @@ split_off laqr3(run depth, const hessenberg<T>& a, index first, index end, index
 
   const matrix<T> wide = t;
   const well_spaced near_v = scratch_area(order, order, v), near_t = scratch_area(order, order, t);
-  v = near_v.block, t = near_t.block;
+  v = near_v.block;
+  t = near_t.block;
   window<T> last{a, first, begin, end, v, t, in_front};
   lacpy(part::hessenberg, order, order, a.h.block(begin, begin), t);
   laset(part::full, order, order, T(0), T(1), v);

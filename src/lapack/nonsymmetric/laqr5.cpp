@@ -54,7 +54,8 @@ reflector<T> bulge_chase<T>::drive(index k, index row, index size) const {
     reflector<T> r;
     T v[3] = {};
     laqr1<T>(size, h.block(row, row), shift[2 * k], shift[2 * k + 1], v);
-    r.v[1] = v[1], r.v[2] = v[2];
+    r.v[1] = v[1];
+    r.v[2] = v[2];
     r.tau = larfg(size, v[0], r.v + 1, 1);
     return r;
   };
@@ -74,7 +75,8 @@ reflector<T> bulge_chase<T>::drive(index k, index row, index size) const {
       r.v[0] = x[0] - sum;
     }
   }
-  x[0] = r.v[0], x[1] = zero;
+  x[0] = r.v[0];
+  x[1] = zero;
   if (size == 3) x[2] = zero;
   return r;
 }
@@ -134,7 +136,9 @@ void bulge_chase<T>::step(index window, index row) const {
   const matrix<T> bulge{factors, most_bulges};  // tau, p and q of each
   for (index k = begin; k < full + half; ++k) {
     const reflector<T> r = drive(k, row + 3 * k, k < full ? 3 : 2);
-    bulge(k, 0) = r.tau, bulge(k, 1) = r.v[1], bulge(k, 2) = r.v[2];
+    bulge(k, 0) = r.tau;
+    bulge(k, 1) = r.v[1];
+    bulge(k, 2) = r.v[2];
   }
 
   const index columns = mode != gathered::no ? at_most(window + order, end) : a.schur ? a.n : end;
@@ -143,7 +147,8 @@ void bulge_chase<T>::step(index window, index row) const {
   for (index j = end - 2; half && j < columns; ++j) {
     T &x = h(end - 2, j), &y = h(end - 1, j);
     const T sum = mul(conj(bulge(full, 0)), x + mul(conj(bulge(full, 1)), y));
-    x = x - sum, y = y - mul(sum, bulge(full, 1));
+    x = x - sum;
+    y = y - mul(sum, bulge(full, 1));
   }
   for (index k = begin; k < full + half; ++k) apply_right(bulge, k, row + 3 * k, k < full ? 3 : 2, window);
 
@@ -155,7 +160,8 @@ void bulge_chase<T>::step(index window, index row) const {
   for (index k = begin; k < at_most(count, (end - row - 1) / 3); ++k) {
     const index i = row + 3 * k + 3;
     const T q = bulge(k, 2), sum = mul(mul(bulge(k, 0), q), h(i, i - 1));
-    h(i, i - 3) = -sum, h(i, i - 2) = mul(-sum, conj(bulge(k, 1)));
+    h(i, i - 3) = -sum;
+    h(i, i - 2) = mul(-sum, conj(bulge(k, 1)));
     h(i, i - 1) = h(i, i - 1) - mul(sum, conj(q));
   }
 }
@@ -228,7 +234,7 @@ template <class T>
 void bulge_chase<T>::sweep() const {
   if constexpr (!is_complex<T>)  // pairs stand side by side
     for (index i = 0; i + 2 < 2 * count; i += 2)
-      if (shift[i].im != -shift[i + 1].im) exchange(shift, i, i + 1), exchange(shift, i + 1, i + 2);
+      if (shift[i].im != -shift[i + 1].im) move_value(shift, i, i + 2);
   if (top + 2 < end) h(top + 2, top) = T(0);
   for (index window = top - 3 * (count - 1); window <= end - 2; window += 3 * count - 2) {
     if (mode != gathered::no) laset(part::full, order, order, T(0), T(1), u);

@@ -14,7 +14,10 @@ void scale_down(small_sylvester& s, index n, double* b, double to) {
 }
 
 void solve1(small_sylvester& s, double a, double b) {
-  if (std::fabs(a) <= least_pivot) a = least_pivot, s.perturbed = true;
+  if (std::fabs(a) <= least_pivot) {
+    a = least_pivot;
+    s.perturbed = true;
+  }
   if (least_pivot * std::fabs(b) > std::fabs(a)) scale_down(s, 1, &b, 1);
   s.x[0] = b / a;
 }
@@ -39,7 +42,10 @@ void solve2(small_sylvester& s, const double* a, double* b, double smallest) {
 
 void solve4(small_sylvester& s, matrix<double> a, double* b, double smallest) {
   const auto raise = [&](double& pivot) {
-    if (std::fabs(pivot) < smallest) pivot = smallest, s.perturbed = true;
+    if (std::fabs(pivot) < smallest) {
+      pivot = smallest;
+      s.perturbed = true;
+    }
   };
   index places[3];
   for (index i = 0; i < 3; ++i) {
@@ -47,7 +53,11 @@ void solve4(small_sylvester& s, matrix<double> a, double* b, double smallest) {
     index row = i, column = i;
     for (index r = i; r < 4; ++r)
       for (index c = i; c < 4; ++c)
-        if (std::fabs(a(r, c)) >= largest) largest = std::fabs(a(r, c)), row = r, column = c;
+        if (std::fabs(a(r, c)) >= largest) {
+          largest = std::fabs(a(r, c));
+          row = r;
+          column = c;
+        }
     if (row != i) {
       swap(4, &a(row, 0), 4, &a(i, 0), 4);
       std::swap(b[i], b[row]);

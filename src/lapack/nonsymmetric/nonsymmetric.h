@@ -62,7 +62,10 @@ template <>
 struct eigenvalues<double> {
   double *re, *im;
   cplx operator[](index i) const { return {re[i], im[i]}; }
-  void set(index i, cplx x) const { re[i] = x.re, im[i] = x.im; }
+  void set(index i, cplx x) const {
+    re[i] = x.re;
+    im[i] = x.im;
+  }
   eigenvalues after(index i) const { return {re + i, im + i}; }
 };
 template <>

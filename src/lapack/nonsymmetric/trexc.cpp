@@ -25,7 +25,8 @@ void exchange_single(index n, matrix<T> t, matrix<T> q, index j) {
   const T upper = t(j, j), lower = t(j + 1, j + 1);
   const auto r = lartg(t(j, j + 1), lower - upper);
   turn(n, t, j, r.c, r.s, n, q);
-  t(j, j) = lower, t(j + 1, j + 1) = upper;
+  t(j, j) = lower;
+  t(j + 1, j + 1) = upper;
 }
 
 // What exchanges blocks of orders n1 and n2, not both 1: a reflector of order 3, and for two pairs another one, a row
@@ -44,8 +45,11 @@ struct exchanging {
     find(1, -along * v[0][1] - s.x[3], -along * v[0][2], s.scale);
   }
   void find(index k, double x, double y, double z) {
-    v[k][0] = x, v[k][1] = y, v[k][2] = z;
-    tau[k] = larfg(3, v[k][place], v[k] + (place == 0), 1), v[k][place] = 1;
+    v[k][0] = x;
+    v[k][1] = y;
+    v[k][2] = z;
+    tau[k] = larfg(3, v[k][place], v[k] + (place == 0), 1);
+    v[k][place] = 1;
   }
   void apply(side at, index k, index lines, matrix<double> x) const {
     larfx(at, 3, lines, v[k], tau[k], at == side::left ? x.block(k, 0) : x.block(0, k));
@@ -70,7 +74,10 @@ bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, in
   const exchanging h(n1, n2, lasy2(op::none, op::none, -1, n1, n2, d, d.block(n1, n1), d.block(0, n1)));
 
   // Tried on the copy first: what comes below the blocks must be next to nothing, and a single eigenvalue stay itself.
-  for (index k = 0; k < h.count; ++k) h.apply(side::left, k, order, d), h.apply(side::right, k, order, d);
+  for (index k = 0; k < h.count; ++k) {
+    h.apply(side::left, k, order, d);
+    h.apply(side::right, k, order, d);
+  }
   const double single = block(2 - h.place, 2 - h.place);
   double error = order == 3 ? std::fabs(d(h.place, h.place) - unit * single) : 0;
   for (index c = 0; c < n2; ++c)
