@@ -10,7 +10,7 @@
 namespace ruv {
 namespace {
 
-// Reduces the first columns of p below row k, the first that reflectors touch. p has n rows that count.
+// Reduces the first columns of p below row k, the first that reflectors touch. p has n rows that count. LAPACK's lahr2.
 template <class T>
 void reduce_panel(index n, index k, index width, matrix<T> p, T* tau, matrix<T> t, matrix<T> y) {
   const T one(1), zero(0);
@@ -48,8 +48,7 @@ void reduce_panel(index n, index k, index width, matrix<T> p, T* tau, matrix<T> 
 
   lacpy<T, T>(part::full, k, width, p.block(0, 1), y);
   trmm(side::right, uplo::lower, op::none, diag::unit, k, width, one, v, y);
-  if (n > k + width)
-    gemm(op::none, op::none, k, width, n - k - width, one, p.block(0, width + 1), v.block(width, 0), one, y);
+  gemm(op::none, op::none, k, width, n - k - width, one, p.block(0, width + 1), v.block(width, 0), one, y);
   trmm(side::right, uplo::upper, op::none, diag::non_unit, k, width, one, t, y);
 }
 
@@ -96,7 +95,7 @@ index gehrd(index n, index first, index end, matrix<T> a, T* tau, work<T> w) {
         update(n, end, i, width, a, t, y.block);
       }
   }
-  for (; i < end - 1; ++i) {
+  for (; i < end - 1; ++i) {  // one reflector at a time, as gehd2
     const index count = end - i - 1;
     T* const v = &a(i + 1, i);
     tau[i] = larfg(count, *v, v + 1, 1);

@@ -15,18 +15,17 @@ struct hessenberg {
   matrix<T> h;
   eigenvalues<T> w;
   matrix<T> z;
-  range rows;  // of z
+  range rows;  // of z that turn along
 };
 
 // Both return 0, or k: eigenvalues first .. k - 1 were not found.
 template <class T>
 index lahqr(const hessenberg<T>& a, index first, index end);
-// An inner run solves a block within an outer one, and leaves the blocks within its own to lahqr.
+// An inner run solves a block within an outer one, and leaves the blocks within its own to lahqr. LAPACK has two names
+// for each step that exists in both: laqr0 and laqr4, laqr3 and laqr2.
 enum class run { outer, inner };
 template <class T>
 index laqr0(run depth, const hessenberg<T>& a, index first, index end, work<T> space);
-template <class T>
-double laqr0_work(run depth, double n);
 // All of such a block, by the one or the other.
 template <class T>
 index solve_block(run depth, const hessenberg<T>& a, work<T> space);
@@ -47,8 +46,7 @@ enum class gathered { no, whole, by_blocks };
 template <class T>
 void laqr5(gathered mode, const hessenberg<T>& a, index first, index end, index shifts, eigenvalues<T> shift);
 
-// The first column of (H - s1) (H - s2), scaled, for the first two or three rows. Of order 3 alone, the third element
-// of the first column of H counts, too. Returns the size that it was divided by.
+// v := the first column of (H - s1) (H - s2) for an H of order 2 or 3, divided by its size, which is returned.
 template <class T>
 double laqr1(index order, matrix<const T> h, cplx s1, cplx s2, T* v);
 

@@ -45,12 +45,6 @@ index hseqr(bool schur, index n, index first, index end, matrix<T> h, eigenvalue
   return missing;
 }
 
-template <class T>
-double hseqr_work(double n) {
-  return std::max(n, laqr0_work<T>(run::outer, n));
-}
-
-RUV_INSTANTIATE(hseqr_work)
 RUV_INSTANTIATE(hseqr)
 
 }  // namespace ruv

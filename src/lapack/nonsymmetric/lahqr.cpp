@@ -6,8 +6,9 @@
 namespace ruv {
 namespace {
 
-constexpr index most_sweeps = 30;      // for one eigenvalue
-constexpr index unusual[] = {10, 20};  // the sweeps with other shifts
+// Sweeps are numbered from 0 for each eigenvalue, or pair of them.
+constexpr index last_sweep = 30;
+constexpr index exceptional[] = {10, 20};  // those with shifts that have nothing to do with the last rows
 
 // The first row of the block that ends with row k: the element before it is next to nothing.
 template <class T>
@@ -16,7 +17,7 @@ index split(matrix<T> h, index first, index end, index k, double negligible) {
   for (; k > first; --k) {
     if (magnitude(h(k, k - 1)) <= negligible) break;
     double around = magnitude(h(k - 1, k - 1)) + magnitude(h(k, k));
-    if (around == 0) {  // nothing to compare with: look farther away
+    if (around == 0) {  // nothing to compare with: the subdiagonal above and below will do
       if (k - 2 >= first) around += below(k - 1);
       if (k + 1 < end) around += below(k + 1);
     }
@@ -27,7 +28,7 @@ index split(matrix<T> h, index first, index end, index k, double negligible) {
   return k;
 }
 
-// Where rows and columns at work reach in all of H.
+// How far rows and columns of H turn along: all the way for a Schur form, else within the block at work.
 template <class T>
 range reach(const hessenberg<T>& a, index top, index last) {
   return a.schur ? range{0, a.n} : range{top, last + 1 - top};
@@ -39,10 +40,9 @@ struct shift_pair {
   cplx first, second;
 };
 
-// The eigenvalues of the last block of order 2; of two real ones the one nearer to the corner counts twice.
-shift_pair usual_shifts(double h11, double h12, double h21, double h22) {
+// The eigenvalues of a block of order 2; of two real ones the one nearer to h22 counts twice. h21 is not 0.
+shift_pair shifts_of_block(double h11, double h12, double h21, double h22) {
   const double size = std::fabs(h11) + std::fabs(h12) + std::fabs(h21) + std::fabs(h22);
-  if (size == 0) return {cplx(0.0), cplx(0.0)};
   h11 /= size;
   h12 /= size;
   h21 /= size;
@@ -54,23 +54,25 @@ shift_pair usual_shifts(double h11, double h12, double h21, double h22) {
   const cplx nearer((std::fabs(more - h22) <= std::fabs(less - h22) ? more : less) * size);
   return {nearer, nearer};
 }
-// Other shifts come from the size of two elements, at the top of the block or at its end.
-shift_pair shifts(matrix<double> h, index first, index last, index sweep) {
-  if (sweep != unusual[0] && sweep != unusual[1])
-    return usual_shifts(h(last - 1, last - 1), h(last - 1, last), h(last, last - 1), h(last, last));
-  const bool top = sweep == unusual[0];
+// The shifts of the last block of order 2. Exceptional ones come from the sizes of two elements, at the top of the rows
+// at work or at their end.
+shift_pair shifts(matrix<double> h, index first, index last, index number) {
+  if (number != exceptional[0] && number != exceptional[1])
+    return shifts_of_block(h(last - 1, last - 1), h(last - 1, last), h(last, last - 1), h(last, last));
+  const bool top = number == exceptional[0];
   const index k = top ? first : last, upper = top ? first + 1 : last, lower = top ? first + 2 : last - 1;
   const double size = std::fabs(h(upper, upper - 1)) + std::fabs(h(lower, lower - 1)), d = 0.75 * size + h(k, k);
-  return usual_shifts(d, -0.4375 * size, size, d);
+  return shifts_of_block(d, -0.4375 * size, size, d);
 }
 
-// The first column of a step, and the row where it begins: behind two small elements, if there are two in a row.
+// Finds the row where the sweep begins, behind two small elements if there are two in a row, and what the first
+// reflector is made from.
 index begin_sweep(matrix<double> h, const shift_pair& s, index top, index last, double (&v)[3]) {
   for (index k = last - 2;; --k) {
     const double size = laqr1<double>(2, h.block(k, k), s.first, s.second, v);
     v[2] = h(k + 1, k) / size * h(k + 2, k + 1);
     const double sum = std::fabs(v[0]) + std::fabs(v[1]) + std::fabs(v[2]);
-    if (k == top && sum == 0) return k;  // all has underflowed; other shifts will come
+    if (k == top && sum == 0) return k;  // all has underflowed; exceptional shifts will come
     for (double& e : v) e /= sum;
     if (k == top) return k;
     const double around = std::fabs(h(k - 1, k - 1)) + std::fabs(h(k, k)) + std::fabs(h(k + 1, k + 1));
@@ -156,8 +158,8 @@ cplx shift(matrix<cplx> h, index top, index last, index number) {
   const auto moved = [&](index k, index below) {
     return cplx(0.75 * std::fabs(h(below, below - 1).re) + h(k, k).re, h(k, k).im);
   };
-  if (number == unusual[0]) return moved(top, top + 1);
-  if (number == unusual[1]) return moved(last, last);
+  if (number == exceptional[0]) return moved(top, top + 1);
+  if (number == exceptional[1]) return moved(last, last);
   // The eigenvalue of the last block of order 2 that lies nearer to the corner: u^2 / (x + y) away from it, with y for
   // the root of x^2 + u^2 on the side of x.
   const cplx corner = h(last, last), u = mul(square_root(h(last - 1, last)), square_root(h(last, last - 1)));
@@ -235,7 +237,7 @@ index lahqr(const hessenberg<T>& a, index first, index end) {
   const double negligible = least_pivot * (end - first);
   for (index last = end - 1, top; last >= first; last = top - 1) {
     for (index number = 0;; ++number) {
-      if (number > most_sweeps) return last + 1;
+      if (number > last_sweep) return last + 1;
       top = split(a.h, first, end, last, negligible);
       if (top > first) a.h(top, top - 1) = T(0);
       if (top >= last - pair) break;

@@ -1,5 +1,5 @@
-// Eigenvectors of a Schur form, and of the matrix that it came from. Some at a time are multiplied onto Q, so that it
-// is read once for all of them.
+// Eigenvectors of a Schur form, and of the matrix that it came from. Up to four at a time are multiplied onto Q, so
+// that it is read once for all of them.
 #include <algorithm>
 #include <utility>
 
@@ -11,9 +11,10 @@
 namespace ruv {
 namespace {
 
-constexpr index together = 4, most_columns = 2 * together, strip = 32;  // columns of Q that stay in the cache
+constexpr index most_vectors = 4, most_columns = 2 * most_vectors;  // at a time; a pair takes two columns
+constexpr index strip = 32;                                         // so many columns of Q stay in the cache
 
-// The first place in `room` that lies like `model` with respect to all boundaries: sums may depend on them.
+// The first place in `room` as far from a boundary of 64 bytes as `model`: sums may depend on that.
 template <class T>
 T* placed_like(const T* model, T* room) {
   const std::size_t up = (reinterpret_cast<std::size_t>(model) - reinterpret_cast<std::size_t>(room)) % 64;
@@ -29,6 +30,7 @@ struct vectors_of {
   const matrix<T> t, v;
   T* const work;
   double* const sums;
+  // Each column lies like that of v, too. The 16 elements are for placed_like, twice.
   const index results_ld = n + (v.ld - n) % 8;
   const workspace<T> room{most_columns * (n + results_ld) + 16};
   const matrix<T> x{room ? placed_like(work, static_cast<T*>(room)) : work, n};
@@ -37,7 +39,7 @@ struct vectors_of {
     range block;
     matrix<T> x;
     index column;
-  } vectors[together] = {};
+  } vectors[most_vectors] = {};
   index count = 0;
 
   // f(vector, its part, the column for it)
@@ -54,30 +56,31 @@ struct vectors_of {
         copy(rows.count, &from.x(rows.first, p), 1, &v(rows.first, column), 1);
     });
   }
-  // Each vector takes the place of a column of Q that the other ones still need.
+  // Each vector takes the place of a column of Q that the others still need. So they are collected in `results` first,
+  // unless there is only one.
   void multiply() const {
     const auto result = [&](index column) { return room ? results.column(column % most_columns) : v.column(column); };
-    const auto copied = [&](bool back) {
+    const auto copy_columns = [&](bool back) {
       if (room)
         each([&](const auto&, index, index column) {
-          T *const own = v.column(column), *const other = result(column);
-          back ? copy(n, other, 1, own, 1) : copy(n, own, 1, other, 1);
+          T *const in_place = v.column(column), *const collected = result(column);
+          back ? copy(n, collected, 1, in_place, 1) : copy(n, in_place, 1, collected, 1);
         });
     };
-    copied(false);
+    copy_columns(false);
     index longest = 1;
     for (index i = 0; i < count; ++i) longest = at_least(beside(vectors[i].block, which, n).count, longest);
     for (index done = 0; done < longest; done += strip)
       each([&](const auto& from, index p, index column) {
         const range rows = beside(from.block, which, n);
         const index first = rows.first + done, width = at_most(strip, rows.count - done);
-        const T own = done ? T(1) : from.x(from.block.first + p, p);
+        const T factor = done ? T(1) : from.x(from.block.first + p, p);  // of the column that is there already
         if (width > 0)
-          gemv(op::none, n, width, T(1), v.block(0, first), &from.x(first, p), 1, own, result(column), 1);
+          gemv(op::none, n, width, T(1), v.block(0, first), &from.x(first, p), 1, factor, result(column), 1);
         else if (done == 0)
-          scal(n, own, result(column), 1);
+          scal(n, factor, result(column), 1);
       });
-    copied(true);
+    copy_columns(true);
   }
   // The largest element becomes 1, as a sum of magnitudes.
   void normalise(range block, index column) const {
@@ -91,10 +94,10 @@ struct vectors_of {
   }
 
   void add(range block, index column) {
-    const matrix<T> own = x.block(0, 2 * count);
-    solve_eigenvector(which, n, t, sums, block, own);
-    vectors[count++] = {block, own, column};
-    if (count == together || !room) finish();
+    const matrix<T> solution = x.block(0, 2 * count);
+    solve_eigenvector(which, n, t, sums, block, solution);
+    vectors[count++] = {block, solution, column};
+    if (count == most_vectors || !room) finish();
   }
   void finish() {
     onto_q ? multiply() : store();
@@ -115,7 +118,7 @@ void trevc(which_vectors which, const int* selected, index n, matrix<T> t, matri
     vectors_of<T> found{at, which == which_vectors::carried_back, n, t, v, work, sums};
     each_vector<T>(at, which, selected, n, t, columns, [&](range block, index column) {
       found.add(block, column);
-      return 0;
+      return 0;  // go on
     });
     found.finish();
   }

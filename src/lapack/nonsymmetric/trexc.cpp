@@ -56,9 +56,8 @@ struct exchanging {
   }
 };
 
-// The blocks of orders n1 and n2 from row j on change places, unless T would suffer.
+// The blocks of orders n1 and n2 from row j on change places, unless T would suffer. LAPACK's laexc.
 bool exchange(index n, matrix<double> t, matrix<double> q, index j, index n1, index n2) {
-  if (j + n1 >= n) return true;
   if (n1 == 1 && n2 == 1) {
     exchange_single(n, t, q, j);
     return true;
