@@ -67,6 +67,11 @@ TYPED_TEST(schur_form, sylvester_equations_on_the_edge) {
   EXPECT_EQ(scale, 1);
 
   const dense<T> small = scaled(T(1e-200), this->form(3));
+  // Pairs stay what they are beside elements that would hide a single eigenvalue of their size.
+  const dense<T> steep(4, 4, [](index i, index j) {
+    if (i / 2 != j / 2) return T(i > j ? 0 : is_complex<T> ? 1e10 : 1e200);
+    return T(i == j ? 3 : is_complex<T> ? 0 : j - i);
+  });
   const struct {
     const char* what_overflows;
     dense<T> a, b, c;
@@ -76,6 +81,9 @@ TYPED_TEST(schur_form, sylvester_equations_on_the_edge) {
       {"the solution, first that for two pairs", small,
        dense<T>(2, 2, [&](index i, index j) { return small(i + 1, j + 1); }), scaled(T(1e150), this->random(3, 2)),
        1e-40},
+      {"the sums, and again after all has been scaled", steep,
+       dense<T>(2, 2, [&](index i, index j) { return steep(i, j); }),
+       dense<T>(4, 2, [](index, index) { return T(1e290); }), 2},
       {"a step on the way to the solution",
        dense<T>(2, 2, [](index i, index j) { return T(i == j          ? -7
                                                       : i < j         ? 3

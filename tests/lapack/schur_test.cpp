@@ -124,12 +124,50 @@ TYPED_TEST(schur, of_elements_from_all_over_the_range) {
     SCOPED_TRACE(&c - cases);
     const index n = 3;
     const auto a = dense(n, n, [&](index i, index j) { return c.a[i][j]; });
-    dense<T> t = a, q = identity<T>(n);
+    const argument<T> t(a, CblasColMajor);  // of order 3: nothing in front of it may be read
+    dense<T> q = identity<T>(n);
     values_of<T> w(n);
     T work[3];
     const index missing = hseqr<T>(true, n, 0, n, t, w.room(), q, {work, n});
     EXPECT_EQ(missing == 0, c.solved) << missing;
-    EXPECT_TRUE(this->fits(a, q, t));
+    EXPECT_TRUE(this->fits(a, q, t.now()));
+  }
+}
+
+// Each of these needs one of the sweeps whose shifts have nothing to do with the last rows.
+TYPED_TEST(schur, goes_on_with_exceptional_shifts) {
+  using T = TypeParam;
+  const index n = 4;
+  const double cases[][n][n] = {{{0, -1, 1, -1}, {-1, 0, 1, -1}, {0, -1, 0, 0}, {0, 0, -1, 0}},
+                                {{0, 1, 0, 0}, {-1, 1, 0, 0}, {0, -1, 1, 1}, {0, 0, -1, 0}},
+                                {{0, 0, 0, 0}, {-1, -1, 1, 0}, {0, -1, 1, 0}, {0, 0, -1, 1}}};
+  for (const auto& elements : cases) {
+    dense<T> h(n, n, [&](index i, index j) { return T(elements[i][j]); });
+    values_of<T> w(n);
+    EXPECT_EQ(lahqr<T>({true, n, h, w.room(), {}, {}}, 0, n), 0) << &elements - cases;
+  }
+}
+
+// Between zeros on the diagonal an element is compared with those above and below it on the subdiagonal.
+TYPED_TEST(schur, neglects_elements_beside_a_zero_diagonal) {
+  using T = TypeParam;
+  const index n = 3;
+  for (const index row : {1, 2}) {
+    SCOPED_TRACE(row);
+    const auto solved = [&](double tiny) {
+      dense<T> t(n, n, [&](index i, index j) {  // a pair, and a single eigenvalue in front of it or behind
+        return i == row && j == i - 1 ? T(tiny) : i == j + 1 ? T(1) : j == i + 1 && j != row ? T(-1) : T(0);
+      });
+      dense<T> q = identity<T>(n);
+      values_of<T> w(n);
+      T work[3];
+      EXPECT_EQ(hseqr<T>(true, n, 0, n, t, w.room(), q, {work, n}), 0);
+      return std::pair(t, q);
+    };
+    const auto [t, q] = solved(1e-30);
+    const auto [exact_t, exact_q] = solved(0);
+    EXPECT_TRUE(same_bits(&t(0, 0), &exact_t(0, 0), n * n));
+    EXPECT_TRUE(same_bits(&q(0, 0), &exact_q(0, 0), n * n));
   }
 }
 
@@ -224,6 +262,35 @@ TYPED_TEST(schur, of_general_matrices) {
   // Finite elements, but no finite modulus.
   check(dense(3, 3, [](index i, index j) { return i == j ? number<T>(1.5e308, 1.5e308) : T(i < j ? 1e307 : 1e292); }),
         false);
+}
+
+// The iteration fails at an infinity, which has the whole matrix scaled. What stands alone in front of it and behind
+// has been found, and has its size again.
+TYPED_TEST(schur, of_an_infinity_fails) {
+  using T = TypeParam;
+  const index n = 5;
+  dense<T> a = this->random(n, n);
+  for (index i = 0; i < n; ++i) a(i, 0) = a(n - 1, i) = T(0);
+  a(0, 0) = T(3);
+  a(n - 1, n - 1) = T(5);
+  a(1, 2) = T(infinity);
+  schur_found_by_driver<T> s(a, 'V', 'S', false);
+  EXPECT_EQ(std::pair(s.info, s.chosen), std::pair(int(n - 1), 0));
+  EXPECT_DOUBLE_EQ(s.w.room()[0].re, 3);
+  EXPECT_DOUBLE_EQ(s.w.room()[n - 1].re, 5);
+}
+
+// Once the chosen eigenvalues stand in front, a real SELECT is asked again.
+TEST(schur_of_a_select_that_changes_its_mind, says_so) {
+  const int n = 3;
+  const auto diagonal = dense(n, n, [](index i, index j) { return i == j ? 1.0 + i : 0.0; });
+  for (const double second : {3, 2, 1}) {
+    asked.clear();
+    wanted = [=](cplx w) { return w.re == (asked.size() <= n ? 3 : second); };
+    const schur_found_by_driver<double> s(diagonal, 'V', 'S', false);
+    EXPECT_EQ(std::pair(s.info, s.chosen), std::pair(second == 3 ? 0 : n + 2, 1));
+    EXPECT_EQ(s.t(0, 0), 3);
+  }
 }
 
 // Two pairs with as good as the same eigenvalues: the lower one cannot pass, or it falls apart on its way.
