@@ -53,7 +53,7 @@ TYPED_TEST(small_systems, shifted_blocks) {
 TEST(lasy2, blocks_of_either_order) {
   random_numbers numbers;
   const auto random = [&](index, index) { return numbers.real(); };
-  for (const double unit : {1.0, 1e-160, 1e160})
+  for (const auto& [unit, size] : {std::pair{1.0, 1.0}, {1e-160, 1.0}, {1e160, 1.0}, {1e-200, 1e200}})
     for (int options = 0; options < 64; ++options) {
       const index n1 = options & 1 ? 2 : 1, n2 = options & 2 ? 2 : 1;
       const CBLAS_TRANSPOSE left = options & 4 ? CblasTrans : CblasNoTrans,
@@ -61,9 +61,9 @@ TEST(lasy2, blocks_of_either_order) {
       const double sign = options & 16 ? 1 : -1;
       const bool singular = options & 32;
       const auto diagonal = [&](double x) { return [=](index i, index j) { return i == j ? x : 0; }; };
-      const dense<double> b(n1, n2, random),
-          l = singular ? dense(n1, n1, diagonal(unit)) : scaled(unit, dense(n1, n1, random)),
-          r = singular ? dense(n2, n2, diagonal(-sign * unit)) : scaled(unit, dense(n2, n2, random));
+      const dense<double> b = scaled(size, dense(n1, n2, random)),
+                          l = singular ? dense(n1, n1, diagonal(unit)) : scaled(unit, dense(n1, n1, random)),
+                          r = singular ? dense(n2, n2, diagonal(-sign * unit)) : scaled(unit, dense(n2, n2, random));
       const auto of = [](CBLAS_TRANSPOSE t) { return t == CblasTrans ? op::trans : op::none; };
       const small_sylvester s = lasy2(of(left), of(right), sign, n1, n2, l, r, b);
       SCOPED_TRACE(testing::Message() << unit << ", options " << options);
