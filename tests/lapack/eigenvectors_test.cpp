@@ -149,7 +149,8 @@ struct solved {
     call(work, length);
     EXPECT_EQ(work[0], best[0]);
     for (index i = 0; i < n; ++i) w[i] = values[i];
-    left = vl.now(), right = vr.now();
+    left = vl.now();
+    right = vr.now();
   }
 };
 
@@ -229,8 +230,10 @@ TYPED_TEST(eigenvectors, on_the_edge) {
     for (const index n : {5, 12, 300}) {
       dense<T> a = this->random(n, n);
       for (index i = 0; i < n; ++i) a(i, 0) = a(n - 1, i) = T(0);
-      a(0, 0) = T(3), a(n - 1, n - 1) = T(5);
-      a(1, 2) = wrong, a(2, 1) = T(1e300);
+      a(0, 0) = T(3);
+      a(n - 1, n - 1) = T(5);
+      a(1, 2) = wrong;
+      a(2, 1) = T(1e300);
       const solved<T> spoilt(a, 'N', 'V', false);
       EXPECT_EQ(spoilt.info, n - 1);
       EXPECT_DOUBLE_EQ(real(spoilt.w[0]), 3);

@@ -17,17 +17,20 @@ void solve_general(named_prints<T>& keep, random_numbers numbers) {
       const eigenvalues<T> w = room.room();
       const matrix<T> in_place{t.data(), n}, l{left.data(), n}, r{right.data(), n};
       gees<T>(n, in_place, w, l, {}, nullptr, scale.data(), {space.data(), 40 * n});
-      keep("gees", t), keep("gees", left);
+      keep("gees", t);
+      keep("gees", left);
       std::copy(&a(0, 0), &a(0, 0) + n * n, t.begin());
       geev<T>(n, in_place, w, l, r, scale.data(), {space.data(), 40 * n});
       for (index i = 0; i < n; ++i) both[i] = w[i];
       keep("geev values", both);
-      keep("geev left", left), keep("geev right", right);
+      keep("geev left", left);
+      keep("geev right", right);
 
       std::vector<int> selected(n);
       for (index i = 0; i < n; ++i) selected[i] = i % 3 == 1;
       trsen<T>(n, in_place, r, selected.data());
-      keep("trsen", t), keep("trsen", right);
+      keep("trsen", t);
+      keep("trsen", right);
       for (const op of : {op::none, adjoint<T>}) {
         numbers.fill(left);
         trsyl<T>(of, of, 1, n / 2, n, in_place, in_place, l);
@@ -47,14 +50,17 @@ void iterate_on_many_rows(named_prints<T>& keep, random_numbers numbers) {
   values_of<T> w(n);
   for (index i = 0; i < n; ++i) z[i + i * n] = T(1);
   hseqr<T>(true, n, 0, n, {h.data(), n}, w.room(), {z.data(), n}, {space.data(), 40 * n});
-  keep("hseqr", h), keep("hseqr", z);
+  keep("hseqr", h);
+  keep("hseqr", z);
 }
 
 // Eigenvalues that are all alike: each unknown is larger than the one before, until they have to be scaled.
 template <class T>
 void leave_the_range(named_prints<T>& keep, random_numbers numbers) {
-  const index n = 40;
-  for (const bool pairs : {false, true}) {
+  // 20 pairs stay within it, 22 do not.
+  for (const auto& [name, n, pairs] : {std::tuple<const char*, index, bool>{"trevc", 40, false},
+                                       {"trevc", 40, true},
+                                       {"trevc of more pairs", 44, true}}) {
     std::vector<T> t(n * n), left(n * n), right(n * n), space(2 * n);
     numbers.fill(t);
     for (index j = 0; j < n; ++j)
@@ -63,18 +69,23 @@ void leave_the_range(named_prints<T>& keep, random_numbers numbers) {
     std::vector<double> sums(n);
     const matrix<T> l{left.data(), n}, r{right.data(), n};
     trevc<T>(which_vectors::all, nullptr, n, {t.data(), n}, l, r, space.data(), sums.data());
-    keep("trevc", left), keep("trevc", right);
+    keep(name, left);
+    keep(name, right);
   }
 }
 
 TEST(prints, of_general_eigenvalues) {
-  expect_prints([](auto& keep, auto numbers) { solve_general(keep, numbers), leave_the_range(keep, numbers); },
-                "dgees 24a5\ndgeev left f060\ndgeev right fa99\ndgeev values 29fe\ndtrevc 6764\ndtrsen 2266\n"
-                "dtrsyl 8034\nzgees d242\nzgeev left 8ebf\nzgeev right 8e21\nzgeev values 7fca\n"
-                "ztrevc 82db\nztrsen 221a\nztrsyl 6e5d\n",
-                "dgees 547b\ndgeev left 754b\ndgeev right 5c08\ndgeev values c9d3\ndtrevc 6764\ndtrsen 82d9\n"
-                "dtrsyl 8769\nzgees d242\nzgeev left c0ff\nzgeev right 8e21\nzgeev values 7fca\n"
-                "ztrevc 82db\nztrsen 221a\nztrsyl 2dba\n");
+  const auto solve = [](auto& keep, auto numbers) {
+    solve_general(keep, numbers);
+    leave_the_range(keep, numbers);
+  };
+  expect_prints(solve,
+                "dgees 24a5\ndgeev left f060\ndgeev right fa99\ndgeev values 29fe\ndtrevc 6764\n"
+                "dtrevc of more pairs d6df\ndtrsen 2266\ndtrsyl 8034\nzgees d242\nzgeev left 8ebf\nzgeev right 8e21\n"
+                "zgeev values 7fca\nztrevc 82db\nztrevc of more pairs 95c9\nztrsen 221a\nztrsyl 6e5d\n",
+                "dgees 547b\ndgeev left 754b\ndgeev right 5c08\ndgeev values c9d3\ndtrevc 6764\n"
+                "dtrevc of more pairs d6df\ndtrsen 82d9\ndtrsyl 8769\nzgees d242\nzgeev left c0ff\nzgeev right 8e21\n"
+                "zgeev values 7fca\nztrevc 82db\nztrevc of more pairs 95c9\nztrsen 221a\nztrsyl 2dba\n");
 }
 
 TEST(prints, of_large_schur_forms) {

@@ -173,7 +173,8 @@ TYPED_TEST(general, exported_balancing_and_reordering) {
 
   const auto triangle = dense(n, n, [&](index i, index j) { return i == j ? T(i + 1.0) : i < j ? r(i, j) : T(0); });
   const argument<T> t(triangle, CblasColMajor), q(unit, CblasColMajor);
-  first[0] = 1, last[0] = 3;
+  first[0] = 1;
+  last[0] = 3;
   if constexpr (is_complex<T>)
     EXPECT_EQ(lapack<T>(dtrexc, ztrexc, 'V', n, t, t.ld, q, q.ld, first, last), 0);
   else

@@ -225,7 +225,8 @@ struct schur_found_by_driver {
     const guarded<T> work(length);
     call(work, length);
     EXPECT_EQ(work[0], best[0]);
-    t = as.now(), q = vs.now();
+    t = as.now();
+    q = vs.now();
   }
 };
 

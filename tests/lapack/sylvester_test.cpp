@@ -1,4 +1,5 @@
-// What is computed from a Schur form: Sylvester equations, and selected eigenvalues brought to the front.
+// Sylvester equations with Schur forms, and what follows from them: selected eigenvalues come to the front, and it
+// shows what they are worth there.
 #include "lapack/auxiliary/norms.h"
 #include "lapack/nonsymmetric/nonsymmetric.h"
 #include "support/lapack.h"
@@ -6,8 +7,8 @@
 namespace ruv::test {
 
 template <class T>
-struct schur_form : matrices<T> {
-  // Its eigenvalues lie near first, first + 1, ..; in a real matrix rows 1 and 2, 4 and 5, .. hold pairs.
+struct sylvester : matrices<T> {
+  // A Schur form. Its eigenvalues lie near first, first + 1, ..; in a real one rows 1 and 2, 4 and 5, .. hold pairs.
   dense<T> form(index n, double first = 1) {
     const dense<T> r = this->random(n, n);
     const auto pair = [&](index i) { return !is_complex<T> && i % 3 == 1 && i + 1 < n; };
@@ -19,9 +20,9 @@ struct schur_form : matrices<T> {
     });
   }
 };
-TYPED_TEST_SUITE(schur_form, scalar_types);
+TYPED_TEST_SUITE(sylvester, scalar_types);
 
-TYPED_TEST(schur_form, sylvester_equations) {
+TYPED_TEST(sylvester, equations) {
   using T = TypeParam;
   for (const auto& [m, n] : {std::pair{0, 3}, {1, 1}, {1, 5}, {6, 2}, {5, 9}, {30, 17}})
     for (int options = 0; options < 8; ++options) {
@@ -41,7 +42,7 @@ TYPED_TEST(schur_form, sylvester_equations) {
     }
 }
 
-TYPED_TEST(schur_form, sylvester_equations_on_the_edge) {
+TYPED_TEST(sylvester, equations_on_the_edge) {
   using T = TypeParam;
   const int n = 24;
   const auto solve = [](const dense<T>& a, const dense<T>& b, const argument<T>& c, double& scale) {
@@ -105,7 +106,7 @@ TYPED_TEST(schur_form, sylvester_equations_on_the_edge) {
 }
 
 // A Q = Q T, and the first rows of T hold what was selected.
-TYPED_TEST(schur_form, selected_eigenvalues_come_first) {
+TYPED_TEST(sylvester, selected_eigenvalues_come_first) {
   using T = TypeParam;
   const int n = 8;
   const dense<T> a = this->form(n);
@@ -129,7 +130,7 @@ TYPED_TEST(schur_form, selected_eigenvalues_come_first) {
 }
 
 // The definitions, column by column: T11 R - R T22 = T12, and the inverse of the operator in that equation.
-TYPED_TEST(schur_form, conditions_of_a_cluster) {
+TYPED_TEST(sylvester, conditions_of_a_cluster) {
   using T = TypeParam;
   const index n = 8;
   const dense<T> a = this->form(n);
