@@ -1,0 +1,64 @@
+// The Schur form of a real pair, with selected eigenvalues in front.
+#include <algorithm>
+#include <cmath>
+
+#include "lapack/generalized/drivers.h"
+#include "lapack/nonsymmetric/cluster.h"
+
+namespace ruv {
+
+pair_work gges_work(bool left, index n) { return with_blocks<double>(left, n, std::max(8LL * n, 6LL * n + 16)); }
+
+namespace {
+
+// Where undoing the scaling would take a number of a complex eigenvalue out of the range, alpha and beta are multiplied
+// by the same power of two.
+void keep_in_range(index n, const pair_scaling& scaled, const alpha_beta<double>& w) {
+  if (!scaled.of_a.needed() && !scaled.of_b.needed()) return;
+  const auto undone = [](const scaling& of, double x) {
+    return std::fabs(static_cast<long double>(x) * of.from / of.to);
+  };
+  for (index i = 0; i < n; ++i) {
+    if (w.alpha_i[i] == 0) continue;
+    const long double re = undone(scaled.of_a, w.alpha_r[i]), im = undone(scaled.of_a, w.alpha_i[i]),
+                      beta = undone(scaled.of_b, w.beta[i]);
+    const long double least = std::min({im, re > 0 ? re : im, beta > 0 ? beta : im}), most = std::max({im, re, beta});
+    if (!(least < safe_minimum || most > 0x1p1022L)) continue;
+    const int by = std::min(-1022 - std::min(-1022, std::ilogb(least)), 1022 - std::ilogb(most));
+    for (double* const x : {w.alpha_r + i, w.alpha_i + i, w.beta + i}) *x = std::scalbn(*x, by);
+  }
+}
+
+}  // namespace
+
+int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, matrix<double> vsl, matrix<double> vsr,
+         pair_selection* select, int* chosen, int& selected, work<double> space) {
+  double *const rows = space.take(n), *const columns = space.take(n);
+  const pair_scaling scaled{bring_into_range(n, n, a), bring_into_range(n, n, b)};
+  const range active = ggbal(balancing::permute, n, a, b, rows, columns);
+  if (const int missing = find_eigenvalues(true, n, active, a, b, w, vsl, vsr, space)) return missing;
+  selected = 0;
+  int info = 0;
+  const auto answer = [&](index i) { return select(w.alpha_r + i, w.alpha_i + i, w.beta + i); };
+  const auto undo_scaling = [&] {
+    keep_in_range(n, scaled, w);
+    scaled.undo({0, n}, w);
+  };
+  if (select) {
+    undo_scaling();  // `select` judges the eigenvalues of the pair that was given; tgsen finds them anew, scaled
+    for (index i = 0; i < n; ++i) chosen[i] = answer(i);
+    if (tgsen(n, a, b, w, vsl, vsr, chosen, space.data).refused) info = static_cast<int>(n + 3);
+  }
+  undo_exchanges(n, active, rows, columns, vsl, vsr);
+  scaled.of_a.undo(n, n, a, part::hessenberg);
+  scaled.of_b.undo(n, n, b, part::upper);
+  undo_scaling();
+  if (select) {
+    const auto [count, in_front] = count_chosen(n, w.alpha_i, answer);
+    selected = static_cast<int>(count);
+    if (!in_front) info = static_cast<int>(n + 2);
+  }
+  return info;
+}
+
+}  // namespace ruv
