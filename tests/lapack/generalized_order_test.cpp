@@ -160,10 +160,15 @@ schur_form<double> gges(const dense<double>& a, const dense<double>& b, const ch
         &lwork, chosen, &info);
   return {info, s.now(), t.now(), vsl.now(), vsr.now(), joined(n, re, im), {beta.begin(), beta.end()}};
 }
-// More than 45 degrees from the positive axis: all three numbers count, whatever their sizes.
-int is_turned(const double* re, const double* im, const double* beta) { return *re < std::fabs(*im) && *beta != 0; }
+// Small beside the quotient of the sizes of A and B: all three numbers count, at the scale of the pair that was given.
+double size_of_quotient;
+int is_small(const double* re, const double* im, const double* beta) {
+  return std::hypot(*re, *im) < size_of_quotient * *beta;
+}
 int asked;
 int is_asked_late(const double*, const double*, const double*) { return ++asked == 10; }
+int is_complex_value(const double*, const double* im, const double*) { return *im != 0; }
+int is_complex_at_first(const double*, const double* im, const double*) { return ++asked <= 3 && *im != 0; }
 
 TEST_F(generalized_real, schur_forms) {
   for (const int n : {0, 1, 2, 3, 10, 11, 60, 300})
@@ -182,12 +187,13 @@ TEST_F(generalized_real, schur_forms) {
         const dense<double> b = dense(n, n, [&](index i, index j) {
           return kind == "turning" ? i == j : kind == "B singular" && i == 0 ? 0 : b_size * other(i, j);
         });
+        size_of_quotient = a_size / b_size;
         int selected = 99, found = 0;
-        const schur_form f = gges(a, b, sorted ? "s" : "N", selected, sorted ? is_turned : nullptr);
+        const schur_form f = gges(a, b, sorted ? "s" : "N", selected, sorted ? is_small : nullptr);
         f.check(a, b);
         bool last = true;
         for (index j = 0; j < n; ++j) {
-          const bool now = sorted && is_turned(&f.alpha[j].re, &f.alpha[j].im, &f.beta[j].re);
+          const bool now = sorted && is_small(&f.alpha[j].re, &f.alpha[j].im, &f.beta[j].re);
           EXPECT_TRUE(last || !now) << j;
           EXPECT_GT(size(f.alpha[j]) + f.beta[j].re, 0) << j;
           found += now, last = now;
@@ -223,6 +229,38 @@ TEST_F(generalized_real, schur_forms) {
   asked = 0;
   EXPECT_EQ(gges(random(5, 5), random(5, 5), "S", selected, is_asked_late).info, 5 + 2);
   EXPECT_EQ(asked, 10);
+}
+
+// The complex eigenvalues of the last two rows are too close to that of the first. They stay behind it, in a form that
+// is right; what is told depends on whether they are still selected.
+TEST_F(generalized_real, schur_forms_with_a_refused_exchange) {
+  const double a_rows[] = {0, 0, 1, 0, 0x1p-30, 0, 0, 1, 0x1p20}, b_rows[] = {1, 0, 0, 0, 1, 0x1p20, 0, 0, 1};
+  const dense<double> a = dense(3, 3, [&](index i, index j) { return a_rows[3 * i + j]; }),
+                      b = dense(3, 3, [&](index i, index j) { return b_rows[3 * i + j]; });
+  int selected;
+  schur_form f = gges(a, b, "S", selected, is_complex_value);
+  EXPECT_EQ(std::exchange(f.info, 0), 3 + 2);
+  EXPECT_EQ(selected, 2);
+  EXPECT_EQ(f.alpha[0].im, 0);
+  f.check(a, b);
+
+  asked = 0;
+  EXPECT_EQ(gges(a, b, "S", selected, is_complex_at_first).info, 3 + 3);
+  EXPECT_EQ(selected, 0);
+}
+
+// Eigenvalues that are found behind an infinity are those of the pair that was given, 1 +- i, although it was scaled.
+TEST_F(generalized_real, schur_forms_that_are_not_found) {
+  const double rows[] = {infinity, 2, 3, 1, 2, 1, 5, 2, 3, 1, 2, 1, 7, 1, 4, 0, 0, 0, 1, -1, 0, 0, 0, 1, 1};
+  int selected = 99;
+  const schur_form f = gges(dense(5, 5, [&](index i, index j) { return rows[5 * i + j]; }), identity<double>(5), "S",
+                            selected, is_complex_value);
+  EXPECT_EQ(f.info, 3);
+  EXPECT_EQ(selected, 0);
+  for (const int j : {3, 4}) {
+    EXPECT_NEAR(f.alpha[j].re / f.beta[j].re, 1, 1e-15);
+    EXPECT_NEAR(f.alpha[j].im / f.beta[j].re, j == 3 ? 1 : -1, 1e-15);
+  }
 }
 
 }  // namespace ruv::test

@@ -36,8 +36,12 @@ int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, matr
   double *const rows = space.take(n), *const columns = space.take(n);
   const pair_scaling scaled{bring_into_range(n, n, a), bring_into_range(n, n, b)};
   const range active = ggbal(balancing::permute, n, a, b, rows, columns);
-  if (const int missing = find_eigenvalues(true, n, active, a, b, w, vsl, vsr, space)) return missing;
   selected = 0;
+  if (const int missing = find_eigenvalues(true, n, active, a, b, w, vsl, vsr, space)) {
+    scaled.undo({missing, n - missing}, w);
+    return missing;
+  }
+
   int info = 0;
   const auto answer = [&](index i) { return select(w.alpha_r + i, w.alpha_i + i, w.beta + i); };
   const auto undo_scaling = [&] {
