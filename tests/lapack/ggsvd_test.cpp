@@ -147,7 +147,7 @@ TYPED_TEST(generalized_svd, of_hard_pairs) {
       {"huge", 2, small(0x1p521, 0x1p522, 3 * 0x1p520, 0x1p522), small(0x1p521, 0x1p520, 0x1p520, 3 * 0x1p520), 0, 2},
       {"tiny", 2, small(0x1p-540, 0x1p-539, 3 * 0x1p-540, 0x1p-538), small(0x1p-539, 0x1p-540, 0x1p-540, 3 * 0x1p-540),
        0, 2},
-      {"next to nothing", 1, [](index, index) { return 1e-310; }, one, 0, 1},
+      {"next to nothing", 1, [](index, index) { return -1e-310; }, one, 0, 1},
       {"close to the end", 6, [&](index i, index j) { return 0x1p1018 * turning(i, j); }, one, 0, 6},
       {"the same", 9, turning, turning, 0, 9},
       {"apart", 4, [](index i, index j) { return i == j && j < 2; }, [](index i, index j) { return i == j && j >= 2; },
@@ -244,12 +244,19 @@ TYPED_TEST(generalized_svd, of_triangles) {
   }
 }
 
-// Three rotations that make two small triangles diagonal, whatever the sizes of their elements.
+// Three rotations that take the element beside the diagonal away from two small triangles, whatever the sizes.
 TYPED_TEST(generalized_svd, of_small_triangles) {
   using T = TypeParam;
   const double sizes[] = {0, 0x1p-1074, 0x1p-1000, 0x1p-30, 1, 0x1p1000};
   const auto unitary = [](const rotation<T>& t) {
     return dense(2, 2, [&](index i, index j) { return i == j ? T(t.c) : i < j ? t.s : -conj(t.s); });
+  };
+  const auto is_gone = [&](bool upper, const small_triangle<T>& m, const rotation<T>& left, const rotation<T>& right) {
+    const dense<T> triangle = dense(2, 2, [&](index i, index j) {
+      return i == j ? T(i == 0 ? m.first : m.last) : upper == (i < j) ? m.beside : T(0);
+    });
+    const auto turned = multiplied(multiplied(adjoint_of(unitary(left)), triangle), unitary(right));
+    return std::abs(turned(!upper, upper)) <= 1e-13L * largest(triangle) + 0x1p-1070L;
   };
   for (const bool upper : {true, false})
     for (const double a1 : sizes)
@@ -262,6 +269,7 @@ TYPED_TEST(generalized_svd, of_small_triangles) {
               SCOPED_TRACE(testing::Message()
                            << upper << ", " << a1 << ' ' << a2 << ' ' << a3 << ", " << b1 << ' ' << b2);
               for (const rotation<T>& one : {t.u, t.v, t.q}) ASSERT_TRUE(orthonormal(unitary(one)));
+              ASSERT_TRUE(is_gone(upper, a, t.u, t.q) && is_gone(upper, b, t.v, t.q));
             }
 }
 

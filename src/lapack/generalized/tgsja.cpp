@@ -1,7 +1,9 @@
 // A23 and B13, triangular of order l, are made parallel: U^H A23 Q = C R and V^H B13 Q = S R. Each rotation takes an
 // element out of both; sweeps over all of them turn upper triangles into lower ones and back.
+#include <algorithm>
+#include <cmath>
+
 #include "core/blas.h"
-#include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/rotations.h"
 #include "lapack/generalized/ggsvd.h"
 #include "lapack/orthogonal/orthogonal.h"
@@ -82,27 +84,31 @@ int tgsja(index m, index n, index p, pair_ranks ranks, matrix<T> a, matrix<T> b,
       }
   } while (sweep % 2 == 1 || !(std::fabs(pair.error(work)) <= tolerance));
 
-  const auto put = [&](index from, index end, double a, double b) {
-    for (index i = from; i < end; ++i) alpha[i] = a, beta[i] = b;
+  const auto put = [&](index from, index end, double cosine, double sine) {
+    std::fill(alpha + from, alpha + end, cosine);
+    std::fill(beta + from, beta + end, sine);
   };
-  put(0, k, 1, 0), put(k, rank, 0, 1), put(rank, n, 0, 0);
+  put(0, k, 1, 0);
+  put(k, rank, 0, 1);
+  put(rank, n, 0, 0);
   for (index i = 0; i < at_most(l, m - k); ++i) {
     T *const in_a = &pair.a(i, i), *const in_b = &pair.b(i, i);
     const double of_a = real_part_of(*in_a), of_b = real_part_of(*in_b);
-    const double ratio = of_a != 0 ? of_b / of_a : HUGE_VAL;  // the caller may have divisions by 0 trapped
-    double &cosine = alpha[k + i], &sine = beta[k + i];
-    if (!std::isinf(ratio)) {
+    if (of_a != 0) {  // else 0 and 1 are right, and the caller may have divisions by 0 trapped
+      const double ratio = of_b / of_a;
       if (ratio < 0) {
         scal(l - i, -1.0, in_b, b.ld);
         if (v) scal(p, -1.0, v.column(i), 1);
       }
-      const rotation<double> r = lartg(std::fabs(ratio), 1);
-      cosine = r.s, sine = r.c;
-      if (cosine >= sine) {
-        scal(l - i, 1 / cosine, in_a, a.ld);
+      const rotation<double> r =
+          std::isinf(ratio) ? rotation<double>{1, std::fabs(of_a / of_b)} : lartg(std::fabs(ratio), 1);
+      alpha[k + i] = r.s;
+      beta[k + i] = r.c;
+      if (r.s >= r.c) {
+        scal(l - i, 1 / r.s, in_a, a.ld);
         continue;
       }
-      scal(l - i, 1 / sine, in_b, b.ld);
+      scal(l - i, 1 / r.c, in_b, b.ld);
     }
     copy(l - i, in_b, b.ld, in_a, a.ld);
   }
