@@ -17,14 +17,20 @@ void complex_qz::finish(index j) {
   cplx d = t(j, j);
   const double size = modulus(d);
   if (size > 0) {
-    if (size <= safe_minimum) d = times_power_of_2(d, 100);  // else `factor` would not be of length 1
+    // Of a size next to the ends of the range `factor` would not be of length 1.
+    if (size <= safe_minimum) d = times_power_of_2(d, 100);
+    if (std::isinf(size)) d = times_power_of_2(d, -1);
     const cplx factor = quotient(conj(d), modulus(d));
-    if (schur) scal(j, factor, t.column(j), 1), scal(j, factor, h.column(j), 1);
+    if (schur) {
+      scal(j, factor, t.column(j), 1);
+      scal(j, factor, h.column(j), 1);
+    }
     h(j, j) = cmul(h(j, j), factor);
     factors.scale_column(j, factor);
   }
   t(j, j) = cplx(size);
-  values.alpha[j] = h(j, j), values.beta[j] = t(j, j);
+  values.alpha[j] = h(j, j);
+  values.beta[j] = t(j, j);
 }
 
 // The eigenvalue of the last two rows of H T^-1 that is nearer to its last element. `start` becomes the first element
@@ -60,7 +66,7 @@ void complex_qz::step(index first) {
     bring_to_one(here, below);
     if (magnitude(h(j, j - 1)) * below <= here * h_negligible) break;
   }
-  if (j > first || first < last - 1 || exceptional) start = shifted(j);
+  if (first < last - 1 || exceptional) start = shifted(j);
   sweep_from(j, lartg(start, mul(h_scale, h(j + 1, j))));
 }
 

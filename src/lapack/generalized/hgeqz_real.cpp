@@ -32,12 +32,18 @@ reflector triangular_again(matrix<double> t, index j) {
   if (std::max(first.size(), second.size()) >= safe_minimum) {
     if (!(first.size() >= second.size())) std::swap(first, second);
     const bool exchanged = std::fabs(first.b) > std::fabs(first.a);
-    if (exchanged) std::swap(first.a, first.b), std::swap(second.a, second.b);
+    if (exchanged) {
+      std::swap(first.a, first.b);
+      std::swap(second.a, second.b);
+    }
     const double factor = second.a / first.a, pivot = second.b - factor * first.b;
     if (std::fabs(pivot) < safe_minimum) {
-      u2 = 1, u1 = -first.b / first.a;
+      u2 = 1;
+      u1 = -first.b / first.a;
     } else {
-      u1 = first.c, u2 = second.c - factor * first.c, scale = 1;
+      u1 = first.c;
+      u2 = second.c - factor * first.c;
+      scale = 1;
       if (std::fabs(pivot) < std::fabs(u2)) scale = std::fabs(pivot / u2);
       if (std::fabs(first.a) < std::fabs(u1)) scale = std::min(scale, std::fabs(first.a / u1));
       u2 = scale * u2 / pivot;
@@ -62,7 +68,10 @@ struct real_qz : qz_pair<double> {
 };
 
 void real_qz::negate_column(index j, index from) const {
-  for (index i = from; i <= j; ++i) h(i, j) = -h(i, j), t(i, j) = -t(i, j);
+  for (index i = from; i <= j; ++i) {
+    h(i, j) = -h(i, j);
+    t(i, j) = -t(i, j);
+  }
   if (z)
     for (index i = 0; i < n; ++i) z(i, j) = -z(i, j);
 }
@@ -70,7 +79,9 @@ void real_qz::negate_column(index j, index from) const {
 // A real eigenvalue; T(j, j) becomes positive.
 void real_qz::finish(index j) const {
   if (t(j, j) < 0) negate_column(j, schur ? 0 : j);
-  values.alpha_r[j] = h(j, j), values.alpha_i[j] = 0, values.beta[j] = t(j, j);
+  values.alpha_r[j] = h(j, j);
+  values.alpha_i[j] = 0;
+  values.beta[j] = t(j, j);
 }
 
 void real_qz::single_shift(index first, double scale, double w) {
@@ -78,7 +89,8 @@ void real_qz::single_shift(index first, double scale, double w) {
                w_most = std::min(t_scale, 1.0) * (0.5 / safe_minimum);
   double down = scale > scale_most ? scale_most / scale : 1;
   if (std::fabs(w) > w_most) down = std::min(down, w_most / std::fabs(w));
-  scale *= down, w *= down;
+  scale *= down;
+  w *= down;
 
   // The sweep may begin below two small elements in a row.
   index j = last - 1;
@@ -108,14 +120,18 @@ void real_qz::double_shift(index first) {
   for (index top = first, end; top < last - 1; top = end) {
     end = at_most(last - 1, top + window);
     for (index j = top; j < end; ++j) {
-      if (j > first) v[0] = h(j + 1, j - 1), v[1] = h(j + 2, j - 1);
+      if (j > first) {
+        v[0] = h(j + 1, j - 1);
+        v[1] = h(j + 2, j - 1);
+      }
       const double tau = larfg(3, j > first ? h(j, j - 1) : start, v, 1);
       if (j > first) h(j + 1, j - 1) = h(j + 2, j - 1) = 0;
       const reflector& rows = of_rows[j - top] = {tau, v[0], v[1]};
       for (const matrix<double>& x : {h, t}) refl3_rows(1, end + 2 - j, &rows.tau, x.block(j, j));
       if (q) rows.to_columns(q, j, 0, n);
       const reflector back = triangular_again(t, j);
-      back.to_columns(h, j, first_row, at_most(j + 3, last) + 1), back.to_columns(t, j, first_row, j + 3);
+      back.to_columns(h, j, first_row, at_most(j + 3, last) + 1);
+      back.to_columns(t, j, first_row, j + 3);
       if (z) back.to_columns(z, j, 0, n);
       t(j + 1, j) = t(j + 2, j) = 0;
     }
@@ -131,7 +147,8 @@ void real_qz::finish_complex_pair() {
   triangle_svd d = lasv2(t(k, k), t(k, last), t(last, last));
   if (d.largest < 0) {
     d.right = {-d.right.c, -d.right.s};
-    d.largest = -d.largest, d.smallest = -d.smallest;
+    d.largest = -d.largest;
+    d.smallest = -d.smallest;
   }
   const auto turn_both = [&](matrix<double> x, index from, index end, double c, double s) {
     if (from < end) rot(end - from, &x(from, k), 1, &x(from, last), 1, c, s);
@@ -142,7 +159,8 @@ void real_qz::finish_complex_pair() {
   turn_both(t, first_row, k, d.right.c, d.right.s);
   if (q) turn_both(q, 0, n, d.left.c, d.left.s);
   if (z) turn_both(z, 0, n, d.right.c, d.right.s);
-  t(k, k) = d.largest, t(last, last) = d.smallest;
+  t(k, k) = d.largest;
+  t(last, last) = d.smallest;
   t(k, last) = t(last, k) = 0;
   if (d.smallest < 0) negate_column(last, first_row);
 
@@ -151,9 +169,11 @@ void real_qz::finish_complex_pair() {
   const auto [first, second] = betas_of_pair(h.block(k, k), t(k, k), t(last, last), w);
   const auto store = [&](index j, double beta, double im) {
     values.beta[j] = beta;
-    values.alpha_r[j] = w.first.re * beta * (1 / w.first.scale), values.alpha_i[j] = im * beta * (1 / w.first.scale);
+    values.alpha_r[j] = w.first.re * beta * (1 / w.first.scale);
+    values.alpha_i[j] = im * beta * (1 / w.first.scale);
   };
-  store(k, first, w.im), store(last, second, -w.im);
+  store(k, first, w.im);
+  store(last, second, -w.im);
   go_on(k);
 }
 

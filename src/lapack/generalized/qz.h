@@ -15,7 +15,10 @@ namespace ruv {
 // Lest products underflow: a larger number below 1 becomes 1, and the other one keeps its share.
 inline void bring_to_one(double& x, double& y) {
   const double size = std::max(x, y);
-  if (size < 1 && size != 0) x /= size, y /= size;
+  if (size < 1 && size != 0) {
+    x /= size;
+    y /= size;
+  }
 }
 
 // The part to reduce has `order` rows from `lowest` on. Those up to `last` are at work; the eigenvalues behind are
@@ -29,7 +32,8 @@ struct qz_pair {
   const matrix<T> q, z;
 
   const index most_passes = (is_complex<T> ? 30 : 45) * order;
-  factor_updates<T> factors{n, is_complex<T> ? (tiny(n, -1) ? 1 : block_hgeqz) : 0, true, q, z};
+  // Q and Z take real rotations at once: reflectors come between them.
+  factor_updates<T> factors{n, is_complex<T> ? (tiny(n) ? 1 : block_hgeqz) : 0, true, q, z};
   const double h_norm = lanhs<T>(order, h.block(lowest, lowest)), t_norm = lanhs<T>(order, t.block(lowest, lowest));
   const double h_negligible = negligible(h_norm), t_negligible = negligible(t_norm);
   const double h_scale = 1 / std::max(safe_minimum, h_norm), t_scale = 1 / std::max(safe_minimum, t_norm);
@@ -74,16 +78,18 @@ struct qz_pair {
   // Goes on with the rows before `end`: the eigenvalues from there on are known.
   void go_on(index end) {
     last = end - 1;
-    sweeps = 0, exceptional_shift = T(0);
+    sweeps = 0;
+    exceptional_shift = T(0);
     if (schur) return;
     columns = end;
-    if (first_row > last) first_row = lowest;
+    if (first_row > last) first_row = lowest;  // the block is done, and the next one is still to be found
   }
 
   // Takes H(j + 1, j - 1) away.
   rotation<T> push(index j) const {
     const rotation<T> rows = lartg(h(j, j - 1), h(j + 1, j - 1));
-    h(j, j - 1) = rows.r, h(j + 1, j - 1) = T(0);
+    h(j, j - 1) = rows.r;
+    h(j + 1, j - 1) = T(0);
     return rows;
   }
   void turn(index j, const rotation<T>& rows, index end);
@@ -95,12 +101,14 @@ template <class T>
 void qz_pair<T>::chase_zero_down(index j) {
   for (; j < last; ++j) {
     const rotation<T> rows = lartg(t(j, j + 1), t(j + 1, j + 1));
-    t(j, j + 1) = rows.r, t(j + 1, j + 1) = T(0);
+    t(j, j + 1) = rows.r;
+    t(j + 1, j + 1) = T(0);
     turn_rows(t, j, j + 2, columns, rows);
     turn_rows(h, j, j - 1, columns, rows);
     factors.turn_rows(j, rows);
     const rotation<T> back = lartg(h(j + 1, j), h(j + 1, j - 1));
-    h(j + 1, j) = back.r, h(j + 1, j - 1) = T(0);
+    h(j + 1, j) = back.r;
+    h(j + 1, j - 1) = T(0);
     turn_columns(h, j - 1, first_row, j + 1, back);
     turn_columns(t, j - 1, first_row, j, back);
     factors.turn_columns(j - 1, back);
@@ -113,7 +121,8 @@ template <class T>
 index qz_pair<T>::drop_rows(index j, bool above) {
   for (; j < last; ++j) {
     const rotation<T> rows = lartg(h(j, j), h(j + 1, j));
-    h(j, j) = rows.r, h(j + 1, j) = T(0);
+    h(j, j) = rows.r;
+    h(j + 1, j) = T(0);
     turn_rows(h, j, j + 1, columns, rows);
     turn_rows(t, j, j + 1, columns, rows);
     factors.turn_rows(j, rows);
@@ -130,7 +139,8 @@ index qz_pair<T>::drop_rows(index j, bool above) {
 template <class T>
 index qz_pair<T>::deflate_infinite() {
   const rotation<T> r = lartg(h(last, last), h(last, last - 1));
-  h(last, last) = r.r, h(last, last - 1) = T(0);
+  h(last, last) = r.r;
+  h(last, last - 1) = T(0);
   for (const matrix<T>& x : {h, t}) turn_columns(x, last - 1, first_row, last, r);
   if (factors.keeps()) {
     factors.at(last - 1) = {rotation<T>{1, T(0)}, r};
@@ -152,7 +162,10 @@ index qz_pair<T>::isolate() {
     return true;
   };
   if (split(last)) return last;
-  if (modulus(t(last, last)) <= t_negligible) return t(last, last) = T(0), deflate_infinite();
+  if (modulus(t(last, last)) <= t_negligible) {
+    t(last, last) = T(0);
+    return deflate_infinite();
+  }
   for (index j = last - 1;; --j) {
     const bool begins = split(j);
     if (!(modulus(t(j, j)) < t_negligible)) {
@@ -162,7 +175,10 @@ index qz_pair<T>::isolate() {
     t(j, j) = T(0);
     const bool nearly = !begins && nearly_split(j);
     factors.apply();
-    if (!begins && !nearly) return chase_zero_down(j), deflate_infinite();
+    if (!begins && !nearly) {
+      chase_zero_down(j);
+      return deflate_infinite();
+    }
     const index first = drop_rows(j, nearly);
     return first <= last ? first : deflate_infinite();
   }
@@ -174,14 +190,16 @@ void qz_pair<T>::turn(index j, const rotation<T>& rows, index end) {
   turn_rows(h, j, j, end, rows);
   turn_rows(t, j, j, end, rows);
   const rotation<T> back = lartg(t(j + 1, j + 1), t(j + 1, j));
-  t(j + 1, j + 1) = back.r, t(j + 1, j) = T(0);
+  t(j + 1, j + 1) = back.r;
+  t(j + 1, j) = T(0);
   // What the rest of the sweep does not read can wait.
   turn_columns(h, j, factors.keeps() ? j + 1 : first_row, at_most(j + 2, last) + 1, back);
   if (factors.keeps()) {
     factors.at(j) = {rows, back};
   } else {
     turn_columns(t, j, first_row, j + 1, back);
-    factors.turn_rows(j, rows), factors.turn_columns(j, back);
+    factors.turn_rows(j, rows);
+    factors.turn_columns(j, back);
   }
 }
 
@@ -196,7 +214,8 @@ void qz_pair<T>::sweep_from(index begin, rotation<T> rows) {
     end = at_most(last, top + window);
     for (index j = top; j < end; ++j) {
       if (j > begin) rows = push(j);
-      c[j - top] = rows.c, s[j - top] = rows.s;
+      c[j - top] = rows.c;
+      s[j - top] = rows.s;
       turn(j, rows, end + 1);
     }
     if (end + 1 < columns)
@@ -220,7 +239,8 @@ int solve_pair(bool schur, index n, index first, index end, matrix<T> h, matrix<
   for (index left = pair.most_passes; pair.last >= first && left > 0; --left) {
     const index row = pair.isolate();
     if (row == pair.last) {
-      pair.finish(row), pair.go_on(row);
+      pair.finish(row);
+      pair.go_on(row);
       continue;
     }
     if (pair.hopeless()) break;
