@@ -4,6 +4,7 @@
 #pragma once
 
 #include "core/blas.h"
+#include "core/view.h"
 #include "core/workspace.h"
 #include "lapack/auxiliary/rotations.h"
 

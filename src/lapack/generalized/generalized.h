@@ -20,10 +20,19 @@ struct alpha_beta;
 template <>
 struct alpha_beta<double> {
   double *alpha_r, *alpha_i, *beta;
+  void set(index i, double re, double im, double scale) const {
+    alpha_r[i] = re;
+    alpha_i[i] = im;
+    beta[i] = scale;
+  }
 };
 template <>
 struct alpha_beta<cplx> {
   cplx *alpha, *beta;
+  void set(index i, cplx value, cplx scale) const {
+    alpha[i] = value;
+    beta[i] = scale;
+  }
 };
 
 // The eigenvalues of a pair (H, T) as gghrd leaves it, and with `schur` the triangular form of both, the diagonal of T
@@ -109,15 +118,16 @@ separations separations_of(const cluster& first, norm how, index n, matrix<const
                            double* work, int* integers);
 
 // The eigenvalues of any pair, and the eigenvectors that have a place, as tgevc leaves them. Returns 0, or how many
-// eigenvalues are missing at the front; n + 2: a block of order 2 has real eigenvalues after all. real_work: 8 n
+// eigenvalues are missing at the front; n + 2: a block of order 2 has real eigenvalues after all. real_work: 4 n
 // elements for complex data, none for real.
 template <class T>
 int ggev(index n, matrix<T> a, matrix<T> b, alpha_beta<T> w, matrix<T> vl, matrix<T> vr, work<T> space,
          double* real_work);
 // The Schur form of a real pair in place of it, and the factors that have a place. `select`, unless it is null, is
 // asked for alpha and beta, and the eigenvalues that it selects come first; `chosen` has room for n answers. Returns 0,
-// or how many eigenvalues are missing at the front; n + 3: blocks were too close to change places; n + 2: they have
-// changed places, but rounding errors have changed what `select` says.
+// or how many eigenvalues are missing at the front, and the form with them; n + 2: not all that `select` names in the
+// end stand in front, for blocks were too close to change places or rounding errors have changed an answer; n + 3:
+// blocks were too close, but all that it names now do.
 using pair_selection = int(const double* alpha_r, const double* alpha_i, const double* beta);
 int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, matrix<double> vsl, matrix<double> vsr,
          pair_selection* select, int* chosen, int& selected, work<double> space);

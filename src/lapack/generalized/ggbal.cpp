@@ -27,7 +27,8 @@ range permute(index n, matrix<T> a, matrix<T> b, double* rows, double* columns) 
     return place < 0 ? end - 1 : place;
   };
   const auto exchange = [&](index i, index j, index to) {
-    rows[to] = static_cast<double>(i), columns[to] = static_cast<double>(j);
+    rows[to] = static_cast<double>(i);
+    columns[to] = static_cast<double>(j);
     for (const matrix<T>& x : {a, b}) {
       if (i != to) swap(n - first, &x(i, first), x.ld, &x(to, first), x.ld);
       if (j != to) swap(end, x.column(j), 1, x.column(to), 1);
@@ -61,20 +62,24 @@ template <class T>
 void find_exponents(index count, matrix<T> a, matrix<T> b, const lines& exponents, double* work, index distance) {
   const lines direction{work + distance, work}, product{work + 2 * distance, work + 3 * distance},
       rest{work + 4 * distance, work + 5 * distance};
-  for (const lines& x : {exponents, direction, rest})
-    std::fill_n(x.rows, count, 0.0), std::fill_n(x.columns, count, 0.0);
+  for (const lines& x : {exponents, direction, rest}) {
+    std::fill_n(x.rows, count, 0.0);
+    std::fill_n(x.columns, count, 0.0);
+  }
   for (index i = 0; i < count; ++i)
     for (index j = 0; j < count; ++j)
       for (const matrix<T>& x : {a, b}) {
         const double size = x(i, j) == T(0) ? 0 : std::log10(magnitude(x(i, j)));
-        rest.rows[i] -= size, rest.columns[j] -= size;
+        rest.rows[i] -= size;
+        rest.columns[j] -= size;
       }
 
   const auto dot = [&](const lines& x, const lines& y) {
     return dotc(count, x.rows, 1, y.rows, 1) + dotc(count, x.columns, 1, y.columns, 1);
   };
   const auto add = [&](double factor, const lines& x, const lines& y) {
-    axpy(count, factor, x.rows, 1, y.rows, 1), axpy(count, factor, x.columns, 1, y.columns, 1);
+    axpy(count, factor, x.rows, 1, y.rows, 1);
+    axpy(count, factor, x.columns, 1, y.columns, 1);
   };
   // In each line's equation its own unknown counts once for every element other than 0, beside that of the line that
   // crosses it there.
@@ -82,8 +87,11 @@ void find_exponents(index count, matrix<T> a, matrix<T> b, const lines& exponent
     for (index i = 0; i < count; ++i) {
       double elements = 0, sum = 0;
       for (index j = 0; j < count; ++j)
-        for (const matrix<T>& x : {a, b})
-          if (!((by_row ? x(i, j) : x(j, i)) == T(0))) elements += 1, sum += crossing[j];
+        for (const matrix<T>& x : {a, b}) {
+          if ((by_row ? x(i, j) : x(j, i)) == T(0)) continue;
+          elements += 1;
+          sum += crossing[j];
+        }
       to[i] = elements * own[i] + sum;
     }
   };
@@ -96,7 +104,8 @@ void find_exponents(index count, matrix<T> a, matrix<T> b, const lines& exponent
                          half_share2 * (apart * apart);
     if (gamma == 0) break;
     const double beta = step == 0 ? 0 : gamma / gamma_before;
-    scal(count, beta, direction.rows, 1), scal(count, beta, direction.columns, 1);
+    scal(count, beta, direction.rows, 1);
+    scal(count, beta, direction.columns, 1);
     add(share, rest, direction);
     for (index i = 0; i < count; ++i) {
       direction.rows[i] += half_share2 * (of_columns - 3 * of_rows);
@@ -109,7 +118,8 @@ void find_exponents(index count, matrix<T> a, matrix<T> b, const lines& exponent
     double most = 0;
     for (index i = 0; i < count; ++i) {
       most = std::max({most, std::fabs(alpha * direction.rows[i]), std::fabs(alpha * direction.columns[i])});
-      exponents.rows[i] += alpha * direction.rows[i], exponents.columns[i] += alpha * direction.columns[i];
+      exponents.rows[i] += alpha * direction.rows[i];
+      exponents.columns[i] += alpha * direction.columns[i];
     }
     if (most < 0.5) break;
     add(-alpha, product, rest);

@@ -22,11 +22,13 @@ constexpr index width = block_gghrd;
 template <class T>
 std::pair<rotation<T>, rotation<T>> turn(index j, index k, range rows, range columns, matrix<T> a, matrix<T> b) {
   const rotation<T> left = lartg(a(k - 1, j), a(k, j));
-  a(k - 1, j) = left.r, a(k, j) = T(0);
+  a(k - 1, j) = left.r;
+  a(k, j) = T(0);
   rot(columns.count, &a(k - 1, columns.first), a.ld, &a(k, columns.first), a.ld, left.c, left.s);
   rot(columns.end() + 1 - k, &b(k - 1, k - 1), b.ld, &b(k, k - 1), b.ld, left.c, left.s);
   const rotation<T> right = lartg(b(k, k), b(k, k - 1));
-  b(k, k) = right.r, b(k, k - 1) = T(0);
+  b(k, k) = right.r;
+  b(k, k - 1) = T(0);
   rot(rows.count, &a(rows.first, k), 1, &a(rows.first, k - 1), 1, right.c, right.s);
   rot(k - rows.first, &b(rows.first, k), 1, &b(rows.first, k - 1), 1, right.c, right.s);
   return {left, right};
@@ -42,7 +44,8 @@ void in_windows(index n, index first, index end, matrix<T> a, matrix<T> b, facto
       T s[width];
       for (index k = bottom; k > top; --k) {
         const auto [left, right] = turn(j, k, window, window, a, b);
-        c[k - 1 - top] = left.c, s[k - 1 - top] = left.s;
+        c[k - 1 - top] = left.c;
+        s[k - 1 - top] = left.s;
         factors.at(k - 1) = {left, right};
       }
 
@@ -57,8 +60,12 @@ void in_windows(index n, index first, index end, matrix<T> a, matrix<T> b, facto
           }
       };
       const range above{0, top}, below{bottom + 1, end - bottom - 1}, behind{bottom + 1, n - bottom - 1};
-      turn_rows(a, {j + 1, top - j - 1}), turn_rows(a, behind), turn_rows(b, behind);
-      turn_columns(b, above), turn_columns(a, above), turn_columns(a, below);
+      turn_rows(a, {j + 1, top - j - 1});
+      turn_rows(a, behind);
+      turn_rows(b, behind);
+      turn_columns(b, above);
+      turn_columns(a, above);
+      turn_columns(a, below);
     }
     factors.keep(j + 1, end - 1);
   }
@@ -73,13 +80,15 @@ void gghrd(index n, index first, index end, matrix<T> a, matrix<T> b, matrix<T> 
   laset<T>(part::lower, n - 1, n - 1, T(0), T(0), b.block(1, 0));
 
   const well_spaced near_a(part::full, n, n, a, all), near_b(part::full, n, n, b, all);
-  a = near_a.block, b = near_b.block;
+  a = near_a.block;
+  b = near_b.block;
   factor_updates<T> factors(n, n < crossover_gghrd ? 0 : width, false, q, z);
   if (factors.keeps()) return in_windows(n, first, end, a, b, factors);
   for (index j = first; j < end - 2; ++j)
     for (index k = end - 1; k > j + 1; --k) {
       const auto [left, right] = turn(j, k, {0, end}, {j + 1, n - 1 - j}, a, b);
-      factors.turn_rows(k - 1, left), factors.turn_columns(k - 1, right);
+      factors.turn_rows(k - 1, left);
+      factors.turn_columns(k - 1, right);
     }
 }
 RUV_INSTANTIATE(gghrd)

@@ -87,12 +87,14 @@ template <class T>
 int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b, double* alpha, double* beta,
           const pair_factors<T>& factors, T* work, double* real_work, int* places) {
   const well_spaced near_a(part::full, m, n, a, all), near_b(part::full, p, n, b, all);
-  a = near_a.block, b = near_b.block;
+  a = near_a.block;
+  b = near_b.block;
   // The length of a column must not leave the range. The same power of 2 for both matrices is one for R.
   // It is no larger than that takes: the other matrix may be tiny.
   const double largest = std::max(lange<T>(norm::largest, m, n, a), lange<T>(norm::largest, p, n, b));
   const scaling smaller(largest > 0x1p1000 ? 0x1p24 : 1, 0, 1);
-  smaller.apply(m, n, a), smaller.apply(p, n, b);
+  smaller.apply(m, n, a);
+  smaller.apply(p, n, b);
 
   // What counts as 0. The norm comes first where it is large, lest the product overflow.
   const auto rounding_of = [n](index rows, matrix<T> x) {
@@ -108,7 +110,8 @@ int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b
   ranks = first.reduce(m, n, p, a, b, finite_a ? least_a : -1, finite_b ? least_b : -1, factors);
   const double tolerance = std::min(least_b, least_a);
   const int sweeps = tgsja(m, n, p, ranks, a, b, tolerance, alpha, beta, factors, work);
-  smaller.undo(m, n, a), smaller.undo(p, n, b);
+  smaller.undo(m, n, a);
+  smaller.undo(p, n, b);
   if (!(finite_a && finite_b) && sweeps <= most_sweeps)
     for (double* const values : {alpha, beta}) std::fill_n(values, ranks.k + ranks.l, NAN);
 

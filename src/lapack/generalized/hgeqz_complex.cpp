@@ -29,8 +29,7 @@ void complex_qz::finish(index j) {
     factors.scale_column(j, factor);
   }
   t(j, j) = cplx(size);
-  values.alpha[j] = h(j, j);
-  values.beta[j] = t(j, j);
+  values.set(j, h(j, j), t(j, j));
 }
 
 // The eigenvalue of the last two rows of H T^-1 that is nearer to its last element. `start` becomes the first element

@@ -79,9 +79,7 @@ void real_qz::negate_column(index j, index from) const {
 // A real eigenvalue; T(j, j) becomes positive.
 void real_qz::finish(index j) const {
   if (t(j, j) < 0) negate_column(j, schur ? 0 : j);
-  values.alpha_r[j] = h(j, j);
-  values.alpha_i[j] = 0;
-  values.beta[j] = t(j, j);
+  values.set(j, h(j, j), 0, t(j, j));
 }
 
 void real_qz::single_shift(index first, double scale, double w) {
@@ -168,9 +166,7 @@ void real_qz::finish_complex_pair() {
   if (w.im == 0) return;  // they have turned real by that
   const auto [first, second] = betas_of_pair(h.block(k, k), t(k, k), t(last, last), w);
   const auto store = [&](index j, double beta, double im) {
-    values.beta[j] = beta;
-    values.alpha_r[j] = w.first.re * beta * (1 / w.first.scale);
-    values.alpha_i[j] = im * beta * (1 / w.first.scale);
+    values.set(j, w.first.re * beta * (1 / w.first.scale), im * beta * (1 / w.first.scale), beta);
   };
   store(k, first, w.im);
   store(last, second, -w.im);

@@ -148,7 +148,10 @@ standard_pair lagv2(matrix<double> a, matrix<double> b) {
   const double a_norm = size_of(a, safe_minimum), b_norm = size_of(b, safe_minimum);
   const auto scale = [&](double a_by, double b_by) {
     for (index j = 0; j < 2; ++j)
-      for (index i = 0; i < 2; ++i) a(i, j) *= a_by, b(i, j) *= b_by;
+      for (index i = 0; i < 2; ++i) {
+        a(i, j) *= a_by;
+        b(i, j) *= b_by;
+      }
   };
   scale(1 / a_norm, 1 / b_norm);
 

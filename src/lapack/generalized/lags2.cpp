@@ -1,5 +1,5 @@
-// Two triangles of order 2 become diagonal at once: the rotations of U and V make rows parallel, that of Q then takes
-// the same element away from both.
+// Two upper triangles of order 2 become lower ones at once, or lower ones upper: the rotations of U and V make rows
+// parallel, that of Q then takes the same element away from both.
 #include <algorithm>
 
 #include "lapack/auxiliary/numbers.h"

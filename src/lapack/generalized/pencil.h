@@ -38,16 +38,19 @@ struct pencil {
     };
     for (index j = 0; j < n; ++j) {
       const range block = block_at(n, s, j);
-      s_sums[j] = sum(s, j, 0, block.first), p_sums[j] = sum(p, j, 0, block.first);
+      s_sums[j] = sum(s, j, 0, block.first);
+      p_sums[j] = sum(p, j, 0, block.first);
       s_norm = std::max(s_norm, s_sums[j] + sum(s, j, block.first, block.end()));
       p_norm = std::max(p_norm, p_sums[j] + sum(p, j, block.first, j + 1));
     }
-    s_scale = 1 / std::max(s_norm, safe_minimum), p_scale = 1 / std::max(p_norm, safe_minimum);
+    s_scale = 1 / std::max(s_norm, safe_minimum);
+    p_scale = 1 / std::max(p_norm, safe_minimum);
   }
 
   template <class V>
   void measure(pencil_value<V>& w) const {
-    w.a_size = std::fabs(w.a), w.b_size = magnitude(w.b);
+    w.a_size = std::fabs(w.a);
+    w.b_size = magnitude(w.b);
     w.least = std::max({precision * w.a_size * s_norm, precision * w.b_size * p_norm, safe_minimum});
   }
   // The most that column k can add to an element, for each 1 in row k.
@@ -66,7 +69,8 @@ bool pencil<T>::choose(index j, pencil_value<T>& w) const {
   const double factor = 1 / std::max({s_size * s_scale, p_size * p_scale, safe_minimum});
   const T alpha = mul(s_scale, mul(factor, s(j, j)));
   const double beta = factor * p_real * p_scale;
-  w.a = beta * s_scale, w.b = mul(p_scale, alpha);
+  w.a = beta * s_scale;
+  w.b = mul(p_scale, alpha);
   const bool a_lost = std::fabs(beta) >= safe_minimum && std::fabs(w.a) < small,
              b_lost = magnitude(alpha) >= safe_minimum && magnitude(w.b) < small;
   if (a_lost || b_lost) {
@@ -98,11 +102,12 @@ void enlarge_blocks(part part_s, index n, double s_size, double p_size, matrix<T
   for (range block{0, 0}; block.end() < n;) {
     block = block_at(n, s, block.end());
     const index order = block.count;
-    const matrix<T> own_s = s.block(block.first, block.first), own_p = p.block(block.first, block.first);
-    const double in_s = size_of<T>(part_s, order, own_s) / std::max(s_size, safe_minimum),
-                 in_p = size_of<T>(part::upper, order, own_p) / std::max(p_size, safe_minimum);
+    const matrix<T> block_s = s.block(block.first, block.first), block_p = p.block(block.first, block.first);
+    const double in_s = size_of<T>(part_s, order, block_s) / std::max(s_size, safe_minimum),
+                 in_p = size_of<T>(part::upper, order, block_p) / std::max(p_size, safe_minimum);
     const scaling larger(std::max({in_s, in_p, 0x1p-1000}), 0x1p-60, HUGE_VAL);
-    larger.apply(order, order, own_s, part_s), larger.apply(order, order, own_p, part::upper);
+    larger.apply(order, order, block_s, part_s);
+    larger.apply(order, order, block_p, part::upper);
   }
 }
 
@@ -112,19 +117,22 @@ template <class T, class Find>
 int find_vectors(which_vectors which, const int* selected, index m, index n, matrix<const T> s, matrix<const T> p,
                  matrix<T> vl, matrix<T> vr, double* sums, Find find) {
   if (n == 0) return 0;
-  // Eigenvectors do not depend on the sizes of S and P: copies of a safe size take their place, if there is memory.
-  // They are scaled by powers of two, for rounding could make the eigenvalues of a block real. What the drivers have
-  // brought into range and turned since is never copied.
+  // Eigenvectors do not depend on the sizes of S and P: copies of a safe size take their place. Without memory for them
+  // numbers next to the ends of the range may spoil vectors. They are scaled by powers of two, for rounding could make
+  // the eigenvalues of a block real. What the drivers have brought into range and turned since is never copied.
   const part part_s = is_complex<T> ? part::upper : part::hessenberg, part_p = part::upper;
   const double s_size = size_of(part_s, n, s), p_size = size_of(part_p, n, p);
   const scaling of_s(s_size, 0x1p-500, 0x1p500), of_p(p_size, 0x1p-500, 0x1p500);
   const workspace<T> room(of_s.needed() || of_p.needed() ? 2 * n * n : 0, keep::if_small);
   if (room) {
     const matrix<T> safe_s{room, n}, safe_p{room + n * n, n};
-    lacpy(part_s, n, n, s, safe_s), lacpy(part_p, n, n, p, safe_p);
+    lacpy(part_s, n, n, s, safe_s);
+    lacpy(part_p, n, n, p, safe_p);
     enlarge_blocks(part_s, n, s_size, p_size, safe_s, safe_p);
-    of_s.apply(n, n, safe_s, part_s), of_p.apply(n, n, safe_p, part_p);
-    s = safe_s, p = safe_p;
+    of_s.apply(n, n, safe_s, part_s);
+    of_p.apply(n, n, safe_p, part_p);
+    s = safe_s;
+    p = safe_p;
   }
 
   const pencil<T> pair(n, s, p, sums);

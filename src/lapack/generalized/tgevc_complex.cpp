@@ -32,8 +32,10 @@ void vector_of::left(index j) const {
   std::fill_n(x, pair.n, cplx(0));
   x[j] = cplx(1);
   for (index k = j + 1; k < pair.n; ++k) {
-    if (std::max({pair.s_sums[k], pair.p_sums[k], pair.growth(k, w)}) > pair.large * (1 / size))
-      scale(j, k, 1 / size), size = 1;
+    if (std::max({pair.s_sums[k], pair.p_sums[k], pair.growth(k, w)}) > pair.large * (1 / size)) {
+      scale(j, k, 1 / size);
+      size = 1;
+    }
     cplx s_sum(0), p_sum(0);
     for (index i = j; i < k; ++i) {
       s_sum = s_sum + cmul(conj(pair.s(i, k)), x[i]);
@@ -44,7 +46,8 @@ void vector_of::left(index j) const {
     if (magnitude(d) < 1 && magnitude(sum) >= pair.large * magnitude(d)) {
       const double down = 1 / magnitude(sum);
       scale(j, k, down);
-      size *= down, sum = mul(down, sum);
+      size *= down;
+      sum = mul(down, sum);
     }
     x[k] = ladiv(-sum, d);
     size = std::max(size, magnitude(x[k]));
@@ -76,7 +79,8 @@ void normalised(index n, const cplx* x, range rows, cplx* to) {
   bool nothing = true;  // a NaN is something
   for (index i = rows.first; i < rows.end(); ++i) {
     const double element = magnitude(x[i]);
-    size = std::max(size, element), nothing = nothing && element <= safe_minimum;
+    size = std::max(size, element);
+    nothing = nothing && element <= safe_minimum;
   }
   std::fill_n(to, n, cplx(0));
   if (!nothing)

@@ -51,10 +51,13 @@ void vector_of<V>::begin(side at, range own) {
   if (own.count == 1) return;
   const index u = at == side::left ? k : k + 1, v = 2 * k + 1 - u;
   const double beside = w.a * pair.s(k + 1, k), size = magnitude(diagonal(u));
-  if (at == side::left ? std::fabs(beside) > size : std::fabs(beside) >= size)
-    x[u] = V(1), x[v] = minus_quotient(diagonal(u), beside);
-  else
-    x[v] = V(1), x[u] = minus_quotient(diagonal(v), w.a * pair.s(k, k + 1));
+  if (at == side::left ? std::fabs(beside) > size : std::fabs(beside) >= size) {
+    x[u] = V(1);
+    x[v] = minus_quotient(diagonal(u), beside);
+  } else {
+    x[v] = V(1);
+    x[u] = minus_quotient(diagonal(v), w.a * pair.s(k, k + 1));
+  }
   most = std::max(magnitude(x[k]), magnitude(x[k + 1]));
 }
 
@@ -124,7 +127,8 @@ void vector_of<V>::right(range own) {
 bool choose_pair(const pencil<double>& pair, index k, pencil_value<cplx>& w) {
   const pair_eigenvalues found = lag2(pair.s.block(k, k), pair.p.block(k, k), 100 * safe_minimum);
   if (found.im == 0) return false;
-  w.a = found.first.scale, w.b = {found.first.re, found.im};
+  w.a = found.first.scale;
+  w.b = {found.first.re, found.im};
   pair.measure(w);
   const auto lost = [](double size) { return size * precision < safe_minimum && size >= safe_minimum; };
   double by = 1;
@@ -132,7 +136,8 @@ bool choose_pair(const pencil<double>& pair, index k, pencil_value<cplx>& w) {
   if (lost(w.b_size)) by = std::max(by, least_pivot / w.b_size);
   if (safe_minimum * w.a_size > pair.s_scale) by = pair.s_scale / (safe_minimum * w.a_size);
   if (safe_minimum * w.b_size > pair.p_scale) by = std::min(by, pair.p_scale / (safe_minimum * w.b_size));
-  w.a *= by, w.b = mul(by, w.b);
+  w.a *= by;
+  w.b = mul(by, w.b);
   pair.measure(w);
   return true;
 }

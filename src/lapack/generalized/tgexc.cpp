@@ -31,13 +31,17 @@ class block_pair {
 
   block_pair(index order, matrix<const T> a, matrix<const T> b) {
     for (index j = 0; j < order; ++j)
-      for (index i = 0; i < order; ++i) s()(i, j) = a(i, j), t()(i, j) = b(i, j);
+      for (index i = 0; i < order; ++i) {
+        s()(i, j) = a(i, j);
+        t()(i, j) = b(i, j);
+      }
     const double s_size = lange<T>(norm::largest, order, order, s()),
                  t_size = lange<T>(norm::largest, order, order, t());
     const auto moderate = [](double size) { return size >= 0x1p-400 && size <= 0x1p400; };
     if (moderate(s_size) && moderate(t_size) && s_size <= 1024 * t_size && t_size <= 1024 * s_size) return;
     const auto next_to_1 = [](double size) { return size > 0 && std::isfinite(size) ? -std::ilogb(size) : 0; };
-    s_exponent = next_to_1(s_size), t_exponent = next_to_1(t_size);
+    s_exponent = next_to_1(s_size);
+    t_exponent = next_to_1(t_size);
     scale(s_exponent, t_exponent);
   }
   void scale(int s_by, int t_by) {
@@ -158,12 +162,22 @@ bool find(index n1, index n2, candidate& found) {
   lacpy(part::full, n1, n2, s.block(0, n1), r);
   lacpy(part::full, n1, n2, t.block(0, n1), left);
   const double scale = tgsyl(op::none, {n1, n2, s, s.block(n1, n1), r, t, t.block(n1, n1), left}, starts).scale;
-  for (index j = 0; j < n2; ++j) scal(n1, -1.0, left.column(j), 1), left(n1 + j, j) = scale;
-  geqr2(m, n2, left, tau, work), org2(direction::forward, along::columns, m, m, n2, left, tau, work);
+  for (index j = 0; j < n2; ++j) {
+    scal(n1, -1.0, left.column(j), 1);
+    left(n1 + j, j) = scale;
+  }
+  geqr2(m, n2, left, tau, work);
+  org2(direction::forward, along::columns, m, m, n2, left, tau, work);
   for (index j = 0; j < n1; ++j) right(n2 + j, j) = scale;
-  gerq2(n1, m, right.block(n2, 0), tau, work), org2(direction::backward, along::rows, m, m, n1, right, tau, work);
-  for (const matrix<double>& x : {s, t})
-    transform(side::left, op::trans, m, m, left, x, work), transform(side::right, op::trans, m, m, right, x, work);
+  gerq2(n1, m, right.block(n2, 0), tau, work);
+  org2(direction::backward, along::rows, m, m, n1, right, tau, work);
+  const auto transform_both = [&](op trans, matrix<double> a, matrix<double> b) {
+    for (const matrix<double>& x : {a, b}) {
+      transform(side::left, trans, m, m, left, x, work);
+      transform(side::right, trans, m, m, right, x, work);
+    }
+  };
+  transform_both(op::trans, s, t);
 
   candidate other = found;
   const double rest = finish(side::right, n1, n2, found), other_rest = finish(side::left, n1, n2, other);
@@ -174,8 +188,7 @@ bool find(index n1, index n2, candidate& found) {
   laset<double>(part::lower, m - 1, m - 1, 0, 0, t.block(1, 0));
 
   block_pair<double, 4> back = found.blocks;
-  for (const matrix<double>& x : {back.s(), back.t()})
-    transform(side::left, op::none, m, m, left, x, work), transform(side::right, op::none, m, m, right, x, work);
+  transform_both(op::none, back.s(), back.t());
   laset<double>(part::full, n1, n2, 0, 0, s.block(n2, 0));
   return back.restores(before, allowed);
 }
@@ -199,8 +212,11 @@ bool exchange(index n, index j, index n1, index n2, matrix<double> a, matrix<dou
     w(i, i) = v(i, i) = 1;
     if (block.count == 1) continue;
     const standard_pair form = lagv2(a_block.block(i, i), b_block.block(i, i));
-    for (const auto& [x, r] : {std::pair{w, form.left}, {v, form.right}})
-      x(i, i) = x(i + 1, i + 1) = r.c, x(i + 1, i) = r.s, x(i, i + 1) = -r.s;
+    for (const auto& [x, r] : {std::pair{w, form.left}, {v, form.right}}) {
+      x(i, i) = x(i + 1, i + 1) = r.c;
+      x(i + 1, i) = r.s;
+      x(i, i + 1) = -r.s;
+    }
   }
   for (const matrix<double>& x : {a_block, b_block}) {
     transform(side::left, op::trans, n2, n1, w, x.block(0, n2), work);

@@ -20,15 +20,16 @@ cluster tgsen(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w,
     rows = block_at(n, a, k);
     if (rows.count == 2) {
       const pair_eigenvalues pair = lag2(a.block(k, k), b.block(k, k), safe_minimum);
-      w.alpha_r[k] = pair.first.re, w.alpha_i[k] = pair.im, w.beta[k] = pair.first.scale;
-      w.alpha_r[k + 1] = pair.second.re, w.alpha_i[k + 1] = -pair.im, w.beta[k + 1] = pair.second.scale;
+      w.set(k, pair.first.re, pair.im, pair.first.scale);
+      w.set(k + 1, pair.second.re, -pair.im, pair.second.scale);
       continue;
     }
     if (b(k, k) < 0) {
-      scal(n, -1.0, &a(k, 0), a.ld), scal(n, -1.0, &b(k, 0), b.ld);
+      scal(n, -1.0, &a(k, 0), a.ld);
+      scal(n, -1.0, &b(k, 0), b.ld);
       if (q) scal(n, -1.0, q.column(k), 1);
     }
-    w.alpha_r[k] = a(k, k), w.alpha_i[k] = 0, w.beta[k] = b(k, k);
+    w.set(k, a(k, k), 0, b(k, k));
   }
   return found;
 }
@@ -63,7 +64,8 @@ separations separations_of(const cluster& first, norm how, index n, matrix<const
   if (first.refused) return {0, 0};
   if (elements == 0) {
     double scale = 0, sum = 1;
-    for (index j = 0; j < n; ++j) lassq(n, a.column(j), 1, scale, sum), lassq(n, b.column(j), 1, scale, sum);
+    for (index j = 0; j < n; ++j)
+      for (const matrix<const double>& x : {a, b}) lassq(n, x.column(j), 1, scale, sum);
     const double whole = scale * std::sqrt(sum);
     return {whole, whole};
   }

@@ -18,7 +18,7 @@ index cut(index n, index size, matrix<const double> t, int* starts) {
   for (index i = 0; i < n;) {
     starts[count++] = static_cast<int>(i);
     i += size;
-    if (size > 1 ? i + 1 >= n : i >= n) break;  // a last row does not stand alone
+    if (size > 1 ? i + 1 >= n : i >= n) break;  // a single row that is left here joins the block
     if (t(i, i - 1) != 0) ++i;
   }
   starts[count] = static_cast<int>(n);
@@ -79,7 +79,8 @@ double solver::solve_one(const sylvester& s) {
         *z.at(here, half + i + k * s.m) = -s.b(k, j);
         if (k <= j) *z.at(half + here, half + i + k * s.m) = -s.e(k, j);
       }
-      x[here] = s.c(i, j), x[half + here] = s.f(i, j);
+      x[here] = s.c(i, j);
+      x[half + here] = s.f(i, j);
     }
   perturbed |= getc2(order, {elements, 8}, rows, columns) > 0;
   const small_factors factors{order, {elements, 8}, rows, columns};
@@ -89,7 +90,10 @@ double solver::solve_one(const sylvester& s) {
   else
     scale = gesc2(factors, x);
   for (index j = 0; j < s.n; ++j)
-    for (index i = 0; i < s.m; ++i) s.c(i, j) = x[i + j * s.m], s.f(i, j) = x[half + i + j * s.m];
+    for (index i = 0; i < s.m; ++i) {
+      s.c(i, j) = x[i + j * s.m];
+      s.f(i, j) = x[half + i + j * s.m];
+    }
   ++systems;
   return scale;
 }
@@ -108,7 +112,10 @@ double solver::solve(const sylvester& s, index size, int* starts) {
     if (local != 1) {
       for (index k = 0; k < s.n; ++k)
         for (index h = 0; h < s.m; ++h)
-          if (h < i || h >= i + m || k < j || k >= j + n) s.c(h, k) *= local, s.f(h, k) *= local;
+          if (h < i || h >= i + m || k < j || k >= j + n) {
+            s.c(h, k) *= local;
+            s.f(h, k) *= local;
+          }
       scale *= local;
     }
 
@@ -125,11 +132,15 @@ double solver::solve(const sylvester& s, index size, int* starts) {
                 z.block(i, columns.first));
     };
     if (plain) {
-      to_rows(s.a, r, s.c), to_rows(s.d, r, s.f);
-      to_columns(l, s.b, s.c), to_columns(l, s.e, s.f);
+      to_rows(s.a, r, s.c);
+      to_rows(s.d, r, s.f);
+      to_columns(l, s.b, s.c);
+      to_columns(l, s.e, s.f);
     } else {
-      to_columns(r, s.b, s.f), to_columns(l, s.e, s.f);
-      to_rows(s.a, r, s.c), to_rows(s.d, l, s.c);
+      to_columns(r, s.b, s.f);
+      to_columns(l, s.e, s.f);
+      to_rows(s.a, r, s.c);
+      to_rows(s.d, l, s.c);
     }
   }
   return scale;
@@ -144,7 +155,7 @@ sylvester_solved tgsyl(op trans, const sylvester& s, int* starts) {
 }
 
 double separation(hard_side chosen, const sylvester& s, int* starts) {
-  laset<double>(part::full, s.m, s.n, 0, 0, s.c), laset<double>(part::full, s.m, s.n, 0, 0, s.f);
+  for (const matrix<double>& x : {s.c, s.f}) laset<double>(part::full, s.m, s.n, 0, 0, x);
   solver of(op::none, &chosen);
   of.solve(s, width, starts);
   const index count = chosen == hard_side::look_ahead ? 2 * s.m * s.n : of.systems;
