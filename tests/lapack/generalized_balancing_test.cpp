@@ -39,7 +39,8 @@ TYPED_TEST(generalized, balancing) {
             const wide size_here = std::abs(expected(i, j));
             EXPECT_LE(std::abs(widen(after(i, j)) - expected(i, j)), 1e-14L * size_here) << i << ' ' << j;
             if (size_here == 0 || std::min(i, j) < active.first || std::max(i, j) >= active.end()) continue;
-            least = std::min(least, narrow(size_here)), most = std::max(most, narrow(size_here));
+            least = std::min(least, narrow(size_here));
+            most = std::max(most, narrow(size_here));
           }
         EXPECT_TRUE(job == balancing::permute || most / least < (graded ? 1e3 : 1.1)) << most / least;
       }

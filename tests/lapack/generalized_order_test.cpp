@@ -63,7 +63,8 @@ TYPED_TEST(generalized, blocks_moved) {
       EXPECT_TRUE(equivalent(q.now(), t.now(), z.now(), b));
 
       std::vector<block> order = blocks;
-      order.erase(order.begin() + from), order.insert(order.begin() + to, blocks[from]);
+      order.erase(order.begin() + from);
+      order.insert(order.begin() + to, blocks[from]);
       const dense<T> form = s.now(), triangle = t.now();
       int row = 0;
       for (const auto& [was, size, value] : order) {
@@ -196,7 +197,8 @@ TEST_F(generalized_real, schur_forms) {
           const bool now = sorted && is_small(&f.alpha[j].re, &f.alpha[j].im, &f.beta[j].re);
           EXPECT_TRUE(last || !now) << j;
           EXPECT_GT(size(f.alpha[j]) + f.beta[j].re, 0) << j;
-          found += now, last = now;
+          found += now;
+          last = now;
         }
         EXPECT_EQ(selected, found);
       }

@@ -20,7 +20,8 @@ void solve_pairs(named_prints<T>& keep, random_numbers random) {
   using array = std::vector<T>;
   for (const index n : {3, 10, 40, 130, 270}) {
     array first(n * n), second(n * n);
-    random.fill(first), random.fill(second);
+    random.fill(first);
+    random.fill(second);
     for (const bool singular : {false, true}) {
       if (singular) std::fill_n(second.begin() + n, n, T(0));
       for (const bool vectors : {false, true}) {
@@ -65,7 +66,8 @@ void decompose_pairs(named_prints<T>& keep, random_numbers numbers) {
   using array = std::vector<T>;
   for (const auto& [m, n, p] : {std::array<index, 3>{3, 3, 3}, {9, 5, 7}, {4, 20, 12}, {40, 33, 20}, {7, 40, 36}}) {
     array a(m * n), b(p * n), u(m * m), v(p * p), q(n * n), work(4 * n + m + p);
-    numbers.fill(a), numbers.fill(b);
+    numbers.fill(a);
+    numbers.fill(b);
     std::vector<double> alpha(n), beta(n), real_work(2 * n);
     std::vector<int> places(n);
     pair_ranks ranks;
@@ -74,7 +76,7 @@ void decompose_pairs(named_prints<T>& keep, random_numbers numbers) {
     ggsvd<T>(m, n, p, ranks, {a.data(), m}, {b.data(), p}, alpha.data(), beta.data(), factors, work.data(), lengths,
              places.data());
     for (const array& x : {a, b, u, v, q}) keep("ggsvd", x);
-    keep("ggsvd", alpha), keep("ggsvd", beta);
+    for (const std::vector<double>& x : {alpha, beta}) keep("ggsvd", x);
   }
 }
 

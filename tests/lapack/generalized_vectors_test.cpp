@@ -34,7 +34,10 @@ schur_form<cplx> find_form(const dense<cplx>& s, const dense<cplx>& some) {
   const dense<cplx> p =
       dense(s.rows, s.rows, [&](index i, index j) { return i == j ? cplx(size(some(i, j))) : some(i, j); });
   std::vector<cplx> alpha, beta;
-  for (index j = 0; j < s.rows; ++j) alpha.push_back(s(j, j)), beta.push_back(p(j, j));
+  for (index j = 0; j < s.rows; ++j) {
+    alpha.push_back(s(j, j));
+    beta.push_back(p(j, j));
+  }
   return {0, s, p, s, s, alpha, beta};
 }
 schur_form<double> find_form(const dense<double>& s, const dense<double>& p) {
@@ -120,7 +123,8 @@ TYPED_TEST(generalized, eigenvectors_of_any_size) {
         x = dense(n, n, [&, old = x](index i, index j) { return mul(size, old(i, j)); });
         for (cplx& e : values) e = mul(size, e);
       };
-      scale(s_size, f.s, f.alpha), scale(p_size, f.p, f.beta);
+      scale(s_size, f.s, f.alpha);
+      scale(p_size, f.p, f.beta);
       const argument<T> vl(unit, CblasColMajor), vr(unit, CblasColMajor);
       int m = 0;
       ASSERT_EQ(tgevc("BA", {}, f, vl, vr, n, m), 0);
@@ -163,7 +167,8 @@ TYPED_TEST(generalized, eigenvectors_of_neighbours) {
         schur_form<T> f{0, s, scaled(T(p_size), unit), unit, unit, {}, {}};
         for (index i = 0; i < n; ++i) {
           const double im = order == 1 ? 0 : s_size * apart(i / order);
-          f.alpha.emplace_back(real(s(i, i)), i % 2 ? -im : im), f.beta.emplace_back(p_size);
+          f.alpha.emplace_back(real(s(i, i)), i % 2 ? -im : im);
+          f.beta.emplace_back(p_size);
         }
         const argument<T> vl(unit, CblasColMajor), vr(unit, CblasColMajor);
         int m = 0;
@@ -186,11 +191,13 @@ eigensystem ggev(const dense<T>& a, const dense<T>& b, bool least) {
       const guarded<double> real_work(8 * n);
       zggev("V", "V", &n, as, &as.ld, bs, &bs.ld, numerator, denominator, vl, &vl.ld, vr, &vr.ld, work, &lwork,
             real_work, &info);
-      alpha.assign(numerator.begin(), numerator.end()), beta.assign(denominator.begin(), denominator.end());
+      alpha.assign(numerator.begin(), numerator.end());
+      beta.assign(denominator.begin(), denominator.end());
     } else {
       const guarded<double> re(n), im(n), denominator(n);
       dggev("V", "V", &n, as, &as.ld, bs, &bs.ld, re, im, denominator, vl, &vl.ld, vr, &vr.ld, work, &lwork, &info);
-      alpha = joined(n, re, im), beta = joined(n, denominator, guarded<double>(n));
+      alpha = joined(n, re, im);
+      beta = joined(n, denominator, guarded<double>(n));
     }
   };
   const guarded<T> query(1);

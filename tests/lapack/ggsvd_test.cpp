@@ -238,7 +238,9 @@ TYPED_TEST(generalized_svd, of_triangles) {
     for (const matrix<T>& x : {factors.u, factors.v, factors.q}) laset(part::full, n, n, T(0), T(1), x);
     const guarded<T> work(2 * n);
     const int sweeps = tgsja<T>(n, n, n, {0, n}, d.a, d.b, n * 0x1p-50, d.alpha, d.beta, factors, work);
-    d.k = 0, d.l = n, d.info = 0;
+    d.k = 0;
+    d.l = n;
+    d.info = 0;
     EXPECT_TRUE(diagonal ? sweeps == 2 : sweeps > 2 && sweeps <= most_sweeps && sweeps % 2 == 0) << sweeps;
     d.check(a, b);
   }

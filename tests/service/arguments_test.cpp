@@ -178,7 +178,8 @@ TEST_F(refusals, transpositions) {
 
 // The room for the copy is asked for before most arguments are looked at.
 TEST_F(refusals, memory) {
-  std::fill_n(x, 4, one), std::fill_n(y, 4, cplx(1, 2));
+  std::fill_n(x, 4, one);
+  std::fill_n(y, 4, cplx(1, 2));
   const auto without_memory = [&](auto call) {
     return printed([&] {
       const memory_refused refused;

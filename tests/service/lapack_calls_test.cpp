@@ -21,7 +21,8 @@ class lapack_calls : public testing::Test {
         auto& [x, distance] = matrices.emplace_back(std::vector<T>(n * ld + 1, nan_of<T>), ld);
         for (int j = 0; j < n; ++j)
           for (int i = 0; i < n; ++i) x[i + j * ld] = T(i == j ? 5 + i + 2 * k : i < j ? 1. / (1 + i + j + k) : 0);
-        arguments[position - 1] = x.data(), arguments[position] = ld;
+        arguments[position - 1] = x.data();
+        arguments[position] = ld;
       }
       int info = 99;
       std::apply([&](auto&... x) { function(x..., &info); }, arguments);

@@ -89,7 +89,9 @@ schur_form<T> hgeqz(const char* options, const dense<T>& a, const dense<T>& b, i
   const guarded<double> re(n), im(n), real_work(n);
   const guarded<T> beta(n), work(n);
   const guarded<cplx> alpha(n);
-  std::fill_n(re.data(), n, 7), std::fill_n(alpha.data(), n, cplx(7)), std::fill_n(beta.data(), n, T(7));
+  std::fill_n(re.data(), n, 7);
+  std::fill_n(alpha.data(), n, cplx(7));
+  std::fill_n(beta.data(), n, T(7));
   int info = 99;
   if constexpr (is_complex<T>)
     zhgeqz(options, options + 1, options + 2, &n, &ilo, &ihi, s, &s.ld, p, &p.ld, alpha, beta, q, &q.ld, z, &z.ld, work,
