@@ -117,17 +117,17 @@ struct separations {
 separations separations_of(const cluster& first, norm how, index n, matrix<const double> a, matrix<const double> b,
                            double* work, int* integers);
 
-// The eigenvalues of any pair, and the eigenvectors that have a place, as tgevc leaves them. Returns 0, or how many
-// eigenvalues are missing at the front; n + 2: a block of order 2 has real eigenvalues after all. real_work: 4 n
-// elements for complex data, none for real.
+// The eigenvalues of any pair, and the eigenvectors for which there is a matrix, their largest element 1. Returns 0, or
+// how many eigenvalues are missing at the front; n + 2: a block of order 2 has real eigenvalues after all. real_work: none
+// for real data, else 4 n elements.
 template <class T>
 int ggev(index n, matrix<T> a, matrix<T> b, alpha_beta<T> w, matrix<T> vl, matrix<T> vr, work<T> space,
          double* real_work);
-// The Schur form of a real pair in place of it, and the factors that have a place. `select`, unless it is null, is
-// asked for alpha and beta, and the eigenvalues that it selects come first; `chosen` has room for n answers. Returns 0,
-// or how many eigenvalues are missing at the front, and the form with them; n + 2: not all that `select` names in the
-// end stand in front, for blocks were too close to change places or rounding errors have changed an answer; n + 3:
-// blocks were too close, but all that it names now do.
+// The Schur form of a real pair in place of it, and the factors for which there is a matrix. `select`, unless it is
+// null, is asked for alpha and beta, and the eigenvalues that it selects come first; chosen: n elements, for its
+// answers. Returns 0, or how many eigenvalues are missing at the front, and the form with them; n + 2: not all that
+// `select` names in the end stand in front, for blocks were too close to change places or rounding errors have changed
+// an answer; n + 3: blocks were too close, but all that it names now do.
 using pair_selection = int(const double* alpha_r, const double* alpha_i, const double* beta);
 int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, matrix<double> vsl, matrix<double> vsr,
          pair_selection* select, int* chosen, int& selected, work<double> space);

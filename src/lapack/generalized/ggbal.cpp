@@ -16,7 +16,7 @@ template <class T>
 range permute(index n, matrix<T> a, matrix<T> b, double* rows, double* columns) {
   index first = 0, end = n;
   const auto zero = [&](index i, index j) { return a(i, j) == T(0) && b(i, j) == T(0); };
-  // The one place of a line that is not 0, its last if all are, -1 if there are several.
+  // Where a line has its only element other than 0: at its end if there is none, at -1 if there are several.
   const auto single = [&](auto is_zero) -> index {
     index place = -1;
     for (index p = first; p < end; ++p) {

@@ -176,7 +176,7 @@ void real_qz::finish_complex_pair() {
 void real_qz::step(index first) {
   const double below = h(last, last - 1), b = t(last - 1, last - 1);
   if (++sweeps % 10 == 0) {
-    // Where the quotient would be too large a step of its own serves, small enough to be added up in every pass.
+    // Where the quotient would be too large a constant step serves, small enough to be added up in every pass.
     if (most_passes * safe_minimum * std::fabs(below) < std::fabs(b))
       exceptional_shift = below / b;
     else

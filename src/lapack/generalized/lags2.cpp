@@ -57,11 +57,11 @@ pair_turns<T> lags2(bool upper, small_triangle<T> a, small_triangle<T> b) {
   const auto turned = [&](const auto& r, const small_triangle<T>& m, double unsure) {
     const double c = kept ? r.c : r.s, sine = kept ? -r.s : r.c;
     const T s = mul(sine, direction);
-    const double own = upper ? m.first : m.last, other = upper ? m.last : m.first;
-    const T beside = mul(c, m.beside) + mul(other, upper ? -s : conj(s));
-    const double size = std::fabs(c * own) + magnitude(beside);
-    const double terms = std::fabs(c) * magnitude(m.beside) + std::fabs(sine) * std::fabs(other) + unsure;
-    return row{{c, s}, c * own, beside, size, size != 0 ? terms / size : HUGE_VAL};
+    const double diagonal = upper ? m.first : m.last, opposite = upper ? m.last : m.first;
+    const T beside = mul(c, m.beside) + mul(opposite, upper ? -s : conj(s));
+    const double size = std::fabs(c * diagonal) + magnitude(beside);
+    const double terms = std::fabs(c) * magnitude(m.beside) + std::fabs(sine) * std::fabs(opposite) + unsure;
+    return row{{c, s}, c * diagonal, beside, size, size != 0 ? terms / size : HUGE_VAL};
   };
   const row of_u = turned(of_a, a, unsure_a), of_v = turned(of_b, b, unsure_b);
   const row& r = of_u.size != 0 && of_u.error <= of_v.error ? of_u : of_v;

@@ -112,7 +112,7 @@ void enlarge_blocks(part part_s, index n, double s_size, double p_size, matrix<T
 }
 
 // find(pair, at, block, v, column) puts the vector of a block there, which takes as many columns as the block has rows,
-// and returns 0. `sums` is room for those of the pair.
+// and returns 0. sums: 2 n elements.
 template <class T, class Find>
 int find_vectors(which_vectors which, const int* selected, index m, index n, matrix<const T> s, matrix<const T> p,
                  matrix<T> vl, matrix<T> vr, double* sums, Find find) {
@@ -123,9 +123,9 @@ int find_vectors(which_vectors which, const int* selected, index m, index n, mat
   const part part_s = is_complex<T> ? part::upper : part::hessenberg, part_p = part::upper;
   const double s_size = size_of(part_s, n, s), p_size = size_of(part_p, n, p);
   const scaling of_s(s_size, 0x1p-500, 0x1p500), of_p(p_size, 0x1p-500, 0x1p500);
-  const workspace<T> room(of_s.needed() || of_p.needed() ? 2 * n * n : 0, keep::if_small);
-  if (room) {
-    const matrix<T> safe_s{room, n}, safe_p{room + n * n, n};
+  const workspace<T> copies(of_s.needed() || of_p.needed() ? 2 * n * n : 0, keep::if_small);
+  if (copies) {
+    const matrix<T> safe_s{copies, n}, safe_p{copies + n * n, n};
     lacpy(part_s, n, n, s, safe_s);
     lacpy(part_p, n, n, p, safe_p);
     enlarge_blocks(part_s, n, s_size, p_size, safe_s, safe_p);

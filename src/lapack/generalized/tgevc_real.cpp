@@ -25,13 +25,13 @@ class vector_of {
     return laln2(transposed, order, w.least, w.a, pair.s.block(k, k), pair.p(k, k),
                  order == 2 ? pair.p(k + 1, k + 1) : 0, right, w.b);
   }
-  void begin(side at, range own);
+  void begin(side at, range block);
   void take_over(range known);
 
  public:
   vector_of(const pencil<double>& pair, const pencil_value<V>& w, V* x) : pair(pair), w(w), x(x) {}
-  void left(range own);
-  void right(range own);
+  void left(range block);
+  void right(range block);
 };
 
 // -x / d. The reciprocal of a d next to 0 is infinite.
@@ -44,11 +44,11 @@ V minus_quotient(V x, double d) {
 // The rows of the eigenvalue itself. In a block of order 2 the larger element becomes 1, and an equation gives the
 // other: that with S(k + 1, k) gives v, the other one u.
 template <class V>
-void vector_of<V>::begin(side at, range own) {
+void vector_of<V>::begin(side at, range block) {
   std::fill_n(x, pair.n, V(0));
-  const index k = own.first;
+  const index k = block.first;
   x[k] = V(1);
-  if (own.count == 1) return;
+  if (block.count == 1) return;
   const index u = at == side::left ? k : k + 1, v = 2 * k + 1 - u;
   const double beside = w.a * pair.s(k + 1, k), size = magnitude(diagonal(u));
   if (at == side::left ? std::fabs(beside) > size : std::fabs(beside) >= size) {
@@ -63,10 +63,10 @@ void vector_of<V>::begin(side at, range own) {
 
 // Forward from the rows of the eigenvalue; those above are 0.
 template <class V>
-void vector_of<V>::left(range own) {
-  begin(side::left, own);
-  const index first = own.first;
-  for (index k = own.end(), order; k < pair.n; k += order) {
+void vector_of<V>::left(range block) {
+  begin(side::left, block);
+  const index first = block.first;
+  for (index k = block.end(), order; k < pair.n; k += order) {
     order = block_at(pair.n, pair.s, k).count;
     double size = 0;
     for (index l = k; l < k + order; ++l) size = std::max({size, pair.s_sums[l], pair.p_sums[l], pair.growth(l, w)});
@@ -101,11 +101,11 @@ void vector_of<V>::take_over(range known) {
 
 // Backward; the rows below are 0.
 template <class V>
-void vector_of<V>::right(range own) {
-  begin(side::right, own);
-  const index end = own.end();
-  take_over(own);
-  for (index k = own.first, order; k > 0;) {
+void vector_of<V>::right(range block) {
+  begin(side::right, block);
+  const index end = block.end();
+  take_over(block);
+  for (index k = block.first, order; k > 0;) {
     order = block_at(pair.n, pair.s, k - 1).count;
     k -= order;
     const V right[2] = {x[k], x[k + order - 1]};

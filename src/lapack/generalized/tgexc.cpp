@@ -131,7 +131,7 @@ struct candidate {
 };
 
 // Makes T triangular again, from one of its sides. Returns the length of what S has in its corner.
-double finish(side at, index n1, index n2, candidate& c) {
+double make_triangular(side at, index n1, index n2, candidate& c) {
   const index m = n1 + n2;
   const matrix<double> s = c.blocks.s(), t = c.blocks.t(), left = c.left, right = c.right;
   double tau[4], work[4];
@@ -150,7 +150,7 @@ double finish(side at, index n1, index n2, candidate& c) {
 // Finds S and T with their blocks exchanged, and both factors. With the solution of S11 R - L S22 = S12 and
 // T11 R - L T22 = T12 the first columns of `left` are known, (-L; 1), and the last rows of `right`, (1 R). False: that
 // would cost accuracy.
-bool find(index n1, index n2, candidate& found) {
+bool find_exchange(index n1, index n2, candidate& found) {
   const index m = n1 + n2;
   const block_pair<double, 4> before = found.blocks;
   const double allowed = before.allowed();
@@ -179,10 +179,11 @@ bool find(index n1, index n2, candidate& found) {
   };
   transform_both(op::trans, s, t);
 
-  candidate other = found;
-  const double rest = finish(side::right, n1, n2, found), other_rest = finish(side::left, n1, n2, other);
-  if (other_rest <= rest && other_rest <= allowed)
-    found = other;
+  candidate from_left = found;
+  const double rest = make_triangular(side::right, n1, n2, found),
+               left_rest = make_triangular(side::left, n1, n2, from_left);
+  if (left_rest <= rest && left_rest <= allowed)
+    found = from_left;
   else if (!(rest < allowed))
     return false;
   laset<double>(part::lower, m - 1, m - 1, 0, 0, t.block(1, 0));
@@ -199,14 +200,14 @@ bool exchange(index n, index j, index n1, index n2, matrix<double> a, matrix<dou
   const index m = n1 + n2, behind = j + m;
   const matrix<double> a_block = a.block(j, j), b_block = b.block(j, j);
   candidate found{{m, a_block, b_block}, {}, {}};
-  if (!find(n1, n2, found)) return false;
+  if (!find_exchange(n1, n2, found)) return false;
   found.blocks.scale(-found.blocks.s_exponent, -found.blocks.t_exponent);
   lacpy(part::full, m, m, found.blocks.s(), a_block);
   lacpy(part::full, m, m, found.blocks.t(), b_block);
 
   // The blocks of order 2 in their standard form, and what stands above the lower of them.
-  small_matrix room[2];
-  const matrix<double> w = room[0], v = room[1], left = found.left, right = found.right;
+  small_matrix of_w, of_v;
+  const matrix<double> w = of_w, v = of_v, left = found.left, right = found.right;
   for (const range block : {range{0, n2}, range{n2, n1}}) {
     const index i = block.first;
     w(i, i) = v(i, i) = 1;
