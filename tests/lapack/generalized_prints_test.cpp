@@ -53,12 +53,30 @@ void solve_pairs(named_prints<T>& keep, random_numbers random) {
       for (const array* x : {&a, &b, &q, &z, &values}) keep("schur form", *x);
     }
   }
+
+  // Zeros on the diagonal of T, some between two elements of H that are small enough together.
+  for (const index n : {9, 40}) {
+    array h(n * n), t(n * n), q(n * n), z(n * n), values(3 * n);
+    random.fill(h);
+    random.fill(t);
+    for (index j = 0; j < n; ++j)
+      for (index i = 0; i < n; ++i) {
+        T &in_h = h[i + j * n], &in_t = t[i + j * n];
+        if (i > j) in_h = i > j + 1 ? T(0) : mul(j % 4 % 3 ? 1e-9 : 1, in_h);
+        if (i > j || (i == j && j % 4 % 3 == 2)) in_t = T(0);
+        q[i + j * n] = z[i + j * n] = T(i == j);
+      }
+    hgeqz<T>(true, n, 0, n, {h.data(), n}, {t.data(), n}, split(values, n), {q.data(), n}, {z.data(), n});
+    for (const array* x : {&h, &t, &q, &z, &values}) keep("hgeqz", *x);
+  }
 }
 
 TEST(prints, of_matrix_pairs) {
   expect_prints([](auto& keep, auto numbers) { solve_pairs(keep, numbers); },
-                "dggev N 7a6e\ndggev V 9e17\ndschur form d064\nzggev N 5e00\nzggev V 0610\nzschur form b22b\n",
-                "dggev N b9ff\ndggev V 8f51\ndschur form 4e4c\nzggev N 5e00\nzggev V 0610\nzschur form b22b\n");
+                "dggev N 7a6e\ndggev V 9e17\ndhgeqz 290a\ndschur form d064\n"
+                "zggev N 5e00\nzggev V 0610\nzhgeqz 2c8b\nzschur form b22b\n",
+                "dggev N b9ff\ndggev V 8f51\ndhgeqz 290a\ndschur form 4e4c\n"
+                "zggev N 5e00\nzggev V 0610\nzhgeqz 2c8b\nzschur form b22b\n");
 }
 
 template <class T>
