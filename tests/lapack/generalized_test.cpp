@@ -100,6 +100,14 @@ TYPED_TEST(generalized, triangular_form) {
       }
 }
 
+// Rounding makes a double eigenvalue, 1, complex; it turns real again when T becomes diagonal.
+TEST(triangular_form, of_a_double_eigenvalue) {
+  const double by_columns[] = {-3, 2, 3, -1, -1, 0, -1, 3};
+  const dense<double> a = dense(2, 2, [&](index i, index j) { return by_columns[i + 2 * j]; }),
+                      b = dense(2, 2, [&](index i, index j) { return by_columns[4 + i + 2 * j]; });
+  hgeqz("SII", a, b).check(a, b);
+}
+
 // A pair outside of the rows to reduce stays as small as it is, and so does its eigenvalue. One whose magnitude passes
 // the largest number leaves Z unitary, too.
 TYPED_TEST(generalized, eigenvalue_over_next_to_nothing) {
