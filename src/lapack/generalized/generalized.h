@@ -118,8 +118,8 @@ separations separations_of(const cluster& first, norm how, index n, matrix<const
                            double* work, int* integers);
 
 // The eigenvalues of any pair, and the eigenvectors for which there is a matrix, their largest element 1. Returns 0, or
-// how many eigenvalues are missing at the front; n + 2: a block of order 2 has real eigenvalues after all. real_work: none
-// for real data, else 4 n elements.
+// how many eigenvalues are missing at the front; n + 2: a block of order 2 has real eigenvalues after all. real_work:
+// none for real data, else 4 n elements.
 template <class T>
 int ggev(index n, matrix<T> a, matrix<T> b, alpha_beta<T> w, matrix<T> vl, matrix<T> vr, work<T> space,
          double* real_work);

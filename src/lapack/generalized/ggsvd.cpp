@@ -20,8 +20,8 @@ void clear_below_diagonal(index m, index n, matrix<T> a) {
   if (m > 1) laset(part::lower, m - 1, n, T(0), T(0), a.block(1, 0));
 }
 
-// The first step: A becomes (0 A12 A13; 0 0 A23) with k and l columns, B becomes (0 0 B13). A12 and B13 are triangular
-// with a diagonal above the tolerances.
+// The first step (ggsvp): A becomes (0 A12 A13; 0 0 A23) with k and l columns, B becomes (0 0 B13). A12 and B13 are
+// triangular with a diagonal above the tolerances.
 template <class T>
 struct first_step {
   int* columns;

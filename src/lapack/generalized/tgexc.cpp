@@ -76,7 +76,7 @@ rotation<cplx> turn_columns(cplx f, cplx g) {
   return {r.c, -conj(r.s)};
 }
 
-// Exchanges the eigenvalues j and j + 1. False: refused.
+// Exchanges the eigenvalues j and j + 1 (tgex2). False: refused.
 template <class T>
 bool exchange(index n, index j, matrix<T> a, matrix<T> b, matrix<T> q, matrix<T> z) {
   block_pair<T, 2> blocks(2, a.block(j, j), b.block(j, j));
@@ -84,6 +84,8 @@ bool exchange(index n, index j, matrix<T> a, matrix<T> b, matrix<T> q, matrix<T>
   const double allowed = before.allowed();
   const matrix<T> s = blocks.s(), t = blocks.t();
 
+  // (f g) is the first row of S(1, 1) T - T(1, 1) S, and what is at right angles to it belongs to the second
+  // eigenvalue.
   const T f = mul(s(1, 1), t(0, 0)) - mul(t(1, 1), s(0, 0)), g = mul(s(1, 1), t(0, 1)) - mul(t(1, 1), s(0, 1));
   const bool by_s = modulus(s(1, 1)) >= modulus(t(1, 1));
   const rotation<T> columns = turn_columns(f, g);
@@ -194,7 +196,7 @@ bool find_exchange(index n1, index n2, candidate& found) {
   return back.restores(before, allowed);
 }
 
-// Exchanges the blocks of orders n1 and n2, not both 1, from row j on. False: refused. work: 4 n elements.
+// Exchanges the blocks of orders n1 and n2, not both 1, from row j on (tgex2). False: refused. work: 4 n elements.
 bool exchange(index n, index j, index n1, index n2, matrix<double> a, matrix<double> b, matrix<double> q,
               matrix<double> z, double* work) {
   const index m = n1 + n2, behind = j + m;

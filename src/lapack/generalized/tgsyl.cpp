@@ -62,7 +62,7 @@ class solver {
   double solve(const sylvester& s, index size, int* starts);
 };
 
-// The equation of two diagonal blocks, as one system for vec(R) and vec(L).
+// The equation of two diagonal blocks, as one system for vec(R) and vec(L) (tgsy2).
 double solver::solve_one(const sylvester& s) {
   const index half = s.m * s.n, order = 2 * half;
   double elements[64] = {}, x[8];
@@ -100,7 +100,7 @@ double solver::solve_one(const sylvester& s) {
 
 double solver::solve(const sylvester& s, index size, int* starts) {
   const index p = cut(s.m, size, s.a, starts), q = cut(s.n, size, s.b, starts + p + 1);
-  int *const column_starts = starts + p + 1, *const rest = column_starts + q + 1;
+  int *const column_starts = starts + p + 1, *const inner_starts = column_starts + q + 1;
   const bool plain = trans == op::none;
   double scale = 1;
   for (index step = 0; step < p * q; ++step) {
@@ -108,7 +108,7 @@ double solver::solve(const sylvester& s, index size, int* starts) {
     const index i = starts[row], m = starts[row + 1] - i, j = column_starts[column], n = column_starts[column + 1] - j;
     const matrix<double> r = s.c.block(i, j), l = s.f.block(i, j);
     const sylvester block{m, n, s.a.block(i, i), s.b.block(j, j), r, s.d.block(i, i), s.e.block(j, j), l};
-    const double local = size > 1 ? solve(block, 1, rest) : solve_one(block);
+    const double local = size > 1 ? solve(block, 1, inner_starts) : solve_one(block);
     if (local != 1) {
       for (index k = 0; k < s.n; ++k)
         for (index h = 0; h < s.m; ++h)
