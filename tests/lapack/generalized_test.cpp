@@ -247,10 +247,10 @@ TEST(generalized_arguments, wrong_ones) {
   });
 
   // An empty H and T may have leading dimensions of 0, and a form of order 1 needs no more than one element of work.
-  for (const wrong_call& right : {dhgeqz({{4, 0}, {6, 0}, {8, 0}, {10, 0}}), dtgexc({{3, 1}, {13, 1}, {15, 1}})}) {
+  for (const wrong_call& c : {dhgeqz({{4, 0}, {6, 0}, {8, 0}, {10, 0}}), dtgexc({{3, 1}, {13, 1}, {15, 1}})}) {
     int info = 99;
-    right.call(&info);
-    EXPECT_EQ(info, 0) << right.name;
+    c.call(&info);
+    EXPECT_EQ(info, 0) << c.name;
   }
 }
 
