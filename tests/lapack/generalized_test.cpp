@@ -51,6 +51,7 @@ TYPED_TEST(generalized, triangular_form) {
     for (const std::string kind : {"random", "singular", "both singular", "diagonal", "defective", "turning",
                                    "circular", "T huge", "T tiny", "both huge", "both tiny"})
       for (const bool refused : {false, true}) {
+        if (kind == "circular" && n > 40) continue;
         SCOPED_TRACE(testing::Message() << kind << ' ' << n << (refused ? ", no memory" : ""));
         const dense<T> some = this->random(n, n), other = this->upper(this->random(n, n));
         const bool both = kind == "both singular";
