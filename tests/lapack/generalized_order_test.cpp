@@ -131,6 +131,11 @@ TEST_F(generalized_real, blocks_of_order_2) {
       const argument<double> s(a, CblasColMajor), t(b, CblasColMajor);
       const pair_eigenvalues w = lag2(s, t, safe_minimum);
       for (const auto& [re, scale] : {w.first, w.second}) check_eigenvalue(a, b, scale, {re, w.im});
+      if (w.im == 0 && b(0, 0) != 0 && b(1, 1) != 0) {  // the one nearer to the last element of A B^-1 comes first
+        const wide last = (wide(a(1, 1)) - wide(a(1, 0)) * b(0, 1) / b(0, 0)) / b(1, 1);
+        const auto distance = [&](const auto& v) { return std::abs(wide(v.re) / v.scale - last); };
+        EXPECT_LE(distance(w.first), distance(w.second));
+      }
 
       const standard_pair found = lagv2(s, t);
       const auto turned = [](const rotation<double>& r) {

@@ -136,15 +136,29 @@ TYPED_TEST(generalized, eigenvectors_of_any_size) {
 // An eigenvalue counts, however small S and P are there beside their other elements.
 TYPED_TEST(generalized, eigenvectors_of_small_elements) {
   using T = TypeParam;
-  const auto form = [](double first, double beside) {
-    return dense(2, 2, [=](index i, index j) { return T(i > j ? 0 : i < j ? beside : i == 0 ? first : 1e-270); });
+  const double large = 1e200, tiny = 1e-270;
+  struct {
+    int n;
+    std::vector<double> s, p;  // by rows
+  } const cases[] = {
+      {2, {2, large, 0, tiny}, {1, -large, 0, tiny}},
+      {3, {2 * large, 0, large, 0, 3 * large, large, 0, 0, tiny}, {large, 0, -large, 0, large, large / 2, 0, 0, tiny}},
   };
-  const dense<T> s = form(2, 1e200), p = form(1, -1e200);
-  const schur_form<T> f{0, s, p, s, s, {cplx(2), cplx(1e-270)}, {cplx(1), cplx(1e-270)}};
-  const argument<T> vl(s, CblasColMajor), vr(s, CblasColMajor);
-  int m = 0;
-  ASSERT_EQ(tgevc("BA", {}, f, vl, vr, 2, m), 0);
-  EXPECT_TRUE(solved(as_complex(s), as_complex(p), {0, f.alpha, f.beta, as_complex(vl.now()), as_complex(vr.now())}));
+  for (const auto& [n, in_s, in_p] : cases) {
+    const auto filled = [n = n](const std::vector<double>& x) {
+      return dense(n, n, [&](index i, index j) { return T(x[n * i + j]); });
+    };
+    const dense<T> s = filled(in_s), p = filled(in_p);
+    schur_form<T> f{0, s, p, s, s, {}, {}};
+    for (index j = 0; j < n; ++j) {
+      f.alpha.emplace_back(in_s[n * j + j]);
+      f.beta.emplace_back(in_p[n * j + j]);
+    }
+    const argument<T> vl(s, CblasColMajor), vr(s, CblasColMajor);
+    int m = 0;
+    ASSERT_EQ(tgevc("BA", {}, f, vl, vr, n, m), 0);
+    EXPECT_TRUE(solved(as_complex(s), as_complex(p), {0, f.alpha, f.beta, as_complex(vl.now()), as_complex(vr.now())}));
+  }
 }
 
 // Eigenvalues next to each other give vectors whose elements grow by many digits from one block to the next, past the
