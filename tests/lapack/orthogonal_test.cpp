@@ -1,8 +1,13 @@
 // Orthogonal factorizations: the factors are multiplied back, and Q is judged by its columns, in extended precision.
 #include "lapack/orthogonal/orthogonal.h"
 
+#include <thread>
+
 #include "lapack/orthogonal/reflectors.h"
+#include "service/platform.h"
+#include "service/service.h"
 #include "support/lapack.h"
+#include "support/process.h"
 
 namespace ruv::test {
 
@@ -300,6 +305,24 @@ TEST(orthogonal_real, wrong_arguments) {
       {"ZUNGLQ", 8, [&](int* info) { zunglq(&two, &three, &one, a, &two, tau, work, &one, info); }},
   });
   EXPECT_TRUE(a[0] == 1 && a[1] == 0);
+}
+
+// The number of cores has to be read from files, which a host may forbid. Only large problems at some levels ask for
+// it. What is found is kept: a process that had asked would go on telling the cores that it could use then.
+TEST(orthogonal_real, asks_for_cores_only_where_they_count) {
+  if (platform::cores_per_package() < 0 || std::thread::hardware_concurrency() < 2)
+    GTEST_SKIP() << "this machine does not tell its cores, or has one";
+  for (const auto& [level, order] : {std::pair{"3", 20000}, {"5", 1000}, {"6", 1000}, {"7", 20000}})
+    expect_with_setting("RUV_DEBUG_CPU_TYPE", level, [level = level, order = order] {
+      const int query = -1;
+      double length;
+      int info;
+      if (svc_cpu_type() != *level - '0') return;
+      dorgqr(&order, &order, &order, nullptr, &order, nullptr, &length, &query, &info);
+      zungqr(&order, &order, &order, nullptr, &order, nullptr, &length, &query, &info);
+      restrict_to_one_processor();
+      EXPECT_EQ(svc_cores_per_package(), -1) << level;
+    });
 }
 
 // What the exported functions answer about their work array.
