@@ -73,7 +73,10 @@ void check_norms(const kind_of_matrix<T>& kind) {
   for (index j = 0; j < kind.whole.columns; ++j)
     for (index i = 0; i < kind.whole.rows; ++i) {
       const wide size = std::abs(widen(kind.whole(i, j)));
-      most = std::max(most, size), squares += size * size, rows[i] += size, columns[j] += size;
+      most = std::max(most, size);
+      squares += size * size;
+      rows[i] += size;
+      columns[j] += size;
     }
   const guarded<double> row_sums(kind.whole.rows);
   const auto is = [&](norm what, wide want) {
@@ -81,7 +84,9 @@ void check_norms(const kind_of_matrix<T>& kind) {
     EXPECT_LE(std::fabs(got - want), 1e-14L * want + 1e-323L) << kind.name << ", norm " << static_cast<int>(what);
   };
   EXPECT_EQ(kind.measure(norm::largest, row_sums), narrow(most)) << kind.name;
-  is(norm::one, largest(columns)), is(norm::rows, largest(rows)), is(norm::frobenius, std::sqrt(squares));
+  is(norm::one, largest(columns));
+  is(norm::rows, largest(rows));
+  is(norm::frobenius, std::sqrt(squares));
 }
 
 TYPED_TEST(auxiliary, norms) {
@@ -120,7 +125,8 @@ TYPED_TEST(auxiliary, norms) {
 
       if (order < 3) continue;
       dense<T> spoilt = square;
-      spoilt(1, 0) = number<T>(1, 1), spoilt(0, 2) = spoilt(2, 1) = nan_of<T>;
+      spoilt(1, 0) = number<T>(1, 1);
+      spoilt(0, 2) = spoilt(2, 1) = nan_of<T>;
       const guarded<double> rows(order);
       for (const norm what : {norm::largest, norm::one, norm::rows, norm::frobenius})
         EXPECT_TRUE(std::isnan(lange(what, order, order, seen(spoilt), rows)) &&
@@ -138,7 +144,8 @@ TEST(auxiliary_real, sums_of_a_triangle_have_their_order) {
       const int n = 33, lanes = *level == '7' ? 4 : 2;
       for (const index ones : {lanes, 2 * lanes}) {  // 1 beside 2^53 is lost, unless they are summed apart
         dense<double> a(n, n, [](index, index) { return 0.; });
-        a(1, 0) = 0x1p53, a(1 + ones, 0) = a(1 + ones + 2 * lanes, 0) = 1;
+        a(1, 0) = 0x1p53;
+        a(1 + ones, 0) = a(1 + ones + 2 * lanes, 0) = 1;
         double rows[n];
         EXPECT_EQ(lanhe<double>(uplo::lower, n, a, norm::one, rows) - 0x1p53, ones == lanes ? 2 : 0);
       }
@@ -161,17 +168,26 @@ TYPED_TEST(auxiliary, rotations_of_numbers_of_any_size) {
   using T = TypeParam;
   const double sizes[] = {0, 1e-310, 1e-290, 1e-160, 1e-20, 1, 3, 1e20, 1e160, 1e300};
   for (const double f : sizes)
-    for (const double g : sizes) rotates(number<T>(f, -2 * f), number<T>(-g, g / 3)), rotates(T(-f), T(g));
-  for (const T& strange : {T(infinity), nan_of<T>, number<T>(0, nan_value)})  // an answer, whatever it is
-    lartg(strange, T(1)), lartg(T(0), strange), lartg(strange, strange);
+    for (const double g : sizes) {
+      rotates(number<T>(f, -2 * f), number<T>(-g, g / 3));
+      rotates(T(-f), T(g));
+    }
+  for (const T& strange : {T(infinity), nan_of<T>, number<T>(0, nan_value)}) {  // an answer, whatever it is
+    lartg(strange, T(1));
+    lartg(T(0), strange);
+    lartg(strange, strange);
+  }
 }
 
 TEST(auxiliary_real, rotations_keep_their_signs) {
-  const auto is = [](double f, double g, double c, double s, double r) {
+  const struct {
+    double f, g, c, s, r;
+  } cases[] = {
+      {3, 4, 0.6, 0.8, 5}, {-4, 3, 0.8, -0.6, -5}, {-3, 4, -0.6, 0.8, 5}, {0, -2, 0, 1, -2}, {-2, 0, 1, 0, -2}};
+  for (const auto& [f, g, c, s, r] : cases) {
     const rotation<double> got = lartg(f, g);
     EXPECT_TRUE(got.c == c && got.s == s && got.r == r) << f << ' ' << g;
-  };
-  is(3, 4, 0.6, 0.8, 5), is(-4, 3, 0.8, -0.6, -5), is(-3, 4, -0.6, 0.8, 5), is(0, -2, 0, 1, -2), is(-2, 0, 1, 0, -2);
+  }
 }
 
 TEST(auxiliary_real, singular_values_of_a_triangle) {
@@ -198,7 +214,10 @@ TYPED_TEST(auxiliary, sequences_of_rotations) {
         for (const auto& [m, n] : {std::pair{1, 5}, {2, 1}, {7, 23}, {20, 36}}) {
           const index steps = (at == side::left ? m : n) - 1;
           std::vector<double> c(steps + 1), s(steps + 1);
-          for (index k = 0; k < steps; ++k) c[k] = std::cos(k + 1.0), s[k] = std::sin(k + 1.0);
+          for (index k = 0; k < steps; ++k) {
+            c[k] = std::cos(k + 1.0);
+            s[k] = std::sin(k + 1.0);
+          }
           const dense<T> a = this->random(m, n);
           dense<wide_of<T>> want(m, n, [&](index i, index j) { return widen(a(i, j)); });
           for (index step = 0; step < steps; ++step) {
@@ -208,7 +227,8 @@ TYPED_TEST(auxiliary, sequences_of_rotations) {
               auto& x = at == side::left ? want(p, i) : want(i, p);
               auto& y = at == side::left ? want(q, i) : want(i, q);
               const auto before = x;
-              x = wide(c[k]) * x + wide(s[k]) * y, y = wide(c[k]) * y - wide(s[k]) * before;
+              x = wide(c[k]) * x + wide(s[k]) * y;
+              y = wide(c[k]) * y - wide(s[k]) * before;
             }
           }
           const argument<T> as(a, CblasColMajor);
@@ -275,13 +295,15 @@ TEST(auxiliary_complex, arithmetic_of_numbers_of_any_size) {
           SCOPED_TRACE(testing::Message() << a << ' ' << b << ' ' << c << ' ' << d);
           const cplx x(a, b), y(c, d);
           const auto wx = widen(x), wy = widen(y);
-          is("modulus", modulus(x), std::abs(wx)), is("lapy2", lapy2(a, b), std::abs(wx));
+          is("modulus", modulus(x), std::abs(wx));
+          is("lapy2", lapy2(a, b), std::abs(wx));
           is("lapy3", lapy3(a, b, c), std::hypot(std::abs(wx), wide(c)));
           const cplx root = square_root(x);
           EXPECT_TRUE(root.re >= 0);
           EXPECT_LE(std::abs(widen(root) * widen(root) - wx), 1e-15L * std::abs(wx)) << "square root";
           if (y == cplx(0)) continue;
-          is("quotient", quotient(x, y), wx / wy), is("ladiv", ladiv(x, y), wx / wy);
+          is("quotient", quotient(x, y), wx / wy);
+          is("ladiv", ladiv(x, y), wx / wy);
           is("reciprocal", reciprocal(y), wide(1) / wy);
         }
 }
@@ -316,8 +338,8 @@ TYPED_TEST(auxiliary, last_rows_and_columns) {
 
 // Widths are part of the results.
 TEST(auxiliary_real, widths) {
-  EXPECT_EQ(block_geqrf(1000, 1000, 1), 128);
-  EXPECT_EQ(block_geqrf(100, 2000, 1), 32);
+  EXPECT_EQ(first_block_geqrf(1000, 1000, 1), 128);
+  EXPECT_EQ(first_block_geqrf(100, 2000, 1), 32);
   EXPECT_EQ(block_geqrf(400, 301), 24);
   EXPECT_EQ(block_ormqr<double>(64, 10000), 16);
   EXPECT_EQ(block_ormqr<double>(1000, 1000), 64);
@@ -325,6 +347,14 @@ TEST(auxiliary_real, widths) {
                                             {500, 54}, {589, 64}, {590, 64}, {3000, 128}, {6000, 256}};
   for (const auto& [active, wanted] : shifts) EXPECT_EQ(simultaneous_shifts(active), wanted) << active;
   EXPECT_EQ(deflation_window(501), 81);
+}
+
+// Where the tridiagonal form goes on column by column; the digits keep apart what differs.
+double ends_of_sytrd(index n) {
+  double all = 0;
+  for (const uplo half : {uplo::upper, uplo::lower})
+    all = 1e6 * all + 1e3 * crossover_sytrd<double>(half, n) + crossover_sytrd<cplx>(half, n);
+  return all;
 }
 
 // Most matrices that a width is for are too large to be factored here.
@@ -340,8 +370,11 @@ TEST(auxiliary_real, widths_of_all_orders) {
       {"packed", [](index n) -> double { return block_pptrf(n) + block_pptrs(n, n, true) + block_pptrs(n, n, false); },
        64862},
       {"band", [](index n) -> double { return block_gbtrf(n, n, n / 9) + block_gbtrs(n, n / 9, n / 99); }, 53964},
-      {"geqrf", [](index n) -> double { return block_geqrf(n, n) + block_geqrf(n, n, 1); }, 7030},
+      {"geqrf", [](index n) -> double { return block_geqrf(n, n) + first_block_geqrf(n, n, 1); }, 7030},
       {"ormqr", [](index n) -> double { return block_ormqr<double>(n, n) + block_larft(n, n / 9); }, 48543},
+      {"packed solve", [](index n) -> double { return crossover_packed_solve(n) + block_tptrs(n); }, 36318},
+      {"end of geqrf", [](index n) -> double { return crossover_geqrf(n, 30) + crossover_geqrf(20000, n); }, 38757},
+      {"end of sytrd", [](index n) -> double { return ends_of_sytrd(n); }, 23321},
       {"sytrd",
        [](index n) -> double { return block_sytrd<double>(uplo::upper, n) + block_sytrd<double>(uplo::lower, n); },
        50645},
@@ -385,7 +418,8 @@ TEST(rotation_sweeps, all_windows) {
             for (index k = 0; k < sweeps; ++k)
               for (index i = 0; i < n - 1; ++i) {
                 const double angle = (i + k) % 7 ? 3 * random.real() : 0;
-                turns[i + 2 * k * (n - 1)] = std::cos(angle), turns[i + (2 * k + 1) * (n - 1)] = std::sin(angle);
+                turns[i + 2 * k * (n - 1)] = std::cos(angle);
+                turns[i + (2 * k + 1) * (n - 1)] = std::sin(angle);
               }
             const index rows = at == side::left ? n : length, columns = at == side::left ? length : n;
             const dense a(rows, columns, [&](index, index) { return random.real(); });
@@ -409,10 +443,14 @@ TEST(rotation_sweeps, cover_the_same_lines_with_identities) {
   index first = n, last = 0, k = 0;
   for (const auto& [from, to] : {std::pair<index, index>{3, 8}, {2, 8}, {4, 10}, {5, 6}, {2, 11}}) {
     double *const c = rotations.column(2 * k), *const s = rotations.column(2 * k + 1);
-    for (index i = from; i < to; ++i) c[i] = std::cos(i + k), s[i] = std::sin(i + k);
+    for (index i = from; i < to; ++i) {
+      c[i] = std::cos(i + k);
+      s[i] = std::sin(i + k);
+    }
     lasr(side::right, true, length, to - from + 1, c + from, s + from, one_by_one.block(0, from));
     cover_same_lines(rotations, k++, first, last, from, to);
-    first = std::min(first, from), last = std::max(last, to);
+    first = std::min(first, from);
+    last = std::max(last, to);
   }
   lasr_sweeps(side::right, true, length, last - first + 1, count, rotations.block(first, 0),
               matrix<double>(together).block(0, first), work.data());

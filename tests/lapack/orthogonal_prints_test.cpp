@@ -48,14 +48,30 @@ void factor_all(named_prints<T>& keep, random_numbers numbers) {
   }
 }
 
+// Tall matrices without panels: more than 64 columns take one pass each, others two.
+template <class T>
+void factor_by_columns(named_prints<T>& keep, random_numbers numbers) {
+  constexpr index m = 190;
+  for (const index n : {64, 65}) {
+    std::vector<T> a(m * n), tau(n), space(n);
+    numbers.fill(a);
+    geqrf<T>(m, n, {a.data(), m}, tau.data(), {space.data(), n});
+    keep("geqrf " + std::to_string(n), a);
+  }
+}
+
 TEST(prints, of_orthogonal_factorizations) {
-  expect_prints([](auto& keep, auto numbers) { factor_all(keep, numbers); },
-                "dgelqf 7977\ndgeqp3 ccc5\ndgeqrf b473\ndorglq 0b4a\ndorgqr d1e8\ndormlq 33e2\n"
-                "dormqr 281d\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzorglq dab7\nzorgqr e6bd\n"
-                "zormlq 2d65\nzormqr 13a1\n",
-                "dgelqf b639\ndgeqp3 d9dd\ndgeqrf 13bc\ndorglq 21fa\ndorgqr 0d15\ndormlq 4125\n"
-                "dormqr e89c\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzorglq dab7\nzorgqr e6bd\n"
-                "zormlq 2d65\nzormqr 13a1\n");
+  expect_prints(
+      [](auto& keep, auto numbers) {
+        factor_all(keep, numbers);
+        factor_by_columns(keep, numbers);
+      },
+      "dgelqf 7977\ndgeqp3 ccc5\ndgeqrf b473\ndgeqrf 64 99f9\ndgeqrf 65 a14a\ndorglq 0b4a\ndorgqr d1e8\n"
+      "dormlq 33e2\ndormqr 281d\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzgeqrf 64 6246\nzgeqrf 65 9235\n"
+      "zorglq dab7\nzorgqr e6bd\nzormlq 2d65\nzormqr 13a1\n",
+      "dgelqf b639\ndgeqp3 d9dd\ndgeqrf 13bc\ndgeqrf 64 a0dc\ndgeqrf 65 e755\ndorglq 21fa\ndorgqr 0d15\n"
+      "dormlq 4125\ndormqr e89c\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzgeqrf 64 6246\nzgeqrf 65 9235\n"
+      "zorglq dab7\nzorgqr e6bd\nzormlq 2d65\nzormqr 13a1\n");
 }
 
 }  // namespace ruv::test

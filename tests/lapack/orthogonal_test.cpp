@@ -30,25 +30,29 @@ dense<T> start_of(const dense<T>& a, index m, index n) {
   return dense(m, n, [&](index i, index j) { return a(i, j); });
 }
 
+// The factors of a matrix whose elements are not larger than `size`.
+template <class T>
+void expect_factors(const dense<T>& a, wide size, bool lq, bool least) {
+  const index m = a.rows, n = a.columns, k = std::min(m, n), rows = lq ? k : m, columns = lq ? n : k;  // of Q
+  SCOPED_TRACE(testing::Message() << (lq ? "LQ " : "QR ") << m << " by " << n << " of " << size
+                                  << (least ? ", least work" : ""));
+  const argument<T> as(a, CblasColMajor);
+  const guarded<T> tau(k), space(least ? lq ? m : n : lq ? gelqf_work<T>(m, n) : geqrf_work<T>(m, n));
+  (lq ? gelqf<T> : geqrf<T>)(m, n, as, tau, {space, space.size()});
+  const dense<T> triangle = lq ? part_of(as.now(), false, m, k) : part_of(as.now(), true, k, n);
+  const guarded<T> q_space(least ? k : (lq ? orglq_work<T> : orgqr_work<T>)(rows, columns, k));
+  (lq ? orglq<T> : orgqr<T>)(rows, columns, k, as, tau, {q_space, q_space.size()});
+  const dense<T> q = start_of(as.now(), rows, columns);
+  EXPECT_TRUE(orthonormal(lq ? adjoint_of(q) : q));
+  const index length = lq ? n : m;
+  EXPECT_TRUE(
+      near(lq ? multiplied(triangle, q) : multiplied(q, triangle), a, size * std::sqrt(wide(length)), 20 + length));
+}
+
 TYPED_TEST(orthogonal, qr_and_lq) {
-  using T = TypeParam;
   for (const auto& [m, n] : shapes)
     for (const bool lq : {false, true})
-      for (const bool least : {false, true}) {
-        SCOPED_TRACE(testing::Message() << (lq ? "LQ " : "QR ") << m << " by " << n << (least ? ", least work" : ""));
-        const index k = std::min(m, n), rows = lq ? k : m, columns = lq ? n : k;  // of Q
-        const dense<T> a = this->random(m, n);
-        const argument<T> as(a, CblasColMajor);
-        const guarded<T> tau(k), space(least ? lq ? m : n : lq ? gelqf_work<T>(m, n) : geqrf_work<T>(m, n));
-        (lq ? gelqf<T> : geqrf<T>)(m, n, as, tau, {space, space.size()});
-        const dense<T> triangle = lq ? part_of(as.now(), false, m, k) : part_of(as.now(), true, k, n);
-        const guarded<T> q_space(least ? k : (lq ? orglq_work<T> : orgqr_work<T>)(rows, columns, k));
-        (lq ? orglq<T> : orgqr<T>)(rows, columns, k, as, tau, {q_space, q_space.size()});
-        const dense<T> q = start_of(as.now(), rows, columns);
-        EXPECT_TRUE(orthonormal(lq ? adjoint_of(q) : q));
-        EXPECT_TRUE(
-            near(lq ? multiplied(triangle, q) : multiplied(q, triangle), a, std::sqrt(lq ? n : m), 20 + (lq ? n : m)));
-      }
+      for (const bool least : {false, true}) expect_factors(this->random(m, n), 1, lq, least);
 }
 
 // The norm of a column of a triangle, from row i down.
@@ -117,17 +121,9 @@ TYPED_TEST(orthogonal, hard_matrices_with_pivoting) {
 
 // What overflows as a square is still a length.
 TYPED_TEST(orthogonal, entries_at_the_ends_of_the_range) {
-  using T = TypeParam;
   for (const double scale : {0x1p509, 0x1p1015, 0x1p-530, 0x1p-1015})
-    for (const auto& [m, n] : {std::pair{113, 143}, {143, 113}}) {
-      const dense<T> a = scaled(T(scale), this->random(m, n));
-      const argument<T> as(a, CblasColMajor);
-      const guarded<T> tau(n), space(geqrf_work<T>(m, n) + gelqf_work<T>(m, n));
-      const work<T> w{space, space.size()};
-      m < n ? gelqf<T>(m, n, as, tau, w) : geqrf<T>(m, n, as, tau, w);
-      m < n ? orglq<T>(m, n, m, as, tau, w) : orgqr<T>(m, n, n, as, tau, w);
-      EXPECT_TRUE(orthonormal(m < n ? adjoint_of(as.now()) : as.now())) << scale;
-    }
+    for (const auto& [m, n] : {std::pair{113, 143}, {143, 113}})
+      expect_factors(scaled(TypeParam(scale), this->random(m, n)), scale, m < n, false);
 }
 
 TYPED_TEST(orthogonal, rq_and_permutations) {
@@ -199,12 +195,6 @@ TYPED_TEST(orthogonal, blocks_of_reflectors) {
         });
         EXPECT_TRUE(vs.kept_except(none));
         EXPECT_TRUE(near(part_of(without_memory, forward, k, k), part_of(t, forward, k, k), 1, 10 + k));
-        if constexpr (!is_complex<T>) {
-          dense<T> by_columns = t;
-          larft_unblocked(d, lies, order, k, vs, &tau(0, 0), by_columns);
-          EXPECT_TRUE(vs.kept_except(none));
-          EXPECT_TRUE(near(part_of(by_columns, forward, k, k), part_of(t, forward, k, k), 1, 10 + k));
-        }
         for (const side at : {side::left, side::right})
           for (const op trans : {op::none, adj}) {
             const bool left = at == side::left;

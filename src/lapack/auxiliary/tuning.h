@@ -69,11 +69,12 @@ constexpr index block_gbtrs(index n, index band, index nrhs) {
   return !worthwhile ? 1 : band < cap ? band / 4 * 4 : cap;
 }
 
-// Orthogonal factorizations. QR has two rules: one for its panels as a whole, one that also looks at the threads.
+// Orthogonal factorizations. The first panel of QR has a width of its own, from which the length of its work follows;
+// later ones are at most as wide as block_geqrf says, which callers also count with.
 constexpr index block_geqrf(index m, index n) {
   return tiny(m, n) ? 1 : stepped(n, {{300, 16}, {350, 24}, {800, 48}, {1150, 64}, {3400, 96}, {all, 128}});
 }
-constexpr index block_geqrf(index m, index n, index threads) {
+constexpr index first_block_geqrf(index m, index n, index threads) {
   if (tiny(m, n)) return 1;
   index width = threads > 16 ? static_cast<index>(0.006649 * n + 3.7)
                              : static_cast<index>(32 / threads + 8 + (0.076 / threads + 0.012) * n);
@@ -84,7 +85,8 @@ constexpr index block_geqrf(index m, index n, index threads) {
     width = at_most(m / 4, width);
   return at_most(at_most(m, n), at_most(160, at_least(8, width / 8 * 8)));
 }
-constexpr index crossover_geqrf(index m, index n) { return n > 8 && (m > 4000 || m * n > 12500) ? 8 : 128; }
+// QR, also with pivoting, goes column by column once so many are left.
+constexpr index crossover_geqrf(index m, index n) { return n > 8 && m * n > 12500 ? 8 : 128; }
 // LQ, pivoted QR and the Hessenberg form.
 constexpr index block_reflectors(index m, index n) { return tiny(m, n) ? 1 : 32; }
 inline constexpr index crossover_reflectors = 32;

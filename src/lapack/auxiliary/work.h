@@ -1,7 +1,7 @@
 // Work arrays as callers hand them in: a start and a length. The length is part of the result, for it decides on paths
 // and block widths. A routine takes what it needs and hands on the rest; the size that it wants is a function beside
-// it. That is asked for matrices that may never be, whose squares pass what 64 bits can count: so it takes the orders
-// as double, forms every product from them and returns it.
+// it. Callers ask for it up to the largest order, where a few squares pass what 64 bits can count: so it takes the
+// orders as double, forms every product from them and returns it.
 #pragma once
 
 #include "core/workspace.h"
@@ -16,7 +16,8 @@ struct work {
   // Hands out the next n elements.
   T* take(index n) {
     T* const taken = data;
-    data += n, size -= n;
+    data += n;
+    size -= n;
     return taken;
   }
   matrix<T> take(index rows, index columns) { return {take(rows * columns), rows}; }
@@ -28,12 +29,12 @@ struct work {
 // own. Where that is refused it is the caller's after all, and the routine makes do with its length.
 template <class T>
 class wanted_work {
-  const workspace<T> own;
+  const workspace<T> buffer;
   const work<T> chosen;
 
  public:
   wanted_work(work<T> given, index wanted)
-      : own(given.size < wanted ? wanted : 0), chosen(own ? work<T>{own, wanted} : given) {}
+      : buffer(given.size < wanted ? wanted : 0), chosen(buffer ? work<T>{buffer, wanted} : given) {}
   operator work<T>() const { return chosen; }
   index size() const { return chosen.size; }
 };

@@ -45,7 +45,8 @@ void lq_panel_t(index m, index n, matrix<double> a, double* tau, matrix<double> 
       scal(m, -tau[r], w, 1);
     }
     gerc(m - r - 1, rest + 1, 1, w + r + 1, 1, &corner, a.ld, a.block(r + 1, r));
-    corner = beta, w[r] = tau[r];
+    corner = beta;
+    w[r] = tau[r];
     trmv(uplo::upper, op::none, diag::non_unit, r, t, w, 1);
     copy(r + 1, w, 1, t.column(r), 1);
   }
@@ -73,7 +74,8 @@ void lq_panel_t(index m, index n, matrix<cplx> a, cplx* tau, matrix<cplx> t, cpl
     gerc(m - r - 1, rest + 1, one, w + r + 1, 1, v, 1, a.block(r + 1, r));
     conjugate(rest, x, 1);
     copy(rest, x, 1, &a(r, r + 1), a.ld);
-    a(r, r) = beta, w[r] = tau[r];
+    a(r, r) = beta;
+    w[r] = tau[r];
     trmv(uplo::upper, op::none, diag::non_unit, r, t, w, 1);
   }
 }
@@ -127,7 +129,7 @@ void gelqf(index m, index n, matrix<T> a, T* tau, work<T> w) {
                t.block(width, 0));
     }
   }
-  if (i < k) gelq2(m - i, n - i, a.block(i, i), tau + i, w.data);
+  gelq2(m - i, n - i, a.block(i, i), tau + i, w.data);
   course.advance(k);
 }
 

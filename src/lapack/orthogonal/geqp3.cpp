@@ -27,7 +27,8 @@ struct columns {
     if (p != j) {
       swap(m, a.column(p), 1, a.column(j), 1);
       std::swap(column[p], column[j]);
-      length[p] = length[j], exact[p] = exact[j];
+      length[p] = length[j];
+      exact[p] = exact[j];
     }
     return p;
   }
@@ -96,8 +97,10 @@ index factor_block(columns<T> c, index done, index width, T* tau, T* work) {
     gemv(op::none, n, k, one, f, work, 1, one, column, 1);
     update_row(others, k + 1, c.a.block(row, 0), f.block(k + 1, 0), c.a.block(row, k + 1));
     for (index j = k + 1; j < n; ++j)
-      if (!shorten(modulus(c.a(row, j)), difference::as_product, c.length[j], c.exact[j]))
-        c.exact[j] = to_be_formed, reliable = false;
+      if (!shorten(modulus(c.a(row, j)), difference::as_product, c.length[j], c.exact[j])) {
+        c.exact[j] = to_be_formed;
+        reliable = false;
+      }
     corner = beta;
   }
   const index row = done + k;

@@ -57,31 +57,17 @@ void one_pass(index m, index n, matrix<T> a, T* tau, matrix<T> products) {
   }
 }
 
-// T of a panel that is not taller than wide.
-void factor_of_leaf(index m, index k, matrix<cplx> v, const cplx* tau, matrix<cplx> t) {
-  larft<cplx>(direction::forward, along::columns, m, k, v, tau, t);
-}
-void factor_of_leaf(index m, index k, matrix<double> v, const double* tau, matrix<double> t) {
-  larft_unblocked(direction::forward, along::columns, m, k, v, tau, t);
-}
-
-// A panel and T of its reflectors, by narrower panels. Below its diagonal t is work space.
+// A panel with more rows than columns and T of its reflectors, by narrower panels. Below its diagonal t is work space.
 template <class T>
 void factor_panel(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
-  constexpr index widest = 256;
   const T one(1);
-  const index k = at_most(m, n), width = at_most(widest, block_lapqr(m, n));
-  if (n <= width && n < m) return qr_panel_t(m, n, a, tau, t);
-  if (n <= width) {
-    T work[widest];
-    geqr2(m, n, a, tau, work);
-    return factor_of_leaf(m, k, a, tau, t);
-  }
-  for (const range panel : blocks(k, width)) {
+  const index width = block_lapqr(m, n);
+  if (n <= width) return qr_panel_t(m, n, a, tau, t);
+  for (const range panel : blocks(n, width)) {
     const index j = panel.first, w = panel.count, next = panel.end();
-    const matrix<T> v = a.block(j, j), own = t.block(j, j), coupling = t.block(0, j);
-    factor_panel(m - j, w, v, tau + j, own);
-    larfb<T>(side::left, adjoint<T>, direction::forward, along::columns, m - j, n - next, w, v, own, a.block(j, next),
+    const matrix<T> v = a.block(j, j), t2 = t.block(j, j), coupling = t.block(0, j);
+    factor_panel(m - j, w, v, tau + j, t2);
+    larfb<T>(side::left, adjoint<T>, direction::forward, along::columns, m - j, n - next, w, v, t2, a.block(j, next),
              t.block(next, j));
     // -T1 (V1^H V2) T2 links it to the panels before.
     for (index c = 0; c < w; ++c)
@@ -89,11 +75,11 @@ void factor_panel(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
     trmm(side::right, uplo::lower, op::none, diag::unit, j, w, one, v, coupling);
     gemm(adjoint<T>, op::none, j, w, m - next, one, a.block(next, 0), a.block(next, j), one, coupling);
     trmm(side::left, uplo::upper, op::none, diag::non_unit, j, w, one, t, coupling);
-    trmm(side::right, uplo::upper, op::none, diag::non_unit, j, w, -one, own, coupling);
+    trmm(side::right, uplo::upper, op::none, diag::non_unit, j, w, -one, t2, coupling);
   }
 }
 
-index widest_panel(index m, index n) { return at_least(1, block_geqrf(m, at_most(m, n), svc_max_threads())); }
+index first_width(index m, index n) { return first_block_geqrf(m, at_most(m, n), svc_max_threads()); }
 
 }  // namespace
 
@@ -104,7 +90,7 @@ void qr_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
 
 template <class T>
 double geqrf_work(double m, double n) {
-  return at_most(m, n) == 0 ? 1 : widest_panel(m, n) * (n + svc_max_threads());
+  return at_most(m, n) == 0 ? 1 : first_width(m, n) * (n + svc_max_threads());
 }
 
 // In work lies T of a panel, over the scratch of the update, in n rows.
@@ -113,13 +99,10 @@ void geqrf(index m, index n, matrix<T> a, T* tau, work<T> w) {
   const index k = at_most(m, n);
   if (k == 0) return;
   const progress course{is_complex<T> ? "ZGEQRF" : "DGEQRF"};
-  index i = 0, width = widest_panel(m, n), crossover = 0;
-  if (width < k) {
-    crossover = at_least(width, crossover_geqrf(m, k));
-    if (crossover < k) width = at_least(1, at_most(width, w.size / n));
-  }
-  if (width < k && crossover < k)
-    while (k - i - 1 >= crossover) {
+  index i = 0, width = first_width(m, n), crossover = crossover_geqrf(m, k);
+  if (width < k && crossover < k) {
+    width = at_most(width, w.size / n);
+    while (k - i > crossover) {
       const index columns = at_most(width, k - i), next = i + columns;
       const matrix<T> t{w.data, n};
       factor_panel(m - i, columns, a.block(i, i), tau + i, t);
@@ -130,9 +113,10 @@ void geqrf(index m, index n, matrix<T> a, T* tau, work<T> w) {
       crossover = crossover_geqrf(m - i, k - i);
       width = at_most(width, block_geqrf(m - i, k - i));
     }
+  }
   if (i < k) {
     const index columns = n - i;
-    if (n < m && columns <= w.size && columns > 64)
+    if (n < m && columns > 64)
       one_pass<false>(m - i, columns, a.block(i, i), tau + i, {w.data, columns});
     else
       geqr2(m - i, columns, a.block(i, i), tau + i, w.data);

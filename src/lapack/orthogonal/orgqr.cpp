@@ -80,9 +80,9 @@ void form(direction d, along v_lies, index m, index n, index k, matrix<T> a, con
   org2(d, v_lies, m - in_blocks, n - in_blocks, k - in_blocks, a.block(start, start), tau + start, t.data);
   each_block(in_blocks, width, !forward, [&](index block, index count) {
     const index i = forward ? block : k - in_blocks + block;
-    const range own{forward ? i : lines - k + i, count}, places = reached(d, order, k, i, count);
-    const range filled = outside(own, !forward, lines);  // the lines that are formed already
-    const well_spaced panel(part::full, count, places.count, q.at(places.first, own.first),
+    const range new_lines{forward ? i : lines - k + i, count}, places = reached(d, order, k, i, count);
+    const range filled = outside(new_lines, !forward, lines);  // the lines that are formed already
+    const well_spaced panel(part::full, count, places.count, q.at(places.first, new_lines.first),
                             by_columns ? 0 : largest_copy);
     const matrix<T> v = panel.block;
     if (filled.count > 0) {
@@ -91,9 +91,9 @@ void form(direction d, along v_lies, index m, index n, index k, matrix<T> a, con
       larfb<T>(by_columns ? side::left : side::right, by_columns ? op::none : adjoint<T>, d, v_lies, rows.count,
                columns.count, count, v, t, a.block(rows.first, columns.first), t.block(count, 0));
     }
-    const auto [rows, columns] = q.area(places, own);
+    const auto [rows, columns] = q.area(places, new_lines);
     org2(d, v_lies, rows.count, columns.count, count, v, tau + i, t.data);
-    clear(q, outside(places, forward, order), own);
+    clear(q, outside(places, forward, order), new_lines);
   });
 }
 

@@ -65,10 +65,10 @@ void orm2(direction d, along v_lies, side at, op trans, index m, index n, index 
       conjugate(count, buffer, 1);
       apply(buffer, 1);
     } else {  // in the caller's array, which gets its numbers back
-      T* const own = const_cast<T*>(v);
-      conjugate(count, own, a.ld);
-      apply(own, a.ld);
-      conjugate(count, own, a.ld);
+      T* const row = const_cast<T*>(v);
+      conjugate(count, row, a.ld);
+      apply(row, a.ld);
+      conjugate(count, row, a.ld);
     }
   });
 }

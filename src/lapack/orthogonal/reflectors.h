@@ -41,8 +41,8 @@ struct reflector_vectors {
   struct rows_and_columns {
     range rows, columns;
   };
-  rows_and_columns area(range places, range some) const {
-    return in_columns ? rows_and_columns{places, some} : rows_and_columns{some, places};
+  rows_and_columns area(range places, range vectors) const {
+    return in_columns ? rows_and_columns{places, vectors} : rows_and_columns{vectors, places};
   }
 };
 
