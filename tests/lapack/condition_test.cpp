@@ -12,7 +12,10 @@ double condition(bool one_norm, const dense<double>& a) {
   double norm = 0;
   for (index j = 0; j < n; ++j) {
     double sum = 0;
-    for (index i = 0; i < n; ++i) lu[i + j * n] = a(i, j), sum += std::fabs(one_norm ? a(i, j) : a(j, i));
+    for (index i = 0; i < n; ++i) {
+      lu[i + j * n] = a(i, j);
+      sum += std::fabs(one_norm ? a(i, j) : a(j, i));
+    }
     norm = std::max(norm, sum);
   }
   getrf<double>(n, n, {lu, n}, pivots);

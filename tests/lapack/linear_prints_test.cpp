@@ -15,7 +15,8 @@ void solve_all(named_prints<T>& keep, random_numbers numbers) {
     const index ld = n + 1;
     array a(ld * n), b(ld * nrhs), definite, lu, x, work(64 * n);
     std::vector<int> pivots(n);
-    numbers.fill(a), numbers.fill(b);
+    numbers.fill(a);
+    numbers.fill(b);
     definite = lu = a;
     for (index i = 0; i < n; ++i) definite[i * (ld + 1)] = T(2.0 * n);
     const auto solve = [&](const char* name, auto with) {
@@ -68,8 +69,12 @@ void solve_all(named_prints<T>& keep, random_numbers numbers) {
       numbers.fill(work);
       gttrf(n, {d, d + n, d + 2 * n, d + 3 * n}, pivots.data());
       keep("gttrf", work);
-      for (const op o : ops)
-        solve("gttrs", [&](auto x) { gttrs(o, n, nrhs, {d, d + n, d + 2 * n, d + 3 * n}, pivots.data(), x); });
+      // Up to order 10 few sides are solved one by one.
+      for (const auto& [name, sides] : {std::pair{"gttrs", nrhs}, {"gttrs 6", 6}})
+        for (const op o : ops)
+          solve(name, [&, sides = sides](auto x) {
+            gttrs(o, n, sides, {d, d + n, d + 2 * n, d + 3 * n}, pivots.data(), x);
+          });
     }
   }
 }
@@ -92,7 +97,8 @@ void solve_carefully(named_prints<T>& keep, random_numbers numbers) {
               for (T& e : numbers.fill(x)) e = mul(right, e);
               a[0] = T(diagonal);
               x.push_back(T(latrs<T>(half, o, unit, false, n, {a.data(), n}, x.data(), norms.data())));
-              keep("latrs", x), keep("latrs", norms);
+              keep("latrs", x);
+              keep("latrs", norms);
             }
 }
 
@@ -113,15 +119,17 @@ void estimate_conditions(named_prints<double>& keep, random_numbers numbers) {
 TEST(prints, of_linear_systems) {
   expect_prints(
       [](auto& keep, auto numbers) {
-        solve_all(keep, numbers), solve_carefully(keep, numbers), estimate_conditions(keep, numbers);
+        solve_all(keep, numbers);
+        solve_carefully(keep, numbers);
+        estimate_conditions(keep, numbers);
       },
       "dgbtrf c26e\ndgbtrs 7723\ndgecon 89c3\ndgetrf f75c\ndgetri 45c1\ndgetrs 20b6\ndgttrf b2b0\ndgttrs fb15\n"
-      "dlatrs 34f7\ndpotrf 8910\ndpotri f939\ndpotrs b2f3\ndpptrf 8e38\ndpptri 84a7\ndpptrs 0e68\n"
+      "dgttrs 6 3f2a\ndlatrs 34f7\ndpotrf 8910\ndpotri f939\ndpotrs b2f3\ndpptrf 8e38\ndpptri 84a7\ndpptrs 0e68\n"
       "dtptri 1e7e\ndtptrs e5dd\ndtrtri 9935\nzgbtrf c441\nzgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\n"
       "zgetrs fd55\nzlatrs a6e7\nzpotrf 7364\nzpotri 37e2\nzpotrs a7c3\nzpptrf 9968\nzpptri caa9\n"
       "zpptrs 4fb6\nztptri d312\nztptrs 0d1c\nztrtri 17bf\n",
       "dgbtrf 979f\ndgbtrs 498b\ndgecon b31f\ndgetrf 5710\ndgetri f1c7\ndgetrs eaa9\ndgttrf b2b0\ndgttrs fb15\n"
-      "dlatrs 2d61\ndpotrf da8d\ndpotri 9fe9\ndpotrs 63f3\ndpptrf 7646\ndpptri 2275\ndpptrs e6b7\n"
+      "dgttrs 6 3f2a\ndlatrs 2d61\ndpotrf da8d\ndpotri 9fe9\ndpotrs 63f3\ndpptrf 7646\ndpptri 2275\ndpptrs e6b7\n"
       "dtptri 1e7e\ndtptrs ea72\ndtrtri 3226\nzgbtrf c441\nzgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\n"
       "zgetrs fd55\nzlatrs 0318\nzpotrf 7364\nzpotri 2326\nzpotrs a7c3\nzpptrf 9ab1\nzpptri b103\n"
       "zpptrs c49b\nztptri d312\nztptrs e3c0\nztrtri 17bf\n");

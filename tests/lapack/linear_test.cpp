@@ -181,7 +181,9 @@ TYPED_TEST(linear, singular_bands) {
       std::vector<int> pivots(n);
       EXPECT_EQ(lapack<T>(dgbsv, zgbsv, n, kl, ku, 2, ab, ldab, pivots, bs, bs.ld), k);
       EXPECT_TRUE(bs.kept_except(none));
-      EXPECT_TRUE(std::isfinite(largest(ab.now())));
+      const dense<T> factors = ab.now();
+      EXPECT_TRUE(std::isfinite(largest(factors)));
+      EXPECT_TRUE(k == n - 1 || !(factors(n - 2, n - 2) == a(n - 2, n - 2))) << "a later column was left out";
     }
 }
 
@@ -373,7 +375,9 @@ TEST(linear_complex, packed_factorization_leaves_the_failing_element) {
 TEST(linear_real, tridiagonal_systems_below_the_normal_numbers) {
   const int n = 12, nrhs = 4;
   double dl[n], d[n], du[n], du2[n], b[n * nrhs];
-  std::fill(dl, dl + n, 0.5e-310), std::fill(d, d + n, 2e-310), std::fill(du, du + n, 0.25e-310);
+  std::fill(dl, dl + n, 0.5e-310);
+  std::fill(d, d + n, 2e-310);
+  std::fill(du, du + n, 0.25e-310);
   for (int i = 0; i < n * nrhs; ++i) b[i] = (i % n ? 0.5e-310 : 0) + 2e-310 + (i % n < n - 1 ? 0.25e-310 : 0);  // x = 1
   int pivots[n], info;
   dgttrf(&n, dl, d, du, du2, pivots, &info);
@@ -411,7 +415,8 @@ TEST(linear_real, tridiagonal_systems) {
   dgttrf(&two, &dl, d, &du, nullptr, pivots, &info);
   EXPECT_TRUE(info == 2 && pivots[0] == 1 && pivots[1] == 2);
   // A column of zeros is passed over.
-  dl = d[0] = 0, d[1] = 5;
+  dl = d[0] = 0;
+  d[1] = 5;
   dgttrf(&two, &dl, d, &du, nullptr, pivots, &info);
   EXPECT_TRUE(info == 1 && dl == 0 && d[1] == 5);
 }

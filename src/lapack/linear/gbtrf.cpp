@@ -25,7 +25,7 @@ struct band_factors {
   matrix<T> a;
   int* pivots;
   progress course;
-  index reached = 0;  // the last column that an interchange has filled so far
+  index reached = 0;  // the last column that a pivot row reaches so far
 
   index kv() const { return kl + ku; }
 
@@ -75,7 +75,7 @@ struct panel {
   const matrix<T> below, right, a = f.a;
   const index j = columns.first, w = columns.count, next = columns.end();
   const index inside = at_most(f.kl - w, f.m - next);  // rows under the panel that the band holds in all its columns
-  const index outside = at_most(w, f.m - j - f.kl);    // rows that the lower edge of the band cuts
+  const index outside = at_most(w, f.m - j - f.kl);    // rows that the lower edge of the band touches
 
   // Exchanges row jj with a later one left of column jj, where that may have left the band.
   void exchange_left(index jj, index row) const {
@@ -108,7 +108,7 @@ struct panel {
     if (outside > 0) gemm(op::none, op::none, outside, count, w, T(-1), below, u, T(1), a.block(j + f.kl, column));
   }
   void update_columns() const {
-    const index beyond = j + f.kv();  // the first column that is cut by the upper edge of the band
+    const index beyond = j + f.kv();  // the first column that the upper edge of the band touches
     const index near = at_most(f.reached + 1, beyond) - next, far = at_least(0, f.reached + 1 - beyond);
     laswp(near, a.block(j, next), 0, w, f.pivots + j);
     for (index k = 0; k < far; ++k)
@@ -204,7 +204,8 @@ void solve_upper(op trans, index n, index kv, index columns, matrix<const T> u, 
 template <class T>
 int gbtrf(index m, index n, index kl, index ku, matrix<T> ab, int* pivots) {
   if (m == 0 || n == 0) return 0;
-  band_factors<T> f{m, n, kl, ku, as_matrix(ab, kl, ku), pivots, {is_complex<T> ? "XZGBTRF" : "XDGBTRF"}};
+  const char* const stage = is_complex<T> ? "XZGBTRF" : "XDGBTRF";  // callbacks know this one with an X
+  band_factors<T> f{m, n, kl, ku, as_matrix(ab, kl, ku), pivots, {stage}};
   for (index j = ku + 1; j < at_most(f.kv(), n); ++j) f.clear_fill(j);
   const index width = block_gbtrf(m, n, ku);
   const workspace<T> small_arrays(width > 1 && width <= kl ? 2 * panel<T>::widest * panel<T>::widest : 0);
@@ -218,7 +219,7 @@ int gbtrf(index m, index n, index kl, index ku, matrix<T> ab, int* pivots) {
 template <class T>
 void gbtrs(op trans, index n, index kl, index ku, index nrhs, matrix<const T> ab, const int* pivots, matrix<T> b) {
   if (n == 0 || nrhs == 0) return;
-  const index kv = kl + ku, width = at_most(block_gbtrs(n, kv, nrhs), kv);
+  const index kv = kl + ku, width = block_gbtrs(n, kv, nrhs);
   const matrix<const T> a = as_matrix(ab, kl, ku);
   const workspace<T> work(width > 1 ? width * width : 0);
   if constexpr (!is_complex<T>)  // the more sides there are, the wider a band has to be to fill vectors by itself

@@ -37,7 +37,8 @@ struct careful_solve {
 
   void multiply(double by) {
     scal(n, by, x, 1);
-    scale *= by, largest *= by;
+    scale *= by;
+    largest *= by;
   }
 
   // A lower bound for the reciprocal of the largest number that trsv can meet: `found` is one for the elements of x

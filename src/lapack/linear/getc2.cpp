@@ -22,8 +22,11 @@ int getc2(index n, matrix<double> a, int* row_pivots, int* column_pivots) {
     index row = i, column = i;
     for (index j = i; j < n; ++j)
       for (index r = i; r < n; ++r)
-        if (std::fabs(a(r, j)) >= largest)  // of equal ones the last
-          largest = std::fabs(a(r, j)), row = r, column = j;
+        if (std::fabs(a(r, j)) >= largest) {  // of equal ones the last
+          largest = std::fabs(a(r, j));
+          row = r;
+          column = j;
+        }
     if (i == 0) least = std::fmax(precision * largest, least_pivot);
 
     if (row != i) swap(n, &a(row, 0), a.ld, &a(i, 0), a.ld);
@@ -63,21 +66,29 @@ void look_ahead(const small_factors& a, double* b) {
     const index below = last - j;
     const double *const l = &a.lu(j, j) + 1, plus = (1 + dotc(below, l, 1, l, 1)) * b[j],
                         minus = dotc(below, l, 1, b + j + 1, 1);
-    if (plus > minus)
+    if (plus > minus) {
       b[j] += 1;
-    else if (minus > plus)
+    } else if (minus > plus) {
       b[j] -= 1;
-    else
-      b[j] += tie, tie = 1;
+    } else {
+      b[j] += tie;
+      tie = 1;
+    }
     axpy(below, -b[j], l, 1, b + j + 1, 1);
   }
-  double other[8];
-  copy(last, b, 1, other, 1);
-  other[last] = b[last] + 1, b[last] -= 1;
-  solve_upper(a, other), solve_upper(a, b);
+  // The last element is tried both ways.
+  double with_plus[8];
+  copy(last, b, 1, with_plus, 1);
+  with_plus[last] = b[last] + 1;
+  b[last] -= 1;
+  solve_upper(a, with_plus);
+  solve_upper(a, b);
   double plus = 0, minus = 0;
-  for (index i = 0; i < a.n; ++i) plus += std::fabs(other[i]), minus += std::fabs(b[i]);
-  if (plus > minus) copy(a.n, other, 1, b, 1);
+  for (index i = 0; i < a.n; ++i) {
+    plus += std::fabs(with_plus[i]);
+    minus += std::fabs(b[i]);
+  }
+  if (plus > minus) copy(a.n, with_plus, 1, b, 1);
   exchange(a, a.column_pivots, -1, b);
 }
 
@@ -90,7 +101,8 @@ void add_null_vector(const small_factors& a, double* b) {
   copy(a.n, x, 1, sum, 1);
   axpy(a.n, 1.0, b, 1, sum, 1);
   axpy(a.n, -1.0, x, 1, b, 1);
-  gesc2(a, b), gesc2(a, sum);
+  gesc2(a, b);
+  gesc2(a, sum);
   if (asum(a.n, sum, 1) > asum(a.n, b, 1)) copy(a.n, sum, 1, b, 1);
 }
 

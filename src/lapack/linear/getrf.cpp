@@ -96,9 +96,9 @@ void solve_triangle(uplo half, op trans, diag unit, index n, index nrhs, matrix<
 template <class T>
 void laswp(index n, matrix<T> a, index first, index last, const int* pivots, index inc) {
   if (inc == 0) return;
-  constexpr int together = 4;
+  constexpr int group = 4;
   index j = 0;
-  for (; n - j >= together; j += together) exchange_rows<together>(a.block(0, j), first, last, pivots, inc);
+  for (; n - j >= group; j += group) exchange_rows<group>(a.block(0, j), first, last, pivots, inc);
   for (; j < n; ++j) exchange_rows<1>(a.block(0, j), first, last, pivots, inc);
 }
 

@@ -38,8 +38,8 @@ int gttrf(index n, tridiagonal<double> a, int* pivots) {
 
 void gttrs(op trans, index n, index nrhs, tridiagonal<const double> f, const int* pivots, matrix<double> b) {
   if (n == 0 || nrhs == 0) return;
-  const index together = tiny(n, nrhs) ? 1 : nrhs;  // the kernel divides differently for four columns and more
-  for (index j = 0; j < nrhs; j += together) gtts2(trans, n, together, f.dl, f.d, f.du, f.du2, pivots, b.block(0, j));
+  const index columns = tiny(n, nrhs) ? 1 : nrhs;  // in a call: the kernel divides differently for four and more
+  for (index j = 0; j < nrhs; j += columns) gtts2(trans, n, columns, f.dl, f.d, f.du, f.du2, pivots, b.block(0, j));
 }
 
 }  // namespace ruv

@@ -65,9 +65,9 @@ struct tridiagonal {
 int gttrf(index n, tridiagonal<double> a, int* pivots);
 void gttrs(op trans, index n, index nrhs, tridiagonal<const double> factors, const int* pivots, matrix<double> b);
 
-// op(A) x = scale b for a triangle, with a scale of at most 1 that keeps every number finite; 0 if A is singular, and
-// then x is not 0. norms holds the sums of magnitudes of the columns without the diagonal, and is filled unless they
-// are known.
+// op(A) x = scale b for a triangle with elements up to 2^960. The scale is at most 1 and keeps every number finite; it
+// is 0 if A is singular, and then x is not 0. norms holds the sums of magnitudes of the columns without the diagonal,
+// and is filled unless they are known.
 template <class T>
 double latrs(uplo half, op trans, diag unit, bool norms_known, index n, matrix<const T> a, T* x, double* norms);
 
@@ -79,7 +79,7 @@ double gecon(bool one_norm, index n, matrix<const double> lu, double norm, doubl
 // order 1; the last such column, from 1, is returned.
 int getc2(index n, matrix<double> a, int* row_pivots, int* column_pivots);
 struct small_factors {
-  index n;  // at most 8
+  index n;  // 2 to 8
   matrix<const double> lu;
   const int *row_pivots, *column_pivots;
 };

@@ -108,12 +108,12 @@ int potf2(uplo half, index n, matrix<T> a) {
   for (index j = 0; j < n; ++j) {
     T* before = upper ? a.column(j) : &a(j, 0);  // the part of column or row j that is done
     const index step = upper ? 1 : a.ld;
-    const double left = real_part_of(a(j, j)) - real_part_of(dotc(j, before, step, before, step));
-    if (!(left > 0)) {
-      a(j, j) = T(left);
+    const double square = real_part_of(a(j, j)) - real_part_of(dotc(j, before, step, before, step));
+    if (!(square > 0)) {
+      a(j, j) = T(square);
       return static_cast<int>(j + 1);
     }
-    const double diagonal = std::sqrt(left);
+    const double diagonal = std::sqrt(square);
     a(j, j) = T(diagonal);
     if (j + 1 == n) break;
     conjugate(j, before, step);

@@ -44,14 +44,14 @@ int factor_columns(packed<T> p) {
   const index n = p.n;
   for (index j = 0; j < n; ++j) {
     T &corner = p.a(j, j), *column = p.a.column(j);
-    double left = real_part_of(corner);
+    double square = real_part_of(corner);
     if (p.half == uplo::upper) {
       tpsv(p.half, adjoint<T>, diag::non_unit, j, p.a.base, column, 1);
-      left -= real_part_of(dotc(j, column, 1, column, 1));
+      square -= real_part_of(dotc(j, column, 1, column, 1));
     }
-    corner = T(left);
-    if (left <= 0) return static_cast<int>(j + 1);
-    const double diagonal = std::sqrt(left);
+    corner = T(square);
+    if (square <= 0) return static_cast<int>(j + 1);
+    const double diagonal = std::sqrt(square);
     corner = T(diagonal);
     if (p.half == uplo::lower && j + 1 < n) {
       scal(n - j - 1, 1 / diagonal, &corner + 1, 1);
@@ -76,27 +76,27 @@ int factor_blocks(packed<T> p, index width, T* work) {
 
   for (const range block : blocks(p.n, width)) {
     const index j = block.first, w = block.count, next = block.end();
-    const matrix<T> own{work, upper ? p.n : w}, own_block = behind(own, j);
-    unpack(next, block, own);
-    herk(p.half, upper ? adjoint<T> : op::none, w, j, -1.0, own, 1.0, own_block);
-    if (const int failed = potf2(p.half, w, own_block)) return static_cast<int>(j) + failed;
+    const matrix<T> panel{work, upper ? p.n : w}, corner = behind(panel, j);
+    unpack(next, block, panel);
+    herk(p.half, upper ? adjoint<T> : op::none, w, j, -1.0, panel, 1.0, corner);
+    if (const int failed = potf2(p.half, w, corner)) return static_cast<int>(j) + failed;
     if (!course.advance(next)) return 0;
 
     for (range piece : blocks(p.n - next, w)) {
       piece.first += next;
-      const matrix<T> other{work + p.n * width, upper ? p.n : piece.count}, other_block = behind(other, j);
-      unpack(next, piece, other);
+      const matrix<T> piece_panel{work + p.n * width, upper ? p.n : piece.count}, piece_block = behind(piece_panel, j);
+      unpack(next, piece, piece_panel);
       if (upper) {
-        gemm(adjoint<T>, op::none, w, piece.count, j, -one, own, other, one, other_block);
-        trsm(side::left, p.half, adjoint<T>, diag::non_unit, w, piece.count, one, own_block, other_block);
-        p.pack(block, piece, other_block);
+        gemm(adjoint<T>, op::none, w, piece.count, j, -one, panel, piece_panel, one, piece_block);
+        trsm(side::left, p.half, adjoint<T>, diag::non_unit, w, piece.count, one, corner, piece_block);
+        p.pack(block, piece, piece_block);
       } else {
-        gemm(op::none, adjoint<T>, piece.count, w, j, -one, other, own, one, other_block);
-        trsm(side::right, p.half, adjoint<T>, diag::non_unit, piece.count, w, one, own_block, other_block);
-        p.pack(piece, block, other_block);
+        gemm(op::none, adjoint<T>, piece.count, w, j, -one, piece_panel, panel, one, piece_block);
+        trsm(side::right, p.half, adjoint<T>, diag::non_unit, piece.count, w, one, corner, piece_block);
+        p.pack(piece, block, piece_block);
       }
     }
-    p.pack(block, block, own_block);
+    p.pack(block, block, corner);
   }
   return 0;
 }
@@ -229,7 +229,7 @@ int tptrs(uplo half, op trans, diag unit, index n, index nrhs, const T* ap, matr
   const packed<const T> p(half, n, ap);
   if (const int info = first_zero(unit, n, p.a)) return info;
 
-  if (n > crossover_packed_solve(nrhs))
+  if (n > crossover_packed_solve(nrhs))  // where so much memory is refused, a quarter may do
     for (const index width : {block_tptrs(n), block_tptrs(n) / 4})
       if (workspace<T> work(n * width); work) {
         solve_blocks<T>(p, trans, unit, nrhs, T(-1), b, width, work);
