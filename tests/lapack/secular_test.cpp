@@ -1,5 +1,7 @@
 // Roots of secular equations that are hard to find, at whatever level the processor has: each must solve its equation,
 // and its distances from the poles must keep all their digits.
+#include "lapack/auxiliary/secular.h"
+
 #include "core/blas.h"
 #include "support/judge.h"
 
@@ -15,7 +17,8 @@ void expect_roots(const std::vector<double>& d, std::vector<double> z, double rh
     wide value = 1 / wide(rho), size = value;
     for (index j = 0; j < n; ++j) {
       const wide term = wide(z[j]) * z[j] / (wide(difference[j]) * sum[j]);
-      value += term, size += std::abs(term);
+      value += term;
+      size += std::abs(term);
       // Seen from the nearest pole.
       const index near = i < n - 1 && std::abs(difference[i + 1]) < std::abs(difference[i]) ? i + 1 : i;
       const wide exact = wide(d[j]) - d[near] + difference[near];
@@ -59,6 +62,29 @@ TEST(secular_equation, hard_roots) {
     expect_roots(d, z, std::pow(10, -4 + 4 * numbers.real()));
     if (HasFailure()) break;
   }
+}
+
+// Poles so close to the root that the cube of their distance underflows.
+TEST(secular_equation, root_of_three_terms) {
+  const double c = 0.5, z[] = {1, 3, 2};
+  for (const double unit : {1.0, 1e-110, 1e-210})
+    for (const bool upper : {false, true})
+      for (const bool fresh : {false, true}) {
+        if (fresh && unit < 1e-200) continue;  // nobody asks for a start there: products of the poles vanish
+        SCOPED_TRACE(testing::Message() << unit << (upper ? ", upper" : ", lower") << (fresh ? ", fresh" : ""));
+        const double p[] = {upper ? -3 * unit : -unit, upper ? -unit : 2 * unit, upper ? 2 * unit : 5 * unit};
+        const double f = c + z[0] / p[0] + z[1] / p[1] + z[2] / p[2];
+        double x;
+        EXPECT_TRUE(laed6(fresh, upper, c, p, z, f, x));
+        wide value = c, size = c;
+        for (int j = 0; j < 3; ++j) {
+          const wide term = z[j] / (wide(p[j]) - x);
+          value += term;
+          size += std::abs(term);
+        }
+        EXPECT_TRUE(x > p[upper] && x < p[upper + 1]) << x;
+        EXPECT_LE(std::abs(value), 1e-14L * size) << x;
+      }
 }
 
 }  // namespace ruv::test

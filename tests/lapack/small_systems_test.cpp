@@ -42,11 +42,21 @@ TYPED_TEST(small_systems, shifted_blocks) {
           for (index j = 0; j < order; ++j) {
             const auto element = widen(T(0)) + wide(factor) * wide(c.a[transposed ? j + 2 * i : i + 2 * j]) -
                                  (i == j ? wide(d[i]) * widen(w) : widen(T(0)));
-            sum += times(element, widen(s.x[j])), size += std::abs(element) * std::abs(widen(s.x[j]));
+            sum += times(element, widen(s.x[j]));
+            size += std::abs(element) * std::abs(widen(s.x[j]));
           }
           EXPECT_LE(std::abs(sum), 20 * 0x1p-52L * size);
         }
       }
+}
+
+// Where the product of the largest numbers in A and x would overflow, x is made smaller.
+TEST(laln2, large_solution_beside_a_large_matrix) {
+  const double a[] = {1e300, 0, 0, 1}, b[] = {1, 1e30}, down = 1e300 * 0x1p-1021;
+  const auto s = laln2<double>(false, 2, 0, 1, {a, 2}, 1, 1, b, 0);
+  EXPECT_DOUBLE_EQ(s.scale, down);
+  EXPECT_DOUBLE_EQ(s.norm, 1e30 * down);
+  EXPECT_DOUBLE_EQ(s.x[1], 1e30 * down);
 }
 
 // op(L) X + sign X op(R) = scale B

@@ -69,7 +69,8 @@ TYPED_TEST(distance_of_columns, shows_in_no_bit) {
       {"potrf", [&](operand, operand, operand c) { potrf<T>(uplo::lower, n, c); }},
       {"trsyl",
        [&](operand a, operand b, operand c) {
-         triangle(a), triangle(b);
+         triangle(a);
+         triangle(b);
          trsyl<T>(op::none, op::conj_trans, 1, n, n, a, b, c);
        }},
       {"gghrd", [&](operand a, operand b, operand c) { gghrd<T>(n, 0, n, a, b, c, {}); }},

@@ -9,7 +9,11 @@ namespace ruv::test {
 
 // With reproducible kernels the prints below do not depend on where a work array starts. Without pools each buffer of
 // the library's own is a new one, behind which nothing can be written.
-const bool settled = (set_environment("RUV_CBWR=COMPATIBLE"), set_environment("RUV_DISABLE_FAST_MM=1"), true);
+const bool settled = [] {
+  set_environment("RUV_CBWR=COMPATIBLE");
+  set_environment("RUV_DISABLE_FAST_MM=1");
+  return true;
+}();
 
 // What a call gets beside its work array. Each array ends at an inaccessible page.
 class surroundings {
@@ -167,7 +171,8 @@ TEST(work_lengths, of_factorizations) {
     double *const a = x.result(m * n), *const tau = x.result(m), *const za = y.result(m * n), *const ztau = y.result(m);
     expect_lengths(x, m, 6, good_arguments("DGELQF", dgelqf, {m, n, a, m, tau, nullptr, 0}), 0x8c51);
     expect_lengths(y, m, 6, good_arguments("ZGELQF", zgelqf, {m, n, za, m, ztau, nullptr, 0}), 0xdfb0);
-    x.keep(), y.keep();
+    x.keep();
+    y.keep();
     expect_lengths(x, m, 7, good_arguments("DORGLQ", dorglq, {m, n, m, a, m, tau, nullptr, 0}), 0xa902);
     expect_lengths(y, m, 7, good_arguments("ZUNGLQ", zunglq, {m, n, m, za, m, ztau, nullptr, 0}), 0xc618);
   }
@@ -181,7 +186,8 @@ TEST(work_lengths, of_factorizations) {
     expect_lengths(y, 41, 7,
                    good_arguments("ZGEQP3", zgeqp3, {rows, m, za, rows, y.zeros(m), ztau, nullptr, 0, real_work}),
                    0x0c68);
-    x.keep(), y.keep();
+    x.keep();
+    y.keep();
     expect_lengths(x, m, 7, good_arguments("DORGQR", dorgqr, {rows, m, m, a, rows, tau, nullptr, 0}), 0xd1c5);
     expect_lengths(y, m, 7, good_arguments("ZUNGQR", zungqr, {rows, m, m, za, rows, ztau, nullptr, 0}), 0xed63);
   }
@@ -191,7 +197,8 @@ TEST(work_lengths, of_factorizations) {
                   *const ztau = y.result(m - 1);
     expect_lengths(x, m, 7, good_arguments("DGEHRD", dgehrd, {m, 1, m, a, m, tau, nullptr, 0}), 0x2280);
     expect_lengths(y, m, 7, good_arguments("ZGEHRD", zgehrd, {m, 1, m, za, m, ztau, nullptr, 0}), 0xc443);
-    x.keep(), y.keep();
+    x.keep();
+    y.keep();
     expect_lengths(x, m - 1, 7, good_arguments("DORGHR", dorghr, {m, 1, m, a, m, tau, nullptr, 0}), 0x0ddb);
     expect_lengths(y, m - 1, 7, good_arguments("ZUNGHR", zunghr, {m, 1, m, za, m, ztau, nullptr, 0}), 0xdf56);
   }

@@ -119,10 +119,17 @@ void lasr_sweeps(side at, bool forward, index m, index n, index sweeps, matrix<c
 
 void cover_same_lines(matrix<double> rotations, index count, index first, index last, index from, index to) {
   const auto add_identities = [=](index sweep, index begin, index end) {
-    for (index i = begin; i < end; ++i) rotations(i, 2 * sweep) = 1, rotations(i, 2 * sweep + 1) = 0;
+    for (index i = begin; i < end; ++i) {
+      rotations(i, 2 * sweep) = 1;
+      rotations(i, 2 * sweep + 1) = 0;
+    }
   };
-  add_identities(count, first, from), add_identities(count, to, last);
-  for (index k = 0; k < count; ++k) add_identities(k, from, first), add_identities(k, last, to);
+  add_identities(count, first, from);
+  add_identities(count, to, last);
+  for (index k = 0; k < count; ++k) {
+    add_identities(k, from, first);
+    add_identities(k, last, to);
+  }
 }
 
 }  // namespace ruv

@@ -34,7 +34,7 @@ class largest_modulus {
   void include(cplx x) {
     if (squared(x) < skipped_below) return;
     include(rounded_modulus(x));
-    skipped_below = found > 0x1p-500 && found < 0x1p511 ? found * found * (1 - 0x1p-48) : 0;
+    skipped_below = found > 0x1p-500 ? found * found * (1 - 0x1p-48) : 0;
   }
   template <class T>
   void include(index n, const T* x) {
@@ -123,14 +123,14 @@ double largest_sum(bool upper, index n, matrix<const T> a, double* row_sums) {
   for (index j = 0; j < n; ++j) {
     const range rows = outside({j, 1}, upper, n);
     const T* const x = a.column(j) + rows.first;
-    const double own = std::fabs(real_part_of(a(j, j)));
-    extended<T> sum = upper ? extended<T>(0) : extended<T>(own) + row_sums[j];
+    const double diagonal = std::fabs(real_part_of(a(j, j)));
+    extended<T> sum = upper ? extended<T>(0) : extended<T>(diagonal) + row_sums[j];
     partial_sums<double, W, 2> vectors(static_cast<double>(sum));
     const index in_vectors = vectors.template add<0, 1, 0, 1>(0, rows.count, add_moduli<W>(x));
     if (in_vectors > 0) sum = vectors.total();
     for (index i = in_vectors; i < rows.count; ++i) sum += wide_modulus(x[i]);
     add_to_rows<extended<T>>(in_vectors, rows.count, x, row_sums + rows.first);
-    row_sums[j] = static_cast<double>(upper ? sum + own : sum);
+    row_sums[j] = static_cast<double>(upper ? sum + diagonal : sum);
   }
   largest_modulus largest;
   largest.include(n, row_sums);
@@ -148,10 +148,12 @@ double with_diagonal(index n, matrix<const cplx> a, double scale, long double su
     const double size = std::fabs(a(i, i).re);
     if (size == 0) continue;
     const long double ratio = std::min(size, scale) / static_cast<long double>(std::max(size, scale));
-    if (size > scale)
-      sum = (squared_first ? sum * (ratio * ratio) : sum * ratio * ratio) + 1, scale = size;
-    else
+    if (size > scale) {
+      sum = (squared_first ? sum * (ratio * ratio) : sum * ratio * ratio) + 1;
+      scale = size;
+    } else {
       sum += ratio * ratio;
+    }
   }
   return static_cast<double>(scale * std::sqrt(sum));
 }
@@ -164,10 +166,12 @@ void lassq(index n, const T* x, index incx, double& scale, double& sum) {
     for (const double part : {real_part_of(x[i * incx]), imaginary_part_of(x[i * incx])}) {
       const double size = std::fabs(part);
       if (size == 0) continue;
-      if (scale < size)
-        sum = scale / size * (scale / size) * sum + 1, scale = size;
-      else
+      if (scale < size) {
+        sum = scale / size * (scale / size) * sum + 1;
+        scale = size;
+      } else {
         sum += size / scale * (size / scale);
+      }
     }
 }
 
@@ -190,22 +194,27 @@ double lanhe(uplo half, index n, matrix<const T> a, norm what, double* row_sums)
   for (index j = 0; j < n; ++j) {
     const range rows = outside({j, 1}, upper, n);
     const T* const x = a.column(j) + rows.first;
-    if (what == norm::frobenius)
+    if (what == norm::frobenius) {
       lassq(rows.count, x, 1, scale, sum);
-    else
-      largest.include(rows.count, x), largest.include(real_part_of(a(j, j)));
+    } else {
+      largest.include(rows.count, x);
+      largest.include(real_part_of(a(j, j)));
+    }
   }
   return what == norm::frobenius ? with_diagonal(n, a, scale, 2 * sum) : largest;
 }
 double lanst(index n, const double* d, const double* e, norm what) {
   if (what == norm::frobenius) {
     double scale = 0, sum = 1;
-    lassq(n - 1, e, 1, scale, sum), sum *= 2, lassq(n, d, 1, scale, sum);
+    lassq(n - 1, e, 1, scale, sum);
+    sum *= 2;  // e stands on both sides of the diagonal
+    lassq(n, d, 1, scale, sum);
     return static_cast<double>(std::sqrt(static_cast<long double>(sum)) * scale);
   }
   largest_modulus largest;
   if (what == norm::largest) {
-    largest.include(n, d), largest.include(n - 1, e);
+    largest.include(n, d);
+    largest.include(n - 1, e);
     return largest;
   }
   const auto beside = [=](index i) -> long double { return i < 0 || i > n - 2 ? 0 : std::fabs(e[i]); };

@@ -11,7 +11,9 @@ namespace {
 // The root of the quadratic c x^2 - a x + b that stands in for the equation near x.
 double near_root(double a, double b, double c) {
   const double size = std::max({std::fabs(a), std::fabs(b), std::fabs(c)});
-  a /= size, b /= size, c /= size;
+  a /= size;
+  b /= size;
+  c /= size;
   return c == 0 ? b / a : root_of(-a, -b, -c);
 }
 
@@ -20,14 +22,15 @@ double near_root(double a, double b, double c) {
 bool laed6(bool fresh, bool upper, double c, const double (&poles)[3], const double (&weights)[3], double f0,
            double& x) {
   double p[3], z[3];
-  std::copy_n(poles, 3, p), std::copy_n(weights, 3, z);
-  const int left = upper, right = left + 1, other = upper ? 0 : 2;  // the poles beside the root, and the third one
+  std::copy_n(poles, 3, p);
+  std::copy_n(weights, 3, z);
+  const int left = upper, right = left + 1, third = upper ? 0 : 2;  // left and right of the root, and the one beyond
   double low = f0 < 0 ? 0 : p[left], high = f0 < 0 ? p[right] : 0;
   const auto middle = [&] { return (low + high) / 2; };
   x = 0;
   if (fresh) {
     const double half = upper ? (p[2] - p[1]) / 2 : (p[0] - p[1]) / 2;
-    const double k = c + z[other] / ((p[other] - p[1]) - half);
+    const double k = c + z[third] / ((p[third] - p[1]) - half);
     x = near_root(k * (p[left] + p[right]) + z[left] + z[right],
                   k * p[left] * p[right] + z[left] * p[right] + z[right] * p[left], k);
     if (x < low || x > high) x = middle();
@@ -47,7 +50,9 @@ bool laed6(bool fresh, bool upper, double c, const double (&poles)[3], const dou
   if (scale != 1) {
     for (double* s : {p, z})
       for (int i = 0; i < 3; ++i) s[i] *= scale;
-    x *= scale, low *= scale, high *= scale;
+    x *= scale;
+    low *= scale;
+    high *= scale;
   }
 
   double f, slope, bend, error;
@@ -57,7 +62,10 @@ bool laed6(bool fresh, bool upper, double c, const double (&poles)[3], const dou
     for (int i = 0; i < 3; ++i) {
       if (p[i] == x) return true;
       const double t = 1 / (p[i] - x), t1 = z[i] * t, t2 = t1 * t, t4 = t1 / p[i];
-      sum += t4, error += std::fabs(t4), slope += t2, bend += t2 * t;
+      sum += t4;
+      error += std::fabs(t4);
+      slope += t2;
+      bend += t2 * t;
     }
     f = f0 + x * sum;
     error = 8 * (std::fabs(f0) + std::fabs(x) * error) + std::fabs(x) * slope;

@@ -15,8 +15,7 @@ bool laed6(bool fresh, bool upper, double c, const double (&p)[3], const double 
 
 namespace ruv::RUV_LEVEL {
 
-// The root of c x^2 - a x + b that has the sign of a in (a +- ..) / 2c, without cancellation. The other one is that of
-// (-a, -b, -c).
+// The root (a + ..) / 2c of c x^2 - a x + b, without cancellation. The other one is that of (-a, -b, -c).
 RUV_INLINE double root_of(double a, double b, double c) {
   const double r = __builtin_sqrt(__builtin_fabs(msub(4 * b, c, a * a)));
   return a >= 0 ? (a + r) / (2 * c) : 2 * b / (a - r);

@@ -24,7 +24,11 @@ class secular_search {
   // Terms of the sum from one side, their slope, and the sum of the partial sums, which bounds the rounding errors.
   struct terms {
     double sum = 0, slope = 0, partial = 0;
-    RUV_INLINE void add(double z, double t) { sum += z * t, slope += t * t, partial += sum; }
+    RUV_INLINE void add(double z, double t) {
+      sum += z * t;
+      slope += t * t;
+      partial += sum;
+    }
   };
   static constexpr int last_pass = 400;
   terms below, above;
@@ -90,7 +94,8 @@ class secular_search {
 
  private:
   void start(index from, double distance) {
-    pole = from, tau = distance;
+    pole = from;
+    tau = distance;
     self().place();
   }
   void narrow() {
@@ -108,7 +113,8 @@ class secular_search {
   bool stands_still() const { return magnitude(moved) <= 8 * rounding * magnitude(tau); }
 
   void evaluate_last() {
-    below = sum_terms(n - 1, false, 0), above = sum_terms(1, true, 0);
+    below = sum_terms(n - 1, false, 0);
+    above = sum_terms(1, true, 0);
     const double phi = above.sum, psi = below.sum;
     slope = below.slope + above.slope;
     error = 8 * (-phi - psi) + magnitude(below.partial) - phi + inverse_rho + self().slack();
@@ -121,7 +127,8 @@ class secular_search {
     start(l, half);
     const double c = start_sum(m, false) + inverse_rho;
     const bool far = c + term(m) + term(l) <= 0;
-    low = far ? half : 0, high = far ? rho : half;
+    low = far ? half : 0;
+    high = far ? rho : half;
     const double a = madd(z[l], z[l], madd(z[m], z[m], -c * between)), b = square(z[l]) * between;
     const bool farthest = far && c <= square(z[m]) / self().beyond() + square(z[l]) / rho;
     start(l, farthest ? rho : self().from_pole(l, root_of(a, -b, c)));
@@ -182,7 +189,8 @@ class secular_search {
     double c, weights[3] = {square(z[i]), square(z[pole]), square(z[k])};
     if (alternative) {
       c = msub(right, above.slope, msub(left, below.slope, others));
-      weights[0] = square(left) * below.slope, weights[2] = square(right) * above.slope;
+      weights[0] = square(left) * below.slope;
+      weights[2] = square(right) * above.slope;
     } else if (at_left) {
       const double t = square(z[i] / left);
       c = madd(between, t, msub(right, slopes, others));

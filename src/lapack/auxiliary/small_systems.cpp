@@ -54,12 +54,16 @@ small_solution<T> laln2(bool transposed, index order, double least, double a, ma
   double size = 0;
   index p = 0;
   for (index i = 0; i < 4; ++i)
-    if (magnitude(c[i]) > size) size = magnitude(c[i]), p = i;
+    if (magnitude(c[i]) > size) {
+      size = magnitude(c[i]);
+      p = i;
+    }
   if (size < least) {
     const double b_size = std::max(magnitude(b[0]), magnitude(b[1]));
     s.scale = room(b_size, least);
     const double factor = s.scale / least;
-    s.x[0] = mul(factor, b[0]), s.x[1] = mul(factor, b[1]);
+    s.x[0] = mul(factor, b[0]);
+    s.x[1] = mul(factor, b[1]);
     s.norm = factor * b_size;
     s.perturbed = true;
     return s;
@@ -70,7 +74,8 @@ small_solution<T> laln2(bool transposed, index order, double least, double a, ma
   T b2 = minus_product(b[~p & 1], lower, b1);
   s.scale =
       room(std::max(magnitude(b1) * (magnitude(last) * magnitude(pivot_inverse)), magnitude(b2)), magnitude(last));
-  b1 = mul(s.scale, b1), b2 = mul(s.scale, b2);
+  b1 = mul(s.scale, b1);
+  b2 = mul(s.scale, b2);
   s.x[1] = ladiv(b2, last);
   s.x[0] = minus_product(mul(pivot_inverse, b1), beside, s.x[1]);
   s.norm = std::max(magnitude(s.x[0]), magnitude(s.x[1]));
@@ -78,7 +83,8 @@ small_solution<T> laln2(bool transposed, index order, double least, double a, ma
   if (s.norm > 1 && size > 1 && s.norm > largest / size) {
     const double down = size / largest;
     for (T& x : s.x) x = mul(down, x);
-    s.norm *= down, s.scale *= down;
+    s.norm *= down;
+    s.scale *= down;
   }
   return s;
 }

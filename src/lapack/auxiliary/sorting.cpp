@@ -47,10 +47,13 @@ void lamrg(index n1, sequence first, index n2, sequence second, const double* x,
   for (; n1 > 0 || n2 > 0; ++positions) {
     const bool from_first = n2 == 0 || (n1 > 0 && x[i] <= x[j]);
     *positions = static_cast<int>(from_first ? i : j);
-    if (from_first)
-      i += step1, --n1;
-    else
-      j += step2, --n2;
+    if (from_first) {
+      i += step1;
+      --n1;
+    } else {
+      j += step2;
+      --n2;
+    }
   }
 }
 

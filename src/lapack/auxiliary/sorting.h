@@ -11,7 +11,7 @@ namespace ruv {
 enum class sequence { ascending, descending };
 // Always ends, wherever a NaN stands.
 void lasrt(sequence wanted, index n, double* x);
-// Takes as few exchanges as there can be, and tells of each what exchange(i, j) may have to do to longer lines; i < j.
+// Makes at most n - 1 exchanges and calls exchange(i, j), i < j, for each, so that what belongs to x[i] can follow it.
 template <class Exchange>
 void lasrt(sequence wanted, index n, double* x, Exchange exchange) {
   for (index i = 0; i + 1 < n; ++i) {
