@@ -18,22 +18,22 @@ moved move_block(index n, matrix<const double> t, index from, index to, Exchange
   const auto joined = [&](index k) { return k > 0 && k < n && t(k, k - 1) != 0; };  // to the row above
   if (joined(from)) --from;
   if (joined(to)) --to;
-  const index size = joined(from + 1) ? 2 : 1, other = joined(to + 1) ? 2 : 1;
+  const index moving = joined(from + 1) ? 2 : 1, target = joined(to + 1) ? 2 : 1;  // the orders of these blocks
   if (from == to) return {from, to, false};
   const bool down = from < to;
-  if (down) to += other - size;
+  if (down) to += target - moving;
 
   index here = from;
   bool split = false, refused = false;  // a pair may fall apart on its way, and goes on as two
   // Lets a moving block pass the next one, and counts the rows that the whole has come forward.
-  const auto pass = [&](index at, index own, index next, index forward) {
-    refused = refused || !(down ? exchange(at, own, next) : exchange(at - next, next, own));
+  const auto pass = [&](index row, index order, index next, index forward) {
+    refused = refused || !(down ? exchange(row, order, next) : exchange(row - next, next, order));
     if (!refused) here += down ? forward : -forward;
   };
   while (!refused && (down ? here < to : here > to)) {
-    const index next = joined(down ? here + size + 1 : here - 1) ? 2 : 1;
+    const index next = joined(down ? here + moving + 1 : here - 1) ? 2 : 1;
     if (!split) {
-      pass(here, size, next, next);
+      pass(here, moving, next, next);
     } else {
       const index leader = down ? 1 : 0, follower = 1 - leader;
       pass(here + leader, 1, next, 0);
@@ -41,7 +41,7 @@ moved move_block(index n, matrix<const double> t, index from, index to, Exchange
       pass(here + follower, 1, apart ? 1 : next, apart ? 1 : next);
       if (apart) pass(here + follower, 1, 1, 1);
     }
-    split = split || (size == 2 && !joined(here + 1));
+    split = split || (moving == 2 && !joined(here + 1));
   }
   return {from, here, refused};
 }

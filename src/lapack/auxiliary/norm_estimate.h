@@ -78,10 +78,10 @@ double estimate_norm(index n, T* x, T* v, Steps steps, Apply apply) {
   // A vector that the rounds above may have missed.
   for (index i = 0; i < n; ++i) x[i] = T((i % 2 ? -1 : 1) * (1 + static_cast<double>(i) / (n - 1)));
   if (!apply(false)) return 0;
-  const double other = 2 * (steps.sum(n, x) / (3 * n));
-  if (other > estimate) {
+  const double second = 2 * (steps.sum(n, x) / (3 * n));
+  if (second > estimate) {
     copy(n, x, 1, v, 1);
-    estimate = other;
+    estimate = second;
   }
   return estimate;
 }

@@ -51,10 +51,10 @@ inline cplx ladiv(cplx x, cplx d) {
 
 // The root that does not lie left of the imaginary axis.
 inline cplx square_root(cplx x) {
-  const long double re = x.re, im = x.im, larger = std::sqrt((std::sqrt(re * re + im * im) + std::fabs(re)) / 2);
-  if (larger == 0) return {0, x.im};
-  const double of_size = static_cast<double>(larger), other = static_cast<double>(im / (2 * larger));
-  return x.re < 0 ? cplx(std::fabs(other), std::copysign(of_size, x.im)) : cplx(of_size, other);
+  const long double re = x.re, im = x.im, root = std::sqrt((std::sqrt(re * re + im * im) + std::fabs(re)) / 2);
+  if (root == 0) return {0, x.im};
+  const double larger = static_cast<double>(root), smaller = static_cast<double>(im / (2 * root));
+  return x.re < 0 ? cplx(std::fabs(smaller), std::copysign(larger, x.im)) : cplx(larger, smaller);
 }
 
 // The length of (x, y), without overflow on the way.

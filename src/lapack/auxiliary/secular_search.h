@@ -152,10 +152,11 @@ class secular_search {
   double evaluate_inner() {
     below = sum_terms(pole, false, 0);
     above = sum_terms(n - 1 - pole, true, magnitude(below.partial));
-    const double others = inverse_rho + above.sum + below.sum, t = z[pole] / den(pole), own = z[pole] * t;
+    const double others = inverse_rho + above.sum + below.sum, t = z[pole] / den(pole), at_pole = z[pole] * t;
     slope = below.slope + above.slope + t * t;
-    w = others + own;
-    error = madd(3, magnitude(own), madd(2, inverse_rho, 8 * (above.sum - below.sum) + above.partial)) + self().slack();
+    w = others + at_pole;
+    error =
+        madd(3, magnitude(at_pole), madd(2, inverse_rho, 8 * (above.sum - below.sum) + above.partial)) + self().slack();
     return others;
   }
 

@@ -10,7 +10,7 @@ namespace {
 constexpr double smallest = 2 * safe_minimum, largest = 1 / smallest;
 
 // What b has to be multiplied with before a number of that size is divided by one of size `by`.
-double room(double b, double by) { return by < 1 && b > 1 && b >= largest * by ? 1 / b : 1; }
+double scale_for(double b, double by) { return by < 1 && b > 1 && b >= largest * by ? 1 / b : 1; }
 
 double minus_product(double x, double a, double b) { return x - a * b; }
 cplx minus_product(cplx x, cplx a, cplx b) {
@@ -42,7 +42,7 @@ small_solution<T> laln2(bool transposed, index order, double least, double a, ma
   const T first = T(a * block(0, 0)) - mul(d1, w);
   if (order == 1) {
     const T pivot = at_least_that(first);
-    s.scale = room(magnitude(b[0]), magnitude(pivot));
+    s.scale = scale_for(magnitude(b[0]), magnitude(pivot));
     s.x[0] = ladiv(mul(s.scale, b[0]), pivot);
     s.norm = magnitude(s.x[0]);
     return s;
@@ -60,7 +60,7 @@ small_solution<T> laln2(bool transposed, index order, double least, double a, ma
     }
   if (size < least) {
     const double b_size = std::max(magnitude(b[0]), magnitude(b[1]));
-    s.scale = room(b_size, least);
+    s.scale = scale_for(b_size, least);
     const double factor = s.scale / least;
     s.x[0] = mul(factor, b[0]);
     s.x[1] = mul(factor, b[1]);
@@ -73,7 +73,7 @@ small_solution<T> laln2(bool transposed, index order, double least, double a, ma
   T b1 = b[p & 1];
   T b2 = minus_product(b[~p & 1], lower, b1);
   s.scale =
-      room(std::max(magnitude(b1) * (magnitude(last) * magnitude(pivot_inverse)), magnitude(b2)), magnitude(last));
+      scale_for(std::max(magnitude(b1) * (magnitude(last) * magnitude(pivot_inverse)), magnitude(b2)), magnitude(last));
   b1 = mul(s.scale, b1);
   b2 = mul(s.scale, b2);
   s.x[1] = ladiv(b2, last);

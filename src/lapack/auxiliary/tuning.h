@@ -69,8 +69,8 @@ constexpr index block_gbtrs(index n, index band, index nrhs) {
   return !worthwhile ? 1 : band < cap ? band / 4 * 4 : cap;
 }
 
-// Orthogonal factorizations. The first panel of QR has a width of its own, from which the length of its work follows;
-// later ones are at most as wide as block_geqrf says, which callers also count with.
+// Orthogonal factorizations. The first panel of QR has a width of its own, from which the length of its work follows.
+// block_geqrf limits the later ones; it is also what gesdd, gelsd and ggev reckon with.
 constexpr index block_geqrf(index m, index n) {
   return tiny(m, n) ? 1 : stepped(n, {{300, 16}, {350, 24}, {800, 48}, {1150, 64}, {3400, 96}, {all, 128}});
 }
@@ -104,8 +104,8 @@ constexpr index block_ormqr(index m, index n) {
 template <class T>
 index block_orgqr(index m, index n, index k) {
   if (tiny(m, n)) return 1;
-  // Two kinds of machine have wider blocks for many reflectors, unless results must agree between machines. Nobody else
-  // is asked for the number of cores: it has to be read from files.
+  // Two kinds of machine have wider blocks for many reflectors, unless results must agree between machines. Cores are
+  // counted for these alone, as that opens files.
   if (k >= (is_complex<T> ? 1500 : 10000) && !reproducible()) {
     const int level = svc_cpu_type();
     if (level == processor_type::avx && svc_cores_per_package() == 8)
@@ -116,7 +116,7 @@ index block_orgqr(index m, index n, index k) {
   return block_ormqr<T>(m, n);
 }
 
-// Symmetric and Hermitian eigenvalues: the tridiagonal form, directly and through a band, and where which begins.
+// Symmetric and Hermitian eigenvalues: the tridiagonal form, directly or, from crossover_band_path on, through a band.
 template <class T>
 constexpr index block_sytrd(uplo half, index n) {
   if (tiny(n)) return 1;

@@ -7,9 +7,9 @@
 #include "core/workspace.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/numbers.h"
+#include "lapack/auxiliary/progress.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/linear/linear.h"
-#include "lapack/progress.h"
 
 namespace ruv {
 namespace {
@@ -64,8 +64,8 @@ void factor_columns(band_factors<T>& f) {
   }
 }
 
-// Some columns that are factored together. What the band storage cannot hold as a rectangle is worked on in two small
-// arrays: the panel's rows below the band, and its columns right of it.
+// A panel. What band storage cannot hold as a rectangle is worked on in two small arrays: the panel's rows below the
+// band, and the columns right of it that the band's upper edge cuts.
 template <class T>
 struct panel {
   static constexpr index widest = 32;

@@ -87,8 +87,8 @@ struct careful_solve {
     divide(j);
     const double xj = magnitude(x[j]);
     if (xj > 1) {
-      const double room = 1 / xj;
-      if (norms[j] > (biggest - largest) * room) multiply(0.5 * room);
+      const double down = 1 / xj;
+      if (norms[j] > (biggest - largest) * down) multiply(0.5 * down);
     } else if (xj * norms[j] > biggest - largest) {
       multiply(0.5);
     }
@@ -101,14 +101,14 @@ struct careful_solve {
   // large, a large a(j, j) divides the column first.
   void solve_row(index j) {
     T factor(shrunk);
-    double room = 1 / std::max(largest, 1.0);
-    if (norms[j] > (biggest - magnitude(x[j])) * room) {
-      room *= 0.5;
+    double down = 1 / std::max(largest, 1.0);
+    if (norms[j] > (biggest - magnitude(x[j])) * down) {
+      down *= 0.5;
       if (const T d = diagonal(j); magnitude(d) > 1) {
-        room *= magnitude(d);
+        down *= magnitude(d);
         factor = ladiv(factor, d);
       }
-      if (room < 1) multiply(room);
+      if (down < 1) multiply(down);
     }
     const T sum = column_sum(j, factor);
     if (factor == T(shrunk)) {

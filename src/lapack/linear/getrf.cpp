@@ -3,9 +3,9 @@
 
 #include "core/blas.h"
 #include "lapack/auxiliary/matrices.h"
+#include "lapack/auxiliary/progress.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/linear/linear.h"
-#include "lapack/progress.h"
 
 namespace ruv {
 namespace {

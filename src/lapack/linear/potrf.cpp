@@ -4,9 +4,9 @@
 #include "core/blas.h"
 #include "core/well_spaced.h"
 #include "lapack/auxiliary/numbers.h"
+#include "lapack/auxiliary/progress.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/linear/linear.h"
-#include "lapack/progress.h"
 
 namespace ruv {
 namespace {

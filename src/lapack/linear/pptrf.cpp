@@ -6,9 +6,9 @@
 #include "core/view.h"
 #include "core/workspace.h"
 #include "lapack/auxiliary/numbers.h"
+#include "lapack/auxiliary/progress.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/linear/linear.h"
-#include "lapack/progress.h"
 
 namespace ruv {
 namespace {

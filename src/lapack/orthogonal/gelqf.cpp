@@ -1,9 +1,9 @@
 // A = L Q, and A = R Q row by row.
 #include "core/blas.h"
 #include "core/well_spaced.h"
+#include "lapack/auxiliary/progress.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/orthogonal/reflectors.h"
-#include "lapack/progress.h"
 
 namespace ruv {
 template <class T>

@@ -1,8 +1,8 @@
 // A = Q R.
 #include "core/blas.h"
+#include "lapack/auxiliary/progress.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/orthogonal/reflectors.h"
-#include "lapack/progress.h"
 
 namespace ruv {
 

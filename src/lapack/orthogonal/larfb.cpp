@@ -122,11 +122,11 @@ void larfb(side at, op trans, direction d, along v_lies, index m, index n, index
   const index order = left ? m : n;
   const index used = !forward ? order : at_least(k, columns ? last_row(order, k, v) : last_column(k, order, v));
   const index lines = left ? last_column<T>(used, n, c) : last_row<T>(m, used, c);
-  const index rest = used - k, corner = forward ? 0 : order - k, others = forward ? k : 0;
+  const index rest = used - k, corner = forward ? 0 : order - k, rest_start = forward ? k : 0;
   const uplo half = columns == forward ? uplo::lower : uplo::upper;
   const matrix<const T> v_corner = columns ? v.block(corner, 0) : v.block(0, corner),
-                        v_rest = columns ? v.block(others, 0) : v.block(0, others);
-  const matrix<T> c_rest = left ? c.block(others, 0) : c.block(0, others);
+                        v_rest = columns ? v.block(rest_start, 0) : v.block(0, rest_start);
+  const matrix<T> c_rest = left ? c.block(rest_start, 0) : c.block(0, rest_start);
   const op v_op = columns ? op::none : adjoint<T>, v_adjoint = columns ? adjoint<T> : op::none;
 
   const well_spaced scratch = scratch_area(lines, k, space);

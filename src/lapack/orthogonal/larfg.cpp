@@ -25,8 +25,8 @@ T larfg(index n, T& alpha, T* x, index incx) {
   double beta = -with_sign(length(alpha, rest), real_part_of(alpha));
 
   // Where beta is too small to divide by, all is scaled up; once is enough.
-  const bool small = std::fabs(beta) < least_safe_sum;
-  if (small) {
+  const bool scaled_up = std::fabs(beta) < least_safe_sum;
+  if (scaled_up) {
     scal(n - 1, 1 / least_safe_sum, x, incx);
     alpha = quotient(alpha, least_safe_sum);
     rest = nrm2(n - 1, x, incx);
@@ -34,7 +34,7 @@ T larfg(index n, T& alpha, T* x, index incx) {
   }
   const T difference = plus_real(alpha, -beta), tau = quotient(-difference, beta);
   scal(n - 1, ladiv(T(1), difference), x, incx);
-  alpha = T(small ? beta * least_safe_sum : beta);
+  alpha = T(scaled_up ? beta * least_safe_sum : beta);
   return tau;
 }
 
