@@ -5,78 +5,89 @@
 
 namespace ruv::test {
 
-template <class T>
-void solve_all(named_prints<T>& keep, random_numbers numbers) {
+// Every kind of matrix of order n; `fill` makes the numbers.
+template <class T, class Keep, class Fill>
+void solve_systems(index n, Keep& keep, Fill fill) {
   constexpr index nrhs = 13;
   constexpr op ops[] = {op::none, op::trans, op::conj_trans};
   using array = std::vector<T>;
 
-  for (const index n : {1, 5, 11, 20, 33, 70, 140, 300, 460}) {
-    const index ld = n + 1;
-    array a(ld * n), b(ld * nrhs), definite, lu, x, work(64 * n);
-    std::vector<int> pivots(n);
-    numbers.fill(a);
-    numbers.fill(b);
-    definite = lu = a;
-    for (index i = 0; i < n; ++i) definite[i * (ld + 1)] = T(2.0 * n);
-    const auto solve = [&](const char* name, auto with) {
-      with(matrix<T>{(x = b).data(), ld});
-      keep(name, x);
-    };
+  const index ld = n + 1;
+  array a(ld * n), b(ld * nrhs), definite, lu, x, work(64 * n);
+  std::vector<int> pivots(n);
+  fill(a);
+  fill(b);
+  definite = lu = a;
+  for (index i = 0; i < n; ++i) definite[i * (ld + 1)] = T(2.0 * n);
+  const auto solve = [&](const char* name, auto with) {
+    with(matrix<T>{(x = b).data(), ld});
+    keep(name, x);
+  };
 
-    getrf<T>(n, n, {lu.data(), ld}, pivots.data());
-    keep("getrf", lu);
-    for (const op o : ops) solve("getrs", [&](auto x) { getrs<T>(o, n, nrhs, {lu.data(), ld}, pivots.data(), x); });
-    getri<T>(n, {lu.data(), ld}, pivots.data(), {work.data(), static_cast<index>(work.size())});
-    keep("getri", lu);
+  getrf<T>(n, n, {lu.data(), ld}, pivots.data());
+  keep("getrf", lu);
+  for (const op o : ops) solve("getrs", [&](auto x) { getrs<T>(o, n, nrhs, {lu.data(), ld}, pivots.data(), x); });
+  getri<T>(n, {lu.data(), ld}, pivots.data(), {work.data(), static_cast<index>(work.size())});
+  keep("getri", lu);
 
-    for (const uplo half : {uplo::upper, uplo::lower}) {
-      array factor = definite, inverse = definite, packed, packed_inverse;
-      for (index j = 0; j < n; ++j)
-        for (index i = half == uplo::upper ? 0 : j; i < (half == uplo::upper ? j + 1 : n); ++i)
-          packed.push_back(definite[i + j * ld]);
-      packed_inverse = packed;
-      trtri<T>(half, diag::non_unit, n, {inverse.data(), ld});
-      keep("trtri", inverse);
-      potrf<T>(half, n, {factor.data(), ld});
-      keep("potrf", factor);
-      solve("potrs", [&](auto x) { potrs<T>(half, n, nrhs, {factor.data(), ld}, x); });
-      potri<T>(half, n, {factor.data(), ld});
-      keep("potri", factor);
+  for (const uplo half : {uplo::upper, uplo::lower}) {
+    array factor = definite, inverse = definite, packed, packed_inverse;
+    for (index j = 0; j < n; ++j)
+      for (index i = half == uplo::upper ? 0 : j; i < (half == uplo::upper ? j + 1 : n); ++i)
+        packed.push_back(definite[i + j * ld]);
+    packed_inverse = packed;
+    trtri<T>(half, diag::non_unit, n, {inverse.data(), ld});
+    keep("trtri", inverse);
+    potrf<T>(half, n, {factor.data(), ld});
+    keep("potrf", factor);
+    solve("potrs", [&](auto x) { potrs<T>(half, n, nrhs, {factor.data(), ld}, x); });
+    potri<T>(half, n, {factor.data(), ld});
+    keep("potri", factor);
 
-      for (const op o : ops)
-        solve("tptrs", [&](auto x) { tptrs<T>(half, o, diag::non_unit, n, nrhs, packed.data(), x); });
-      tptri<T>(half, diag::non_unit, n, packed_inverse.data());
-      keep("tptri", packed_inverse);
-      pptrf<T>(half, n, packed.data());
-      keep("pptrf", packed);
-      solve("pptrs", [&](auto x) { pptrs<T>(half, n, nrhs, packed.data(), x); });
-      pptri<T>(half, n, packed.data());
-      keep("pptri", packed);
-    }
-
-    for (const index kl : {2, 40}) {
-      const index ku = 2 * kl - 3, rows = 2 * kl + ku + 1;
-      array band(rows * n);
-      numbers.fill(band);
-      gbtrf<T>(n, n, kl, ku, {band.data(), rows}, pivots.data());
-      keep("gbtrf", band);
-      for (const op o : ops)
-        solve("gbtrs", [&](auto x) { gbtrs<T>(o, n, kl, ku, nrhs, {band.data(), rows}, pivots.data(), x); });
-    }
-    if constexpr (!is_complex<T>) {
-      double* const d = work.data();
-      numbers.fill(work);
-      gttrf(n, {d, d + n, d + 2 * n, d + 3 * n}, pivots.data());
-      keep("gttrf", work);
-      // Up to order 10 few sides are solved one by one.
-      for (const auto& [name, sides] : {std::pair{"gttrs", nrhs}, {"gttrs 6", 6}})
-        for (const op o : ops)
-          solve(name, [&, sides = sides](auto x) {
-            gttrs(o, n, sides, {d, d + n, d + 2 * n, d + 3 * n}, pivots.data(), x);
-          });
-    }
+    for (const op o : ops)
+      solve("tptrs", [&](auto x) { tptrs<T>(half, o, diag::non_unit, n, nrhs, packed.data(), x); });
+    tptri<T>(half, diag::non_unit, n, packed_inverse.data());
+    keep("tptri", packed_inverse);
+    pptrf<T>(half, n, packed.data());
+    keep("pptrf", packed);
+    solve("pptrs", [&](auto x) { pptrs<T>(half, n, nrhs, packed.data(), x); });
+    pptri<T>(half, n, packed.data());
+    keep("pptri", packed);
   }
+
+  for (const index kl : {2, 40}) {
+    const index ku = 2 * kl - 3, rows = 2 * kl + ku + 1;
+    array band(rows * n);
+    fill(band);
+    gbtrf<T>(n, n, kl, ku, {band.data(), rows}, pivots.data());
+    keep("gbtrf", band);
+    for (const op o : ops)
+      solve("gbtrs", [&](auto x) { gbtrs<T>(o, n, kl, ku, nrhs, {band.data(), rows}, pivots.data(), x); });
+  }
+  if constexpr (!is_complex<T>) {
+    double* const d = work.data();
+    fill(work);
+    gttrf(n, {d, d + n, d + 2 * n, d + 3 * n}, pivots.data());
+    keep("gttrf", work);
+    // Up to order 10 few sides are solved one by one.
+    for (const auto& [name, sides] : {std::pair{"gttrs", nrhs}, {"gttrs 6", 6}})
+      for (const op o : ops)
+        solve(name, [&, sides = sides](auto x) {
+          gttrs(o, n, sides, {d, d + n, d + 2 * n, d + 3 * n}, pivots.data(), x);
+        });
+  }
+}
+
+template <class T>
+void solve_all(named_prints<T>& keep, random_numbers numbers) {
+  const auto random = [&](auto& x) { numbers.fill(x); };
+  for (const index n : {1, 5, 11, 20, 33, 70, 140, 300, 460}) solve_systems<T>(n, keep, random);
+  const auto half_zeros = [&](auto& x) {
+    numbers.fill(x);
+    thin_out(x);
+  };
+  const auto keep_zeros = [&](const char*, const auto& x) { keep("zeros", x); };
+  for (const index n : {5, 33, 70, 140}) solve_systems<T>(n, keep_zeros, half_zeros);
 }
 
 // Triangular solves that keep all numbers finite: the sizes of the elements, of the first one on the diagonal and of
@@ -125,14 +136,14 @@ TEST(prints, of_linear_systems) {
       },
       "dgbtrf c26e\ndgbtrs 7723\ndgecon 89c3\ndgetrf f75c\ndgetri 45c1\ndgetrs 20b6\ndgttrf b2b0\ndgttrs fb15\n"
       "dgttrs 6 3f2a\ndlatrs 34f7\ndpotrf 8910\ndpotri f939\ndpotrs b2f3\ndpptrf 8e38\ndpptri 84a7\ndpptrs 0e68\n"
-      "dtptri 1e7e\ndtptrs e5dd\ndtrtri 9935\nzgbtrf c441\nzgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\n"
+      "dtptri 1e7e\ndtptrs e5dd\ndtrtri 9935\ndzeros ccdc\nzgbtrf c441\nzgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\n"
       "zgetrs fd55\nzlatrs a6e7\nzpotrf 7364\nzpotri 37e2\nzpotrs a7c3\nzpptrf 9968\nzpptri caa9\n"
-      "zpptrs 4fb6\nztptri d312\nztptrs 0d1c\nztrtri 17bf\n",
+      "zpptrs 4fb6\nztptri d312\nztptrs 0d1c\nztrtri 17bf\nzzeros 5487\n",
       "dgbtrf 979f\ndgbtrs 498b\ndgecon b31f\ndgetrf 5710\ndgetri f1c7\ndgetrs eaa9\ndgttrf b2b0\ndgttrs fb15\n"
       "dgttrs 6 3f2a\ndlatrs 2d61\ndpotrf da8d\ndpotri 9fe9\ndpotrs 63f3\ndpptrf 7646\ndpptri 2275\ndpptrs e6b7\n"
-      "dtptri 1e7e\ndtptrs ea72\ndtrtri 3226\nzgbtrf c441\nzgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\n"
+      "dtptri 1e7e\ndtptrs ea72\ndtrtri 3226\ndzeros 0e96\nzgbtrf c441\nzgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\n"
       "zgetrs fd55\nzlatrs 0318\nzpotrf 7364\nzpotri 2326\nzpotrs a7c3\nzpptrf 9ab1\nzpptri b103\n"
-      "zpptrs c49b\nztptri d312\nztptrs e3c0\nztrtri 17bf\n");
+      "zpptrs c49b\nztptri d312\nztptrs e3c0\nztrtri 17bf\nzzeros 2fc4\n");
 }
 
 }  // namespace ruv::test

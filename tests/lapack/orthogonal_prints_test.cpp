@@ -4,48 +4,58 @@
 
 namespace ruv::test {
 
+template <class T, class Keep, class Fill>
+void factor(index m, index n, Keep& keep, Fill fill) {
+  using array = std::vector<T>;
+  const index k = std::min(m, n), longer = std::max(m, n);
+  array source(m * n), tau(k), space(400 * longer);
+  fill(source);
+  if (m == 360) source[0] = T(0);  // which counts as positive
+  const work<T> w{space.data(), static_cast<index>(space.size())};
+  const auto apply = [&](const char* name, auto with, array a) {
+    for (const side at : {side::left, side::right})
+      for (const op trans : {op::none, adjoint<T>}) {
+        array c = source;
+        c.resize(longer * longer);
+        with(at, trans, longer, longer, k, {a.data(), m}, tau.data(), {c.data(), longer}, w);
+        keep(name, c);
+      }
+  };
+  array a = source;
+  geqrf<T>(m, n, {a.data(), m}, tau.data(), w);
+  keep("geqrf", a);
+  if (m >= n) {
+    apply("ormqr", ormqr<T>, a);
+    orgqr<T>(m, k, k, {a.data(), m}, tau.data(), w);
+    keep("orgqr", a);
+  }
+  a = source;
+  gelqf<T>(m, n, {a.data(), m}, tau.data(), w);
+  keep("gelqf", a);
+  if (m <= n) {
+    apply("ormlq", ormlq<T>, a);
+    orglq<T>(k, n, k, {a.data(), m}, tau.data(), w);
+    keep("orglq", a);
+  }
+  a = source;
+  std::vector<int> column(n);
+  std::vector<double> real_work(2 * n);
+  column[n / 2] = 1;
+  geqp3<T>(m, n, {a.data(), m}, column.data(), tau.data(), w, real_work.data());
+  keep("geqp3", a);
+}
+
 template <class T>
 void factor_all(named_prints<T>& keep, random_numbers numbers) {
-  using array = std::vector<T>;
-  for (const auto& [m, n] :
-       {std::pair<index, index>{3, 3}, {9, 5}, {33, 70}, {90, 40}, {150, 130}, {100, 300}, {400, 120}, {360, 160}}) {
-    const index k = std::min(m, n), longer = std::max(m, n);
-    array source(m * n), tau(k), space(400 * longer);
-    numbers.fill(source);
-    if (m == 360) source[0] = T(0);  // which counts as positive
-    const work<T> w{space.data(), static_cast<index>(space.size())};
-    const auto apply = [&, m = m](const char* name, auto with, array a) {
-      for (const side at : {side::left, side::right})
-        for (const op trans : {op::none, adjoint<T>}) {
-          array c = source;
-          c.resize(longer * longer);
-          with(at, trans, longer, longer, k, {a.data(), m}, tau.data(), {c.data(), longer}, w);
-          keep(name, c);
-        }
-    };
-    array a = source;
-    geqrf<T>(m, n, {a.data(), m}, tau.data(), w);
-    keep("geqrf", a);
-    if (m >= n) {
-      apply("ormqr", ormqr<T>, a);
-      orgqr<T>(m, k, k, {a.data(), m}, tau.data(), w);
-      keep("orgqr", a);
-    }
-    a = source;
-    gelqf<T>(m, n, {a.data(), m}, tau.data(), w);
-    keep("gelqf", a);
-    if (m <= n) {
-      apply("ormlq", ormlq<T>, a);
-      orglq<T>(k, n, k, {a.data(), m}, tau.data(), w);
-      keep("orglq", a);
-    }
-    a = source;
-    std::vector<int> column(n);
-    std::vector<double> real_work(2 * n);
-    column[n / 2] = 1;
-    geqp3<T>(m, n, {a.data(), m}, column.data(), tau.data(), w, real_work.data());
-    keep("geqp3", a);
-  }
+  const std::pair<index, index> shapes[] = {{3, 3},     {9, 5},     {33, 70},   {90, 40},
+                                            {150, 130}, {100, 300}, {400, 120}, {360, 160}};
+  for (const auto& [m, n] : shapes) factor<T>(m, n, keep, [&](auto& x) { numbers.fill(x); });
+  const auto keep_zeros = [&](const char*, const auto& x) { keep("zeros", x); };
+  for (const auto& [m, n] : {std::pair{9, 5}, {33, 70}, {90, 40}})
+    factor<T>(m, n, keep_zeros, [&](auto& x) {
+      numbers.fill(x);
+      thin_out(x);
+    });
 }
 
 // Tall matrices without panels: more than 64 columns take one pass each, others two.
@@ -67,11 +77,11 @@ TEST(prints, of_orthogonal_factorizations) {
         factor_by_columns(keep, numbers);
       },
       "dgelqf 7977\ndgeqp3 ccc5\ndgeqrf b473\ndgeqrf 64 99f9\ndgeqrf 65 a14a\ndorglq 0b4a\ndorgqr d1e8\n"
-      "dormlq 33e2\ndormqr 281d\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzgeqrf 64 6246\nzgeqrf 65 9235\n"
-      "zorglq dab7\nzorgqr e6bd\nzormlq 2d65\nzormqr 13a1\n",
+      "dormlq 33e2\ndormqr 281d\ndzeros f26f\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzgeqrf 64 6246\nzgeqrf 65 9235\n"
+      "zorglq dab7\nzorgqr e6bd\nzormlq 2d65\nzormqr 13a1\nzzeros 6997\n",
       "dgelqf b639\ndgeqp3 d9dd\ndgeqrf 13bc\ndgeqrf 64 a0dc\ndgeqrf 65 e755\ndorglq 21fa\ndorgqr 0d15\n"
-      "dormlq 4125\ndormqr e89c\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzgeqrf 64 6246\nzgeqrf 65 9235\n"
-      "zorglq dab7\nzorgqr e6bd\nzormlq 2d65\nzormqr 13a1\n");
+      "dormlq 4125\ndormqr e89c\ndzeros 5e1e\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzgeqrf 64 6246\nzgeqrf 65 9235\n"
+      "zorglq dab7\nzorgqr e6bd\nzormlq 2d65\nzormqr 13a1\nzzeros 6997\n");
 }
 
 }  // namespace ruv::test

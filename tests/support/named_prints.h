@@ -25,6 +25,14 @@ class named_prints {
   }
 };
 
+// Half of the numbers become zeros of either sign, which are results like others.
+template <class T>
+void thin_out(std::vector<T>& x) {
+  double* const parts = reinterpret_cast<double*>(x.data());
+  for (std::size_t i = 0; i < x.size() * sizeof(T) / sizeof(double); ++i)
+    if (i % 5 < 2 || i % 11 == 4) parts[i] = std::copysign(0.0, parts[i]);
+}
+
 // Compares what a test keeps of real and of complex results with the prints that these have had: test(keep, numbers).
 // Below it serve kernels that every machine has: those of a level whose results depend on addresses, and the
 // reproducible ones.
