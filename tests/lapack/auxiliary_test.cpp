@@ -136,13 +136,32 @@ TYPED_TEST(auxiliary, norms) {
     }
 }
 
-// The sum of a column, or row, of a symmetric matrix takes four vectors at a time, in two accumulators.
-TEST(auxiliary_real, sums_of_a_triangle_have_their_order) {
+// Of numbers that are nearly alike the largest is found, though squares tell them apart no more.
+TYPED_TEST(auxiliary, largest_of_neighbouring_numbers) {
+  using T = TypeParam;
+  const index n = 99;
+  for (const double scale : {1.0, 0x1p-525, 0x1p-530}) {
+    const dense<T> x(n, 1, [=](index i, index) { return number<T>(scale * (3 + i * 0x1p-51), scale * 4); });
+    EXPECT_EQ(lange<T>(norm::largest, n, 1, matrix<const T>{&x(0, 0), n}), narrow(std::abs(widen(x(n - 1, 0)))))
+        << scale;
+  }
+}
+
+// The sum of a column has eight accumulators; that of a symmetric matrix takes four vectors at a time, in two.
+TEST(auxiliary_real, sums_of_columns_have_their_order) {
   for (const char* level : {"3", "7"})
     expect_with_setting("RUV_DEBUG_CPU_TYPE", level, [&] {
       if (svc_cpu_type() != *level - '0') return;
       const int n = 33, lanes = *level == '7' ? 4 : 2;
-      for (const index ones : {lanes, 2 * lanes}) {  // 1 beside 2^53 is lost, unless they are summed apart
+      // 1 beside 2^53 is lost, unless they are summed apart.
+      for (const index ones : {lanes, 8 * lanes}) {
+        std::vector<double> column(24 * lanes);
+        column[0] = 0x1p53;
+        column[ones] = column[ones + 8 * lanes] = 1;
+        const matrix<const double> a{column.data(), 24 * lanes};
+        EXPECT_EQ(lange<double>(norm::one, a.ld, 1, a) - 0x1p53, ones == lanes ? 2 : 0);
+      }
+      for (const index ones : {lanes, 2 * lanes}) {
         dense<double> a(n, n, [](index, index) { return 0.; });
         a(1, 0) = 0x1p53;
         a(1 + ones, 0) = a(1 + ones + 2 * lanes, 0) = 1;
