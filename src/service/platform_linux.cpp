@@ -78,13 +78,17 @@ int cores_per_package() {
   cpu_set_t usable;
   if (sched_getaffinity(getpid(), sizeof usable, &usable) != 0 || CPU_COUNT(&usable) != sysconf(_SC_NPROCESSORS_ONLN))
     return -1;
-  int cores = 0, packages = 0;  // each counts with its first processor
-  for (int p = 0; p < CPU_SETSIZE; ++p)
-    if (CPU_ISSET(p, &usable)) {
-      cores += first_sibling("thread_siblings_list", p) == p;
-      packages += first_sibling("core_siblings_list", p) == p;
-    }
-  return cores > 0 && packages > 0 ? cores / packages : -1;
+  cpu_set_t cores, packages;  // the first processor of each; it may be one that a container hides
+  CPU_ZERO(&cores);
+  CPU_ZERO(&packages);
+  for (int p = 0; p < CPU_SETSIZE; ++p) {
+    if (!CPU_ISSET(p, &usable)) continue;
+    const int core = first_sibling("thread_siblings_list", p), package = first_sibling("core_siblings_list", p);
+    if (core < 0 || package < 0) return -1;
+    CPU_SET(core, &cores);
+    CPU_SET(package, &packages);
+  }
+  return CPU_COUNT(&cores) / CPU_COUNT(&packages);
 }
 
 }  // namespace ruv::platform
