@@ -2,7 +2,6 @@
 #include <cpuid.h>
 
 #include <cstring>
-#include <initializer_list>
 
 #include "service/once.h"
 #include "service/service.h"
@@ -14,7 +13,7 @@ void svc_cpuid(unsigned leaf, unsigned subleaf, unsigned r[4]) { __cpuid_count(l
 bool svc_cpu_vendor_check() {
   unsigned r[4];
   svc_cpuid(0, 0, r);
-  const unsigned vendor[] = {r[1], r[3], r[2]};
+  const unsigned vendor[] = {r[1], r[3], r[2]};  // its letters, in this order
   return std::strncmp(reinterpret_cast<const char*>(vendor), RUV_CPU_VENDOR, sizeof vendor) == 0;
 }
 
@@ -22,11 +21,11 @@ bool svc_cpu_vendor_check() {
 static bool read_sse41() {
   unsigned r[4];
   svc_cpuid(1, 0, r);
-  return r[2] >> 19 & 1;
+  return r[2] & bit_SSE4_1;
 }
 bool svc_has_sse41() { return once<read_sse41>(); }
 
-// Does the system save the registers of AVX? Without bit 27 of leaf 1 there is no such instruction.
+// Does the system save the registers of AVX? Where OSXSAVE is missing there is no such instruction.
 static bool system_saves_avx() {
   unsigned low, high;
   __asm__ volatile("xgetbv" : "=a"(low), "=d"(high) : "c"(0));
@@ -39,21 +38,17 @@ int svc_instruction_level() {
   __get_cpuid(1, &basic[0], &basic[1], &basic[2], &basic[3]);
   __get_cpuid_count(7, 0, &more[0], &more[1], &more[2], &more[3]);
   __get_cpuid(0x80000001, &extended[0], &extended[1], &extended[2], &extended[3]);
-  const auto has = [](unsigned bits, std::initializer_list<int> all) {
-    for (const int bit : all)
-      if (!(bits >> bit & 1)) return false;
-    return true;
-  };
-  if (has(basic[2], {27, 28}) && system_saves_avx()) {  // AVX
-    const bool fma_pclmul = has(basic[2], {12, 1}), bmi_avx2_bmi2 = has(more[1], {3, 5, 8}),
-               lzcnt = has(extended[2], {5});
-    return fma_pclmul && bmi_avx2_bmi2 && lzcnt ? processor_type::avx2 : processor_type::avx;
+  const auto has = [](unsigned features, unsigned wanted) { return (features & wanted) == wanted; };
+  if (has(basic[2], bit_OSXSAVE | bit_AVX) && system_saves_avx()) {
+    const bool avx2 = has(basic[2], bit_FMA | bit_PCLMUL) && has(more[1], bit_AVX2 | bit_BMI | bit_BMI2) &&
+                      has(extended[2], bit_LZCNT);
+    return avx2 ? processor_type::avx2 : processor_type::avx;
   }
-  if (!has(basic[3], {24})) return 0;  // no instruction to save the registers of SSE
-  if (has(basic[2], {20})) return processor_type::sse42;
-  if (has(basic[2], {9})) return processor_type::ssse3;
-  if (has(basic[2], {0})) return processor_type::sse3;
-  return has(basic[3], {26}) ? processor_type::sse2 : 0;
+  if (!has(basic[3], bit_FXSAVE)) return 0;
+  if (has(basic[2], bit_SSE4_2)) return processor_type::sse42;
+  if (has(basic[2], bit_SSSE3)) return processor_type::ssse3;
+  if (has(basic[2], bit_SSE3)) return processor_type::sse3;
+  return has(basic[3], bit_SSE2) ? processor_type::sse2 : 0;
 }
 
 }  // namespace ruv
