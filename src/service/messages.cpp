@@ -33,7 +33,8 @@ static const char* text_of(int number) {
 // A translation is used if it has the placeholders of the original, in their order, and no other percent signs.
 static bool same_placeholders(const char* a, const char* b) {
   for (;; ++a, ++b) {
-    a = std::strchr(a, '%'), b = std::strchr(b, '%');
+    a = std::strchr(a, '%');
+    b = std::strchr(b, '%');
     if (!a || !b) return a == b;
     if (*++a != *++b) return false;
   }
@@ -49,7 +50,7 @@ void svc_print_message(int number, ...) {
   va_start(arguments, number);
   const int length = std::vsnprintf(text, sizeof text, form, arguments), size = sizeof text;
   va_end(arguments);
-  if (length >= size)
+  if (length >= size)  // "Lenght" is meant: programs may look for this text
     std::printf("\nRUV INTERNAL ERROR: message buffer overflow.\n       Lenght: %d   Buffer size: %d\n", length, size);
   std::printf("%s\n", text);
   std::fflush(stdout);
@@ -75,10 +76,8 @@ void xerbla(const char* name, int code, int name_length) {
     svc_print_message(message::internal_condition, -code, routine);
 }
 
-bool svc_report_alloc_failure(const void* buffer, const char* tag) {
-  if (buffer) return false;
-  xerbla(tag, report::no_work_memory, static_cast<int>(std::strlen(tag)));
-  return true;
+void svc_report_alloc_failure(const void* buffer, const char* tag) {
+  if (!buffer) xerbla(tag, report::no_work_memory, static_cast<int>(std::strlen(tag)));
 }
 
 static std::atomic<progress_callback> progress = nullptr;
