@@ -34,12 +34,15 @@ int main(void) {
   double time = seconds() - start;
   printf("Two matrices of order %d multiplied in %.3f s: %.1f billion operations per second.\n", n, time,
          2e-9 * n * n * n / time);
-  free(a), free(b), free(c);
+  free(a);
+  free(b);
+  free(c);
 
   /* A system of equations, A x = b. dgesv replaces A by its factors and b by the solution, so keep copies to check
    * with. LAPACK functions take all arguments by reference and answer through the last one. */
   n = 2000;
-  a = random_matrix(n), b = random_matrix(n);
+  a = random_matrix(n);
+  b = random_matrix(n);
   double *factors = malloc(sizeof(double) * n * n), *solution = malloc(sizeof(double) * n);
   int *pivots = malloc(sizeof(int) * n), one = 1, info;
   if (!factors || !solution || !pivots) return 1;
@@ -101,7 +104,11 @@ int main(void) {
   dgesv(&two, &one, singular, &one, pivots, right, &two, &info);
   printf("and info is %d.\n", info);
 
-  free(a), free(b), free(factors), free(solution), free(pivots);
+  free(a);
+  free(b);
+  free(factors);
+  free(solution);
+  free(pivots);
   RUV_Free_Buffers(); /* gives back the work buffers that the library keeps for the next call */
   return 0;
 }

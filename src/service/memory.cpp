@@ -61,24 +61,26 @@ pool* claim_pool() {
 
 struct header {  // stands before every buffer
   void* block;
-  slot* from;  // null for a block of its own
+  slot* from;  // null if the block goes back to the heap
 };
 
 std::size_t effective_alignment(int requested) {
   return requested >= 64 && (requested & (requested - 1)) == 0 ? static_cast<std::size_t>(requested) : 64;
 }
 
-void* place(void* block, slot* from, std::size_t alignment) {
+// The buffer in a block, behind its header.
+void* buffer_in(void* block, slot* from, std::size_t alignment) {
   const std::uintptr_t start = reinterpret_cast<std::uintptr_t>(block) + sizeof(header);
   header* buffer = reinterpret_cast<header*>((start + alignment - 1) & ~(alignment - 1));
   buffer[-1] = {block, from};
   return buffer;
 }
 
-// Room for size bytes at any multiple of the alignment; 0 if nothing is wanted or there is no such number.
-std::size_t room(std::size_t size, std::size_t alignment) {
-  const std::size_t more = alignment + sizeof(header);
-  return size > 0 && size <= PTRDIFF_MAX - more ? size + more : 0;
+// The bytes of a block that holds a buffer of this size, wherever it begins; 0 if nothing is wanted or there is no such
+// number.
+std::size_t block_size(std::size_t size, std::size_t alignment) {
+  const std::size_t in_front = alignment + sizeof(header);
+  return size > 0 && size <= PTRDIFF_MAX - in_front ? size + in_front : 0;
 }
 
 // A free slot, claimed: the smallest that holds the bytes, else an empty one, else any.
@@ -90,14 +92,17 @@ slot* claim_slot(pool& p, std::size_t bytes) {
       if (s.busy.load(std::memory_order_relaxed)) continue;
       const std::size_t size = s.size.load(std::memory_order_relaxed);
       const std::size_t cost = size >= bytes ? size : size == 0 ? SIZE_MAX - 1 : SIZE_MAX;
-      if (!best || cost < lowest) best = &s, lowest = cost;
+      if (!best || cost < lowest) {
+        best = &s;
+        lowest = cost;
+      }
     }
     if (!best || best->claim()) return best;
   }
 }
 
-// The same for a buffer that is kept if it is small; null without one. It leaves the others to the calls it is made
-// for.
+// The same for a buffer that is kept only if it is small, in one of two slots that no other buffer takes; null if it is
+// too large, or none is free.
 slot* claim_small_slot(pool& p, std::size_t bytes) {
   for (int i = 0; i < 2; ++i)
     if (bytes <= largest_small[i] && p.small[i].claim()) return &p.small[i];
@@ -110,16 +115,16 @@ bool pools_disabled() {
 }
 
 void* allocate(std::size_t size, int alignment, keep which) {
-  const std::size_t a = effective_alignment(alignment), bytes = room(size, a);
+  const std::size_t a = effective_alignment(alignment), bytes = block_size(size, a);
   if (bytes == 0) return nullptr;
   pool* mine = which == keep::never ? nullptr : claim_pool();
   if (slot* s = !mine ? nullptr : which == keep::always ? claim_slot(*mine, bytes) : claim_small_slot(*mine, bytes)) {
-    if (s->size.load(std::memory_order_relaxed) >= bytes || s->refill(bytes)) return place(s->block, s, a);
+    if (s->size.load(std::memory_order_relaxed) >= bytes || s->refill(bytes)) return buffer_in(s->block, s, a);
     s->give_back();
     return nullptr;
   }
   void* block = platform::allocate(bytes);
-  return block ? place(block, nullptr, a) : nullptr;
+  return block ? buffer_in(block, nullptr, a) : nullptr;
 }
 
 }  // namespace

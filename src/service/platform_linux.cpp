@@ -9,7 +9,7 @@
 
 #include "service/platform.h"
 
-// Stands in the start-up files that the library is linked without; what compilers add to take profiles asks for it.
+// From the start-up files, which -nostartfiles leaves out. Code that is compiled for profiling refers to it.
 extern "C" {
 [[gnu::weak, gnu::visibility("hidden")]] void* __dso_handle = nullptr;
 }

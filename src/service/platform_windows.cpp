@@ -28,7 +28,10 @@ bool set_thread_value(void* value) { return TlsGetValue(slot) != &ended && TlsSe
 static HMODULE self;  // the library, or the program that it is a part of
 
 static void NTAPI host_event(void* module, DWORD event, void* process_ends) {
-  if (event == DLL_PROCESS_ATTACH) self = static_cast<HMODULE>(module), slot = TlsAlloc();
+  if (event == DLL_PROCESS_ATTACH) {
+    self = static_cast<HMODULE>(module);
+    slot = TlsAlloc();
+  }
   if (event == DLL_THREAD_DETACH) {
     if (void* const value = thread_value()) thread_ends(value);
     TlsSetValue(slot, &ended);

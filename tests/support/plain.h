@@ -88,7 +88,8 @@ struct product {
       value += times(widen(left(i, l)), widen(right(l, j)));
       magnitude += size(left(i, l)) * size(right(l, j));
     }
-    sum.value += times(widen(alpha), value), sum.magnitude += size(alpha) * magnitude;
+    sum.value += times(widen(alpha), value);
+    sum.magnitude += size(alpha) * magnitude;
     sum.terms += left.columns;
   }
 };

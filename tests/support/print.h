@@ -15,16 +15,21 @@ namespace ruv::test {
 class print {
   std::uint64_t state = 0;
 
+  void mix(std::uint64_t word) {
+    state = (state ^ word) * 0x9e3779b97f4a7c15;
+    state ^= state >> 32;
+  }
+
  public:
   // A NaN counts as one, whatever its sign, unless every bit is asked for.
   void add(const double* x, index n, bool every_bit = false) {
     for (index i = 0; i < n; ++i) {
       std::uint64_t word = 0x7ff8000000000000;
       if (every_bit || x[i] == x[i]) std::memcpy(&word, x + i, sizeof word);
-      state = (state ^ word) * 0x9e3779b97f4a7c15, state ^= state >> 32;
+      mix(word);
     }
   }
-  void add(const print& other) { state = (state ^ other.state) * 0x9e3779b97f4a7c15, state ^= state >> 32; }
+  void add(const print& other) { mix(other.state); }
   unsigned value() const { return static_cast<unsigned>(state >> 48); }
 };
 

@@ -44,8 +44,10 @@ outcome in_process(const settings& settings, const std::function<void()>& work) 
   static const char* const wanted = std::getenv("RUV_TEST_CALL");
   static const testing::TestInfo* test = nullptr;
   static int call;
-  if (test != testing::UnitTest::GetInstance()->current_test_info())
-    test = testing::UnitTest::GetInstance()->current_test_info(), call = 0;
+  if (test != testing::UnitTest::GetInstance()->current_test_info()) {
+    test = testing::UnitTest::GetInstance()->current_test_info();
+    call = 0;
+  }
   ++call;
   if (wanted) {
     if (call != std::atoi(wanted)) return {};
