@@ -12,11 +12,12 @@
 
 namespace ruv::test {
 
-// The depth that the work reaches on a stack of its own, in bytes, with what the thread itself takes.
+const guarded<char> stack(1 << 18);
+
+// The depth that the work reaches on this stack, in bytes, with what the thread itself takes.
 template <class Work>
 index stack_depth(Work work) {
   constexpr char untouched = 0x5a;
-  const guarded<char> stack(1 << 18);
   std::fill(stack.begin(), stack.end(), untouched);
   pthread_attr_t attributes;
   pthread_t thread;
@@ -115,13 +116,15 @@ void print_greedy() {
   }
 }
 
-// The drivers, which call all that is below them: dense matrices, with vectors and every factor.
+// The drivers, which call all that is below them: dense matrices, with vectors and every factor. Eigenvalues need most
+// at the highest level, and for matrices of these orders.
 void print_greedy_drivers() {
-  constexpr int most = 200, length = 8 * most * most;
+  constexpr int most = 400, length = 8 * most * most;
   std::vector<double> a(2 * most * most), b(a), q(a), u(a), v(a), work(2 * length), rwork(length), d(2 * most), e(d),
       f(d);
   std::vector<int> integers(32 * most);
-  for (const int n : {40, 80, most}) {
+  const bool highest = svc_cpu_type() == processor_type::avx2;
+  for (const int n : highest ? std::vector{40, 80, 300, most} : std::vector{40, 80, 200}) {
     const auto check = [&]<class... Parameters>(const char* name, void (*driver)(Parameters...),
                                                 std::array<given, sizeof...(Parameters) - 1> arguments) {
       random_numbers numbers;
@@ -145,11 +148,12 @@ void print_greedy_drivers() {
     check("dgesdd", dgesdd, {"A", n, n, A, n, D, U, n, V, n, W, l, I});
     check("zgesdd", zgesdd, {"A", n, n, A, n, D, U, n, V, n, W, l, R, I});
     check("dgelsd", dgelsd, {n, n, n, A, n, B, n, D, &precision, &rank, W, l, I});
-    check("dggsvd", dggsvd, {"U", all, "Q", n, n, n, &k, &rank, A, n, B, n, D, E, U, n, V, n, Q, n, W, I});
-    check("zggsvd", zggsvd, {"U", all, "Q", n, n, n, &k, &rank, A, n, B, n, D, E, U, n, V, n, Q, n, W, R, I});
     check("dggev", dggev, {all, all, n, A, n, B, n, D, E, F, U, n, V, n, W, l});
     check("zggev", zggev, {all, all, n, A, n, B, n, D, E, U, n, V, n, W, l, R});
     check("dgges", dgges, {all, all, "N", none, n, A, n, B, n, &k, D, E, F, U, n, V, n, W, l, none});
+    if (n > 80) continue;  // the others need the same for every order, and much time
+    check("dggsvd", dggsvd, {"U", all, "Q", n, n, n, &k, &rank, A, n, B, n, D, E, U, n, V, n, Q, n, W, I});
+    check("zggsvd", zggsvd, {"U", all, "Q", n, n, n, &k, &rank, A, n, B, n, D, E, U, n, V, n, Q, n, W, R, I});
   }
 }
 
@@ -160,8 +164,11 @@ TEST(stack, no_routine_needs_more_than_24_kb) {
   for (const char* setting :
        {"RUV_CBWR=COMPATIBLE", "RUV_DEBUG_CPU_TYPE=2", "RUV_DEBUG_CPU_TYPE=3", "RUV_DEBUG_CPU_TYPE=4",
         "RUV_DEBUG_CPU_TYPE=5", "RUV_DEBUG_CPU_TYPE=6", "RUV_DEBUG_CPU_TYPE=7"}) {
-    const outcome all =
-        in_process({setting}, [] { print_greedy<double>(), print_greedy<cplx>(), print_greedy_drivers(); });
+    const outcome all = in_process({setting}, [] {
+      print_greedy<double>();
+      print_greedy<cplx>();
+      print_greedy_drivers();
+    });
     EXPECT_EQ(all.exit_code, 0) << setting;
     EXPECT_EQ(all.output, "") << setting;
   }
