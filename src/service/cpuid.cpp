@@ -34,21 +34,21 @@ static bool system_saves_avx() {
 
 // An instruction set counts only where the system saves its registers, too.
 int svc_instruction_level() {
-  unsigned basic[4] = {}, more[4] = {}, extended[4] = {};
-  __get_cpuid(1, &basic[0], &basic[1], &basic[2], &basic[3]);
-  __get_cpuid_count(7, 0, &more[0], &more[1], &more[2], &more[3]);
+  unsigned leaf1[4] = {}, leaf7[4] = {}, extended[4] = {};
+  __get_cpuid(1, &leaf1[0], &leaf1[1], &leaf1[2], &leaf1[3]);
+  __get_cpuid_count(7, 0, &leaf7[0], &leaf7[1], &leaf7[2], &leaf7[3]);
   __get_cpuid(0x80000001, &extended[0], &extended[1], &extended[2], &extended[3]);
   const auto has = [](unsigned features, unsigned wanted) { return (features & wanted) == wanted; };
-  if (has(basic[2], bit_OSXSAVE | bit_AVX) && system_saves_avx()) {
-    const bool avx2 = has(basic[2], bit_FMA | bit_PCLMUL) && has(more[1], bit_AVX2 | bit_BMI | bit_BMI2) &&
+  if (has(leaf1[2], bit_OSXSAVE | bit_AVX) && system_saves_avx()) {
+    const bool avx2 = has(leaf1[2], bit_FMA | bit_PCLMUL) && has(leaf7[1], bit_AVX2 | bit_BMI | bit_BMI2) &&
                       has(extended[2], bit_LZCNT);
     return avx2 ? processor_type::avx2 : processor_type::avx;
   }
-  if (!has(basic[3], bit_FXSAVE)) return 0;
-  if (has(basic[2], bit_SSE4_2)) return processor_type::sse42;
-  if (has(basic[2], bit_SSSE3)) return processor_type::ssse3;
-  if (has(basic[2], bit_SSE3)) return processor_type::sse3;
-  return has(basic[3], bit_SSE2) ? processor_type::sse2 : 0;
+  if (!has(leaf1[3], bit_FXSAVE)) return 0;
+  if (has(leaf1[2], bit_SSE4_2)) return processor_type::sse42;
+  if (has(leaf1[2], bit_SSSE3)) return processor_type::ssse3;
+  if (has(leaf1[2], bit_SSE3)) return processor_type::sse3;
+  return has(leaf1[3], bit_SSE2) ? processor_type::sse2 : 0;
 }
 
 }  // namespace ruv

@@ -47,9 +47,9 @@ static void NTAPI host_event(void* module, DWORD event, void* process_ends) {
 // LOCALE/ruv_msg.dll beside this library. It is opened as data: none of its code runs.
 static HMODULE open_messages() {
   wchar_t path[1024];
-  constexpr DWORD room = 1000;  // the rest is for the names that follow
-  const DWORD length = GetModuleFileNameW(self, path, room);
-  if (length == 0 || length == room) return nullptr;
+  constexpr DWORD longest = 1000;  // the rest is for the names that follow
+  const DWORD length = GetModuleFileNameW(self, path, longest);
+  if (length == 0 || length == longest) return nullptr;
   wchar_t* const name = std::wcsrchr(path, L'\\') + 1;
   std::swprintf(name, path + 1024 - name, L"%lu\\ruv_msg.dll", GetThreadLocale());
   return LoadLibraryExW(path, nullptr, LOAD_LIBRARY_AS_DATAFILE);

@@ -36,13 +36,13 @@ void* ruv::platform::allocate(std::size_t size) {
 }
 void ruv::platform::release(void* block) {
   if (!block) return;
-  const heap_block own = static_cast<heap_block*>(block)[-1];
-  if (std::count(own.used_end, own.end, unwritten) != own.end - own.used_end) {
+  const heap_block bounds = static_cast<heap_block*>(block)[-1];
+  if (std::count(bounds.used_end, bounds.end, unwritten) != bounds.end - bounds.used_end) {
     std::fputs("something was written behind a work buffer\n", stderr);
     std::abort();
   }
-  test::bytes_in_use -= own.used_end - static_cast<char*>(block);
-  test::release_pages(own.pages, own.end + test::page - own.pages);
+  test::bytes_in_use -= bounds.used_end - static_cast<char*>(block);
+  test::release_pages(bounds.pages, bounds.end + test::page - bounds.pages);
 }
 
 void ruv::test::work_and_exit(const settings& settings, const std::function<void()>& work) {
