@@ -62,7 +62,6 @@ struct problem {
     lacpy(part::lower, m, m, a, l);
     laset(part::upper, m - 1, m - 1, 0.0, 0.0, l.block(0, 1));
     if (const int info = solve(m, m, l, rest)) return info;
-    laset(part::full, n - m, nrhs, 0.0, 0.0, b.block(m, 0));
     ormlq<double>(side::left, op::trans, n, nrhs, m, a, tau, b, w);
     return 0;
   }
