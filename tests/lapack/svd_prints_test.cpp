@@ -24,7 +24,9 @@ void decompose_all(named_prints<T>& keep, random_numbers numbers) {
         const std::string key = std::string("gesdd ") + name;
         keep(key, s);
         if (job == svd_job::overwrite) keep(key, a);
-        if (job != svd_job::none) keep(key, u), keep(key, vt);
+        if (job == svd_job::none) continue;
+        keep(key, u);
+        keep(key, vt);
       }
     }
     if constexpr (!is_complex<T>)
@@ -36,7 +38,8 @@ void decompose_all(named_prints<T>& keep, random_numbers numbers) {
         std::vector<int> integers(sizes.integers);
         gelsd(m, n, nrhs, {a.data(), m}, {b.data(), longer}, s.data(), 1e-3,
               {work.data(), static_cast<index>(sizes.best)}, {integers.data(), static_cast<index>(sizes.integers)});
-        keep("gelsd", b), keep("gelsd", s);
+        keep("gelsd", b);
+        keep("gelsd", s);
       }
   }
 }
@@ -51,14 +54,33 @@ void decompose_with_room(named_prints<T>& keep, random_numbers numbers) {
   std::vector<int> integers(8 * n);
   gesdd<T>(svd_job::overwrite, m, n, {a.data(), lda}, s.data(), {}, {vt.data(), n}, {work.data(), size}, reals.data(),
            integers.data());
-  keep("gesdd O, room", a), keep("gesdd O, room", vt);
+  keep("gesdd O, room", a);
+  keep("gesdd O, room", vt);
+  // The triangle of a wide matrix keeps that dimension, too. Rows of 40 right-hand sides are rotated by products.
+  if constexpr (!is_complex<T>) {
+    const index nrhs = 40;
+    const least_squares_work sizes = gelsd_work(n, m, nrhs);
+    std::vector<T> wide(lda * m), b(m * nrhs), longer(sizes.best + 600);
+    numbers.fill(wide);
+    numbers.fill(b);
+    integers.resize(sizes.integers);
+    gelsd(n, m, nrhs, {wide.data(), lda}, {b.data(), m}, s.data(), 1e-3, {longer.data(), index(longer.size())},
+          {integers.data(), index(integers.size())});
+    keep("gelsd, room", b);
+  }
 }
 
 TEST(prints, of_singular_values) {
-  expect_prints([](auto& keep, auto numbers) { decompose_all(keep, numbers), decompose_with_room(keep, numbers); },
-                "dgelsd f64e\ndgesdd A 6db7\ndgesdd N 950b\ndgesdd O 4407\ndgesdd O, room 2ac3\ndgesdd S 9529\n"
+  const auto run = [](auto& keep, auto numbers) {
+    decompose_all(keep, numbers);
+    decompose_with_room(keep, numbers);
+  };
+  expect_prints(run,
+                "dgelsd f64e\ndgelsd, room f1f7\n"
+                "dgesdd A 6db7\ndgesdd N 950b\ndgesdd O 4407\ndgesdd O, room 2ac3\ndgesdd S 9529\n"
                 "zgesdd A 4157\nzgesdd N 89c4\nzgesdd O fb43\nzgesdd O, room 19ac\nzgesdd S 208a\n",
-                "dgelsd 1a16\ndgesdd A 5e36\ndgesdd N 9378\ndgesdd O 579f\ndgesdd O, room 8d37\ndgesdd S 30a6\n"
+                "dgelsd 1a16\ndgelsd, room 9ef4\n"
+                "dgesdd A 5e36\ndgesdd N 9378\ndgesdd O 579f\ndgesdd O, room 8d37\ndgesdd S 30a6\n"
                 "zgesdd A 33af\nzgesdd N 89c4\nzgesdd O a15c\nzgesdd O, room 19ac\nzgesdd S d992\n");
 }
 

@@ -35,7 +35,7 @@ class singular_values : public matrices<T> {
 };
 TYPED_TEST_SUITE(singular_values, scalar_types);
 
-enum class room { least, between, best };
+enum class work_size { least, between, best };
 
 template <class T>
 struct decomposed {
@@ -44,7 +44,7 @@ struct decomposed {
   dense<T> u, vt;
 };
 template <class T>
-decomposed<T> decompose(char jobz, const dense<T>& a, room given) {
+decomposed<T> decompose(char jobz, const dense<T>& a, work_size given) {
   const int m = a.rows, n = a.columns, order = std::min(m, n), longer = std::max(m, n);
   const bool both = jobz == 'A' || jobz == 'S', has_u = both || (jobz == 'O' && m < n),
              has_vt = both || (jobz == 'O' && m >= n);
@@ -73,9 +73,9 @@ decomposed<T> decompose(char jobz, const dense<T>& a, room given) {
                                     : svd_job::none;
   const svd_work sizes = gesdd_work<T>(job, m, n);
   EXPECT_EQ(real(best), sizes.best);
-  const guarded<T> work(given == room::least     ? sizes.least
-                        : given == room::between ? (sizes.least + sizes.best) / 2
-                                                 : sizes.best);
+  const guarded<T> work(given == work_size::least     ? sizes.least
+                        : given == work_size::between ? (sizes.least + sizes.best) / 2
+                                                      : sizes.best);
   const int info = run(work, static_cast<int>(work.size()));
   const auto in_a = [&](index rows, index columns) {
     const dense<T> now = as.now();
@@ -122,7 +122,7 @@ TYPED_TEST(singular_values, every_shape_and_job) {
     const auto& value = spectra[0].second;
     const dense<T> a = this->with_values(m, n, value).a;
     for (const char jobz : {'A', 'S', 'O', 'N'})
-      for (const room given : {room::least, room::between, room::best}) {
+      for (const work_size given : {work_size::least, work_size::between, work_size::best}) {
         SCOPED_TRACE(testing::Message() << jobz << ' ' << m << " by " << n << ", work " << static_cast<int>(given));
         const decomposed<T> d = decompose(jobz, a, given);
         expect_decomposition(jobz, a, d);
@@ -139,7 +139,7 @@ TYPED_TEST(singular_values, every_spectrum) {
       for (const char jobz : {'S', 'N'}) {
         SCOPED_TRACE(testing::Message() << name << ' ' << jobz << ' ' << m << " by " << n);
         const dense<T> a = this->with_values(m, n, value).a;
-        const decomposed<T> d = decompose(jobz, a, room::best);
+        const decomposed<T> d = decompose(jobz, a, work_size::best);
         expect_decomposition(jobz, a, d);
         for (index i = 0; i < std::min(m, n); ++i) EXPECT_NEAR(d.s[i], value(i, std::min(m, n)), 1e-14 * value(0, n));
         if (this->HasFailure()) return;
@@ -151,7 +151,7 @@ TYPED_TEST(singular_values, nothing_and_no_numbers) {
   using T = TypeParam;
   for (const auto& [m, n] : {std::pair{0, 3}, {3, 0}, {0, 0}})
     for (const char jobz : {'N', 'S'})
-      EXPECT_EQ(decompose(jobz, dense(m, n, [](index, index) { return T(0); }), room::best).info, 0);
+      EXPECT_EQ(decompose(jobz, dense(m, n, [](index, index) { return T(0); }), work_size::best).info, 0);
 
   printed([&] {
     for (const double strange : {nan_value, infinity})
@@ -162,7 +162,7 @@ TYPED_TEST(singular_values, nothing_and_no_numbers) {
               const auto a = dense(order, order, [&](index i, index j) {
                 return T(i == row && j == column ? strange : i == j ? i + 1 : 0);
               });
-              const decomposed<T> d = decompose(jobz, a, room::best);
+              const decomposed<T> d = decompose(jobz, a, work_size::best);
               const bool told = std::any_of(d.s.begin(), d.s.end(), [](double x) { return !std::isfinite(x); });
               EXPECT_TRUE(told || d.info > 0) << strange << " at " << row << ' ' << column << " of " << order << jobz;
             }
@@ -175,7 +175,7 @@ TEST(singular_values, of_a_modulus_beyond_the_range) {
     return j != (i + 1) % 3 ? cplx(0) : i == 0 ? cplx(1.5e308, -1.5e308) : i == 1 ? cplx(1e307) : cplx(0, 1e308);
   });
   for (const char jobz : {'N', 'S'}) {
-    const decomposed<cplx> d = decompose(jobz, a, room::best);
+    const decomposed<cplx> d = decompose(jobz, a, work_size::best);
     EXPECT_EQ(d.info, 0);
     EXPECT_EQ(d.s[0], infinity);
     EXPECT_NEAR(d.s[1], 1e308, 1e293);
@@ -205,9 +205,19 @@ dense<double> taken_out_in_no_order(index n) {
     return i == j ? i % 5 + 1.0 : j != i + 1 ? 0.0 : i % 5 == 4 ? 0x1p-37 : 1.0;
   });
 }
-TEST(singular_values, of_a_matrix_whose_values_are_taken_out_in_no_order) {
-  const dense<double> a = taken_out_in_no_order(171);
-  expect_decomposition('S', a, decompose('S', a, room::best));
+// Ones above a diagonal of zeros: every part of the matrix has the value 0, too.
+dense<double> nilpotent(index n) {
+  return dense(n, n, [](index i, index j) { return j == i + 1 ? 1.0 : 0.0; });
+}
+// What is beside the diagonal counts just enough that the matrix is not split: a merge has nothing to solve.
+dense<double> almost_diagonal(index n) {
+  return dense(n, n, [](index i, index j) {
+    return i == j ? (i % 2 ? -1 : 1) * (4 + 0.2 * (i % 5)) : j == i + 1 ? 8 * rounding : 0.0;
+  });
+}
+TEST(singular_values, of_matrices_that_are_hard_to_merge) {
+  for (const dense<double>& a : {taken_out_in_no_order(171), nilpotent(100), almost_diagonal(100)})
+    expect_decomposition('S', a, decompose('S', a, work_size::best));
 }
 
 class least_squares_problems : public singular_values<double> {
@@ -217,7 +227,7 @@ class least_squares_problems : public singular_values<double> {
     dense<double> x;
     std::vector<double> s;
   };
-  solution solve(const dense<double>& a, const dense<double>& b, double rcond, room given) {
+  solution solve(const dense<double>& a, const dense<double>& b, double rcond, work_size given) {
     const int m = a.rows, n = a.columns, nrhs = b.columns, longer = std::max(m, n);
     const argument<double> as(a, CblasColMajor),
         bs(dense(longer, nrhs, [&](index i, index j) { return i < m ? b(i, j) : nan_value; }), CblasColMajor);
@@ -227,17 +237,19 @@ class least_squares_problems : public singular_values<double> {
     dgelsd(&m, &n, &nrhs, as, &as.ld, bs, &bs.ld, s, &rcond, &rank, &best, &size, &integers, &info);
     EXPECT_EQ(info, 0);
     const auto sizes = gelsd_work(m, n, nrhs);
-    size = given == room::least ? sizes.least : given == room::best ? best : (sizes.least + best) / 2;
+    size = given == work_size::least ? sizes.least : given == work_size::best ? best : (sizes.least + best) / 2;
     const guarded<double> work(size);
     const guarded<int> iwork(integers);
     dgelsd(&m, &n, &nrhs, as, &as.ld, bs, &bs.ld, s, &rcond, &rank, work, &size, iwork, &info);
     EXPECT_TRUE(bs.kept_except(every));
+    EXPECT_TRUE(work[0] == best && iwork[0] == integers);
     return {info, rank, bs.now(), {s.begin(), s.end()}};
   }
 };
 
 TEST_F(least_squares_problems, of_every_shape_and_rank) {
   for (const auto& [m, n, rank] : {std::array{1, 1, 1},
+                                   {2, 1, 1},
                                    {2, 7, 2},
                                    {20, 20, 13},
                                    {31, 20, 20},
@@ -251,7 +263,7 @@ TEST_F(least_squares_problems, of_every_shape_and_rank) {
                                    {40, 64, 40},
                                    {130, 129, 100}})
     for (const int nrhs : {0, 1, 3, 40})
-      for (const room given : {room::least, room::between, room::best}) {
+      for (const work_size given : {work_size::least, work_size::between, work_size::best}) {
         SCOPED_TRACE(testing::Message() << m << " by " << n << ", rank " << rank << ", nrhs " << nrhs << ", work "
                                         << static_cast<int>(given));
         const auto value = [rank = rank](index i, index) { return i < rank ? 2 - 1.0 * i / rank : 1e-7; };
@@ -284,15 +296,15 @@ TEST_F(least_squares_problems, of_every_shape_and_rank) {
 TEST_F(least_squares_problems, leave_out_values_up_to_the_limit) {
   for (const index n : {2, 30}) {
     const auto a = dense(n, n, [](index i, index j) { return i != j ? 0 : i == 0 ? 1 : 0.5; });
-    EXPECT_EQ(solve(a, random(n, 1), 0.5, room::best).rank, 1);
-    EXPECT_EQ(solve(a, random(n, 1), 0.4999, room::best).rank, n);
+    EXPECT_EQ(solve(a, random(n, 1), 0.5, work_size::best).rank, 1);
+    EXPECT_EQ(solve(a, random(n, 1), 0.4999, work_size::best).rank, n);
   }
   for (const index n : {3, 25, 26, 80}) {
     const auto a = dense(n, n, [](index i, index j) { return i == j && i % 3 != 0 ? i % 5 - 2.5 : 0; });
     const dense<double> b = random(n, 2);
     const auto x = dense(n, 2, [&](index i, index j) { return a(i, i) == 0 ? 0 : b(i, j) / a(i, i); });
     for (const double rcond : {-1.0, 0.0, 1.0, 7.0, nan_value}) {  // all stand for the rounding error
-      const solution got = solve(a, b, rcond, room::best);
+      const solution got = solve(a, b, rcond, work_size::best);
       EXPECT_EQ(got.rank, n - (n + 2) / 3);
       EXPECT_EQ(got.s[n - 1], n > 25 ? 2.5 * rounding : 0);  // divide and conquer has no zeros
       EXPECT_TRUE(near(got.x, x, 2, 20)) << n;
@@ -300,10 +312,12 @@ TEST_F(least_squares_problems, leave_out_values_up_to_the_limit) {
   }
 }
 
-// Without a right-hand side there is still a rank; a matrix of zeros has rank 0 and the solution 0.
+// A matrix of zeros has rank 0 and the solution 0. Without equations B stays as it is.
 TEST_F(least_squares_problems, of_zeros_and_of_no_numbers) {
+  const solution kept = solve(dense(0, 3, [](index, index) { return 0.0; }), random(0, 2), -1, work_size::least);
+  EXPECT_TRUE(kept.info == 0 && kept.rank == 0 && std::isnan(kept.x(0, 0)) && std::isnan(kept.x(2, 1)));
   const auto zero = dense(30, 40, [](index, index) { return 0.0; });
-  const solution none = solve(zero, random(30, 2), -1, room::least);
+  const solution none = solve(zero, random(30, 2), -1, work_size::least);
   EXPECT_TRUE(none.info == 0 && none.rank == 0 && largest(none.x) == 0 && largest(none.s) == 0);
   for (const index n : {1, 2, 30}) {  // the same of a bidiagonal matrix
     std::vector<double> d(n), e(n), work(200 * n + 1000);
@@ -318,9 +332,9 @@ TEST_F(least_squares_problems, of_zeros_and_of_no_numbers) {
   dense<double> a = random(30, 40), b = random(30, 2);
   const std::string said = printed([&] {
     b(7, 1) = nan_value;
-    EXPECT_EQ(solve(a, b, -1, room::least).info, -6);
+    EXPECT_EQ(solve(a, b, -1, work_size::least).info, -6);
     a(7, 1) = nan_value;
-    EXPECT_EQ(solve(a, b, -1, room::least).info, -4);
+    EXPECT_EQ(solve(a, b, -1, work_size::least).info, -4);
   });
   EXPECT_NE(said.find("Parameter 6 was incorrect on entry to DGELSD."), said.npos);
 }
@@ -344,21 +358,28 @@ TEST_F(least_squares_problems, of_bidiagonal_matrices_in_the_least_room) {
     ASSERT_NEAR(given[i] * x(i, 0) + (i + 1 < n ? 0.5 * x(i + 1, 0) : 0), b(i, 0), 1e-12) << i;
 }
 
-// Right-hand sides near the largest numbers, and a matrix whose values are taken out in no order.
+// Matrices and right-hand sides near the largest numbers and the smallest.
 TEST_F(least_squares_problems, of_any_size) {
   for (const double scale : {1e295, 1e-300}) {
     const auto value = [=](index i, index n) { return scale * (1 - 0.5 * i / n); };
     const dense<double> a = with_values(129, 215, value).a, b = scaled(scale, random(129, 1));
-    const solution got = solve(a, b, -1, room::best);
+    const solution got = solve(a, b, -1, work_size::best);
     EXPECT_TRUE(got.info == 0 && got.rank == 129);
     for (index i = 0; i < 129; ++i) EXPECT_NEAR(got.s[i], value(i, 129), 1e-13 * scale);
     EXPECT_TRUE(near(times(a, column(got.x, 0)), column(b, 0), scale, 2000)) << scale;
   }
-  const int n = 216;
-  const dense<double> a = taken_out_in_no_order(n), b = random(n, 1);
-  const solution got = solve(a, b, -1, room::best);
-  EXPECT_TRUE(got.info == 0 && got.rank == n);
-  EXPECT_TRUE(near(times(a, column(got.x, 0)), column(b, 0), 1, 10 * n));
+}
+
+TEST_F(least_squares_problems, of_matrices_that_are_hard_to_merge) {
+  const index n = 216;
+  for (const dense<double>& a : {taken_out_in_no_order(n), nilpotent(n), almost_diagonal(n)}) {
+    const bool singular = a(0, 0) == 0;
+    dense<double> b = random(n, 1);
+    if (singular) b(n - 1, 0) = 0;  // the one equation that has no solution
+    const solution got = solve(a, b, -1, work_size::best);
+    EXPECT_TRUE(got.info == 0 && got.rank == n - singular);
+    EXPECT_TRUE(near(times(a, column(got.x, 0)), column(b, 0), 1, 10 * n));
+  }
 }
 
 // The length of a work array decides on block widths, and so on results: what the queries answer, as a short print.
@@ -368,7 +389,7 @@ TEST(singular_values, ask_for_as_much_work_as_ever) {
     for (const int n : {1, 12, 30, 64, 130, 290, 900}) {
       for (const svd_job job : {svd_job::all, svd_job::some, svd_job::overwrite, svd_job::none})
         for (const svd_work& size : {gesdd_work<double>(job, m, n), gesdd_work<cplx>(job, m, n)})
-          all.add(&size.least, 1), all.add(&size.best, 1);
+          for (const double x : {size.least, size.best}) all.add(&x, 1);
       for (const int nrhs : {1, 50, 1000}) {
         const least_squares_work size = gelsd_work(m, n, nrhs);
         for (const double x : {size.least, size.best, size.integers}) all.add(&x, 1);
