@@ -19,16 +19,16 @@ cluster bring_to_front(index n, matrix<const T> t, const int* selected, Move mov
   const cluster found{selected_size<T>(n, t, selected), false};
   if (found.size == 0 || found.size == n) return found;
   range rows;
-  index place = 0;
+  index to = 0;  // the first row behind those that have come
   for (index k = 0; k < n; k = rows.end()) {
     rows = block_at(n, t, k);
     if (!is_selected(rows, selected)) continue;
-    if (k != place) {
-      const moved block = move(k, place);
+    if (k != to) {
+      const moved block = move(k, to);
       if (block.refused) return {found.size, true};
-      place = block.to;
+      to = block.to;
     }
-    place += rows.count;
+    to += rows.count;
   }
   return found;
 }
@@ -38,16 +38,16 @@ cluster bring_to_front(index n, matrix<const T> t, const int* selected, Move mov
 template <class Chosen>
 std::pair<index, bool> count_chosen(index n, const double* imaginary, Chosen chosen) {
   index count = 0;
-  bool in_front = true, before = true;
+  bool in_front = true, last_chosen = true;
   for (index i = 0, size; i < n; i += size) {
     size = imaginary[i] != 0 && i + 1 < n ? 2 : 1;
-    bool here = false;
-    for (index k = i; k < i + size; ++k) here |= chosen(k) != 0;
-    if (here) {
+    bool is_chosen = false;
+    for (index k = i; k < i + size; ++k) is_chosen |= chosen(k) != 0;
+    if (is_chosen) {
       count += size;
-      in_front &= before;
+      in_front &= last_chosen;
     }
-    before = here;
+    last_chosen = is_chosen;
   }
   return {count, in_front};
 }
