@@ -70,16 +70,25 @@ TYPED_TEST(general, balancing_is_a_similarity) {
     if (j == 0) return T(i == 0);
     return narrow(widen(r(i, j)) * std::exp2(wide(i == 0 ? 1000 : 60 * (i - j))));
   });
+  dense<T> scattered(n, n, [](index, index) { return T(0); });  // D itself would leave the range
+  const int powers[][3] = {{1, 1, -706}, {2, 1, 603}, {0, 2, -520}, {3, 3, -93},
+                           {3, 4, 965},  {5, 5, 740}, {6, 5, 877},  {5, 6, -145}};
+  for (const auto& [i, j, power] : powers) scattered(i, j) = T(std::ldexp(1, power));
   const auto mixed = dense(n, n, [&](index i, index j) { return i == 5 && j != 5 ? T(0) : graded(i, j); });
   const struct {
     const dense<T>& a;
     balancing job;
     index first, end;
-  } cases[] = {{triangle, balancing::both, 0, 1},        {shuffled, balancing::both, 0, 1},
-               {graded, balancing::both, 0, n},          {mixed, balancing::both, 0, n - 1},
-               {mixed, balancing::permute, 0, n - 1},    {triangle, balancing::scale, 0, n},
-               {mixed, balancing::none, 0, n},           {steep, balancing::both, 0, n},
-               {below_a_huge_row, balancing::both, 1, n}};
+  } cases[] = {{triangle, balancing::both, 0, 1},
+               {shuffled, balancing::both, 0, 1},
+               {graded, balancing::both, 0, n},
+               {mixed, balancing::both, 0, n - 1},
+               {mixed, balancing::permute, 0, n - 1},
+               {triangle, balancing::scale, 0, n},
+               {mixed, balancing::none, 0, n},
+               {steep, balancing::both, 0, n},
+               {below_a_huge_row, balancing::both, 1, n},
+               {scattered, balancing::scale, 0, n}};
   for (const compared sizes : {compared::sums, compared::lengths})
     for (const auto& c : cases) {
       dense<T> b = c.a;
