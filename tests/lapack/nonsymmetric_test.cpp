@@ -223,6 +223,10 @@ TYPED_TEST(general, hessenberg_form) {
       const dense<T> reduced = as.now();
       const auto h = dense(n, n, [&](index i, index j) { return i <= j + 1 ? reduced(i, j) : T(0); });
 
+      // Nothing but reflectors is read.
+      for (int j = 0; j < n; ++j)
+        for (int i = 0; i < n; ++i)
+          if (j + 1 < ilo || i < j + 2 || i >= ihi) as[i + j * as.ld] = nan_of<T>;
       const guarded<T> q_work(least);
       ASSERT_EQ(lapack<T>(dorghr, zunghr, n, ilo, ihi, as, as.ld, tau, q_work, least), 0);
       const dense<T> q = as.now();

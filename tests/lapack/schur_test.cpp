@@ -46,13 +46,14 @@ TYPED_TEST(schur, of_a_hessenberg_matrix) {
   using T = TypeParam;
   const struct {
     index n, first, end;
-  } cases[] = {{1, 0, 1},   {2, 0, 2},   {3, 0, 3},    {9, 3, 4},     {12, 0, 12},   {40, 5, 31},
-               {75, 0, 75}, {76, 0, 76}, {90, 13, 82}, {151, 0, 151}, {240, 0, 240}, {600, 0, 600}};
-  for (const auto& [n, first, end] : cases) {
-    SCOPED_TRACE(testing::Message() << n << ", " << first << " to " << end);
+    double below = 1;  // the size of the subdiagonal
+  } cases[] = {{1, 0, 1},   {2, 0, 2},    {3, 0, 3},          {9, 3, 4},     {12, 0, 12},   {40, 5, 31},  {75, 0, 75},
+               {76, 0, 76}, {90, 13, 82}, {90, 0, 90, 1e-30}, {151, 0, 151}, {240, 0, 240}, {600, 0, 600}};
+  for (const auto& [n, first, end, below] : cases) {
+    SCOPED_TRACE(testing::Message() << n << ", " << first << " to " << end << ", below " << below);
     const dense<T> r = this->random(n, n);
-    const auto a = dense(n, n, [&, from = first, to = end](index i, index j) {
-      return i <= j || (i == j + 1 && j >= from && i < to) ? r(i, j) : T(0);
+    const auto a = dense(n, n, [&, from = first, to = end, size = T(below)](index i, index j) {
+      return i <= j ? r(i, j) : i == j + 1 && j >= from && i < to ? mul(size, r(i, j)) : T(0);
     });
     dense<T> t = a, q = identity<T>(n), h = a;
     values_of<T> w(n), alone(n);
@@ -281,17 +282,18 @@ TYPED_TEST(schur, of_an_infinity_fails) {
   EXPECT_DOUBLE_EQ(s.w.room()[n - 1].re, 5);
 }
 
-// Once the chosen eigenvalues stand in front, a real SELECT is asked again.
+// Once the chosen eigenvalues stand in front, a real SELECT is asked again. Both times it sees them in their true size.
 TEST(schur_of_a_select_that_changes_its_mind, says_so) {
   const int n = 3;
-  const auto diagonal = dense(n, n, [](index i, index j) { return i == j ? 1.0 + i : 0.0; });
-  for (const double second : {3, 2, 1}) {
-    asked.clear();
-    wanted = [=](cplx w) { return w.re == (asked.size() <= n ? 3 : second); };
-    const schur_found_by_driver<double> s(diagonal, 'V', 'S', false);
-    EXPECT_EQ(std::pair(s.info, s.chosen), std::pair(second == 3 ? 0 : n + 2, 1));
-    EXPECT_EQ(s.t(0, 0), 3);
-  }
+  for (const double unit : {1.0, 1e-270})
+    for (const double second : {3, 2, 1}) {
+      const auto diagonal = dense(n, n, [=](index i, index j) { return i == j ? unit * (1.0 + i) : 0.0; });
+      asked.clear();
+      wanted = [=](cplx w) { return std::round(w.re / unit) == (asked.size() <= n ? 3 : second); };
+      const schur_found_by_driver<double> s(diagonal, 'V', 'S', false);
+      EXPECT_EQ(std::pair(s.info, s.chosen), std::pair(second == 3 ? 0 : n + 2, 1));
+      EXPECT_EQ(std::round(s.t(0, 0) / unit), 3);
+    }
 }
 
 // Two pairs with as good as the same eigenvalues: the lower one cannot pass, or it falls apart on its way.

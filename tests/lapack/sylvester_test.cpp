@@ -66,6 +66,9 @@ TYPED_TEST(sylvester, equations_on_the_edge) {
   const argument<T> spoilt(dense(1, n, [](index, index j) { return j == 1 ? nan_of<T> : T(1); }), CblasColMajor);
   EXPECT_EQ(solve(zero, large, spoilt, scale), 0);
   EXPECT_EQ(scale, 1);
+  const argument<T> sound(dense(2, 1, [](index, index) { return T(1); }), CblasColMajor);
+  EXPECT_EQ(solve(dense(2, 2, [](index i, index j) { return i < j ? nan_of<T> : T(i == j); }), one, sound, scale), 0);
+  EXPECT_EQ(scale, 1);
 
   const dense<T> small = scaled(T(1e-200), this->form(3));
   // Pairs stay what they are beside elements that would hide a single eigenvalue of their size.

@@ -18,7 +18,7 @@ schur_found schur_form(balancing job, bool schur, index n, matrix<T> a, eigenval
                        work<T> space) {
   const balanced active = gebal(job, compared::lengths, n, a, scale);
   const auto [first, end, nan] = active;
-  if (nan) {  // no iteration would end
+  if (nan) {  // it would spread all over the active part
     diagonal_values<T>(0, first, a, w);
     diagonal_values<T>(end, n, a, w);
     return {active, end};
