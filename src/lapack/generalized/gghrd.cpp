@@ -18,7 +18,7 @@ namespace {
 constexpr index width = block_gghrd;
 
 // Takes A(k, j) away by a rotation of rows k - 1 and k, and what that brings to B(k, k - 1) by one of columns k and
-// k - 1. They are applied to some rows and columns only.
+// k - 1. They reach only `rows` and `columns`.
 template <class T>
 std::pair<rotation<T>, rotation<T>> turn(index j, index k, range rows, range columns, matrix<T> a, matrix<T> b) {
   const rotation<T> left = lartg(a(k - 1, j), a(k, j));

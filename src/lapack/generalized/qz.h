@@ -49,7 +49,7 @@ struct qz_pair {
     return std::isinf(norm) ? safe_minimum : std::max(safe_minimum, precision * norm);
   }
 
-  // Rows i and i + 1 in some columns, and columns i + 1 and i in some rows.
+  // Rotates rows i and i + 1 in columns from .. end - 1, or columns i + 1 and i in rows from .. end - 1.
   static void turn_rows(matrix<T> x, index i, index from, index end, const rotation<T>& r) {
     if (from < end) rot(end - from, &x(i, from), x.ld, &x(i + 1, from), x.ld, r.c, r.s);
   }
