@@ -392,7 +392,7 @@ TEST(auxiliary_real, widths_of_all_orders) {
       {"geqrf", [](index n) -> double { return block_geqrf(n, n) + first_block_geqrf(n, n, 1); }, 7030},
       {"ormqr", [](index n) -> double { return block_ormqr<double>(n, n) + block_larft(n, n / 9); }, 48543},
       {"packed solve", [](index n) -> double { return crossover_packed_solve(n) + block_tptrs(n); }, 36318},
-      {"end of geqrf", [](index n) -> double { return crossover_geqrf(n, 30) + crossover_geqrf(20000, n); }, 38757},
+      {"panels", [](index n) -> double { return worth_panels(n, 30) + worth_panels(20000, n); }, 48390},
       {"end of sytrd", [](index n) -> double { return ends_of_sytrd(n); }, 23321},
       {"sytrd",
        [](index n) -> double { return block_sytrd<double>(uplo::upper, n) + block_sytrd<double>(uplo::lower, n); },

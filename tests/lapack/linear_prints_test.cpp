@@ -116,14 +116,15 @@ void solve_carefully(named_prints<T>& keep, random_numbers numbers) {
 // Estimates of the condition, each with the vector that shows it.
 void estimate_conditions(named_prints<cplx>&, random_numbers) {}
 void estimate_conditions(named_prints<double>& keep, random_numbers numbers) {
-  for (int trial = 0; trial < 200; ++trial) {
+  for (int trial = 0; trial < 450; ++trial) {
     const index n = 1 + trial % 12;
     std::vector<double> lu(n * n), work(4 * n);
     std::vector<int> pivots(n), signs(n);
     numbers.fill(lu);
     getrf<double>(n, n, {lu.data(), n}, pivots.data());
+    if (trial >= 200) lu.back() = std::ldexp(lu.back(), 100 - trial * 11 / 4);  // from 2^-450 down to 0
     work.push_back(gecon(trial % 2, n, {lu.data(), n}, 1, work.data(), signs.data()));
-    keep("gecon", work);
+    keep(trial < 200 ? "gecon" : "gecon singular", work);
   }
 }
 
@@ -134,16 +135,16 @@ TEST(prints, of_linear_systems) {
         solve_carefully(keep, numbers);
         estimate_conditions(keep, numbers);
       },
-      "dgbtrf c26e\ndgbtrs 7723\ndgecon 89c3\ndgetrf f75c\ndgetri 45c1\ndgetrs 20b6\ndgttrf b2b0\ndgttrs fb15\n"
-      "dgttrs 6 3f2a\ndlatrs 34f7\ndpotrf 8910\ndpotri f939\ndpotrs b2f3\ndpptrf 8e38\ndpptri 84a7\ndpptrs 0e68\n"
-      "dtptri 1e7e\ndtptrs e5dd\ndtrtri 9935\ndzeros ccdc\nzgbtrf c441\nzgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\n"
-      "zgetrs fd55\nzlatrs a6e7\nzpotrf 7364\nzpotri 37e2\nzpotrs a7c3\nzpptrf 9968\nzpptri caa9\n"
-      "zpptrs 4fb6\nztptri d312\nztptrs 0d1c\nztrtri 17bf\nzzeros 5487\n",
-      "dgbtrf 979f\ndgbtrs 498b\ndgecon b31f\ndgetrf 5710\ndgetri f1c7\ndgetrs eaa9\ndgttrf b2b0\ndgttrs fb15\n"
-      "dgttrs 6 3f2a\ndlatrs 2d61\ndpotrf da8d\ndpotri 9fe9\ndpotrs 63f3\ndpptrf 7646\ndpptri 2275\ndpptrs e6b7\n"
-      "dtptri 1e7e\ndtptrs ea72\ndtrtri 3226\ndzeros 0e96\nzgbtrf c441\nzgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\n"
-      "zgetrs fd55\nzlatrs 0318\nzpotrf 7364\nzpotri 2326\nzpotrs a7c3\nzpptrf 9ab1\nzpptri b103\n"
-      "zpptrs c49b\nztptri d312\nztptrs e3c0\nztrtri 17bf\nzzeros 2fc4\n");
+      "dgbtrf c26e\ndgbtrs 7723\ndgecon 89c3\ndgecon singular 0d13\ndgetrf f75c\ndgetri 45c1\ndgetrs 20b6\n"
+      "dgttrf b2b0\ndgttrs fb15\ndgttrs 6 3f2a\ndlatrs 34f7\ndpotrf 8910\ndpotri f939\ndpotrs b2f3\ndpptrf 8e38\n"
+      "dpptri 84a7\ndpptrs 0e68\ndtptri 1e7e\ndtptrs e5dd\ndtrtri 9935\ndzeros ccdc\nzgbtrf c441\nzgbtrs ab98\n"
+      "zgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzlatrs a6e7\nzpotrf 7364\nzpotri 37e2\nzpotrs a7c3\nzpptrf 9968\n"
+      "zpptri caa9\nzpptrs 4fb6\nztptri d312\nztptrs 0d1c\nztrtri 17bf\nzzeros 5487\n",
+      "dgbtrf 979f\ndgbtrs 498b\ndgecon b31f\ndgecon singular ce66\ndgetrf 5710\ndgetri f1c7\ndgetrs eaa9\n"
+      "dgttrf b2b0\ndgttrs fb15\ndgttrs 6 3f2a\ndlatrs 2d61\ndpotrf da8d\ndpotri 9fe9\ndpotrs 63f3\ndpptrf 7646\n"
+      "dpptri 2275\ndpptrs e6b7\ndtptri 1e7e\ndtptrs ea72\ndtrtri 3226\ndzeros 0e96\nzgbtrf c441\nzgbtrs ab98\n"
+      "zgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzlatrs 0318\nzpotrf 7364\nzpotri 2326\nzpotrs a7c3\nzpptrf 9ab1\n"
+      "zpptri b103\nzpptrs c49b\nztptri d312\nztptrs e3c0\nztrtri 17bf\nzzeros 2fc4\n");
 }
 
 }  // namespace ruv::test

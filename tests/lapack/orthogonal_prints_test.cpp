@@ -77,11 +77,11 @@ TEST(prints, of_orthogonal_factorizations) {
         factor_by_columns(keep, numbers);
       },
       "dgelqf 7977\ndgeqp3 ccc5\ndgeqrf b473\ndgeqrf 64 99f9\ndgeqrf 65 a14a\ndorglq 0b4a\ndorgqr d1e8\n"
-      "dormlq 33e2\ndormqr 281d\ndzeros f26f\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzgeqrf 64 6246\nzgeqrf 65 9235\n"
-      "zorglq dab7\nzorgqr e6bd\nzormlq 2d65\nzormqr 13a1\nzzeros 6997\n",
+      "dormlq 33e2\ndormqr 281d\ndzeros f26f\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzgeqrf 64 6246\n"
+      "zgeqrf 65 9235\nzorglq dab7\nzorgqr e6bd\nzormlq 2d65\nzormqr 13a1\nzzeros 6997\n",
       "dgelqf b639\ndgeqp3 d9dd\ndgeqrf 13bc\ndgeqrf 64 a0dc\ndgeqrf 65 e755\ndorglq 21fa\ndorgqr 0d15\n"
-      "dormlq 4125\ndormqr e89c\ndzeros 5e1e\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzgeqrf 64 6246\nzgeqrf 65 9235\n"
-      "zorglq dab7\nzorgqr e6bd\nzormlq 2d65\nzormqr 13a1\nzzeros 6997\n");
+      "dormlq 4125\ndormqr e89c\ndzeros 5e1e\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzgeqrf 64 6246\n"
+      "zgeqrf 65 9235\nzorglq dab7\nzorgqr e6bd\nzormlq 2d65\nzormqr 13a1\nzzeros 6997\n");
 }
 
 }  // namespace ruv::test

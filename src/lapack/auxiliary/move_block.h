@@ -37,9 +37,12 @@ moved move_block(index n, matrix<const double> t, index from, index to, Exchange
     } else {
       const index leader = down ? 1 : 0, follower = 1 - leader;
       pass(here + leader, 1, next, 0);
-      const bool apart = next == 2 && !joined(down ? here + 2 : here);  // the leader has split it
-      pass(here + follower, 1, apart ? 1 : next, apart ? 1 : next);
-      if (apart) pass(here + follower, 1, 1, 1);
+      if (next == 2 && !joined(down ? here + 2 : here)) {  // it has fallen apart as well
+        pass(here + follower, 1, 1, 1);
+        pass(here + follower, 1, 1, 1);
+      } else {
+        pass(here + follower, 1, next, next);
+      }
     }
     split = split || (moving == 2 && !joined(here + 1));
   }

@@ -85,8 +85,9 @@ constexpr index first_block_geqrf(index m, index n, index threads) {
     width = at_most(m / 4, width);
   return at_most(at_most(m, n), at_most(160, at_least(8, width / 8 * 8)));
 }
-// QR, also with pivoting, goes column by column once so many are left.
-constexpr index crossover_geqrf(index m, index n) { return n > 8 && m * n > 12500 ? 8 : 128; }
+// QR, with or without pivoting, goes by panels while so much of the matrix is left.
+constexpr bool worth_panels(index m, index n) { return n > 8 && m * n > 12500; }
+inline constexpr index crossover_geqp3 = 8;
 // LQ, pivoted QR and the Hessenberg form.
 constexpr index block_reflectors(index m, index n) { return tiny(m, n) ? 1 : 32; }
 inline constexpr index crossover_reflectors = 32;

@@ -152,19 +152,19 @@ double geqp3(index m, index n, matrix<T> a, int* column, T* tau, work<T> w, doub
   const index rows = m - fixed, free = n - fixed, steps = k - fixed;
   if constexpr (!is_complex<T>) real_work = w.take(2 * free);
   const columns<T> c{m, free, a.block(0, fixed), column + fixed, real_work, real_work + free};
-  index width = block_reflectors(rows, free), crossover = 0;
-  if (width > 1 && width < steps) {
-    crossover = crossover_geqrf(rows, free);
-    if (crossover < steps) {
-      used = std::max(used, of_lengths * free + (free + 1.0) * width);
-      width = at_most(width, w.size / (free + 1));
-    }
+  index width = block_reflectors(rows, free);
+  const bool panels = width < steps && worth_panels(rows, free);
+  if (panels) {
+    used = std::max(used, of_lengths * free + (free + 1.0) * width);
+    width = at_most(width, w.size / (free + 1));
   }
   for (index j = 0; j < free; ++j) c.form_length(fixed, j);
   index j = 0;
-  if (width >= 2 && width < steps)
-    while (j < steps - crossover)
-      j += factor_block(c.from(j), fixed + j, at_most(width, steps - crossover - j), tau + fixed + j, w.data);
+  if (panels && width >= 2) {
+    const index in_panels = steps - crossover_geqp3;
+    while (j < in_panels)
+      j += factor_block(c.from(j), fixed + j, at_most(width, in_panels - j), tau + fixed + j, w.data);
+  }
   factor_singly(c.from(j), fixed + j, difference::of_squares, tau + fixed + j, w.data);
   return used;
 }

@@ -99,20 +99,16 @@ void geqrf(index m, index n, matrix<T> a, T* tau, work<T> w) {
   const index k = at_most(m, n);
   if (k == 0) return;
   const progress course{is_complex<T> ? "ZGEQRF" : "DGEQRF"};
-  index i = 0, width = first_width(m, n), crossover = crossover_geqrf(m, k);
-  if (width < k && crossover < k) {
-    width = at_most(width, w.size / n);
-    while (k - i > crossover) {
-      const index columns = at_most(width, k - i), next = i + columns;
-      const matrix<T> t{w.data, n};
-      factor_panel(m - i, columns, a.block(i, i), tau + i, t);
-      if (!course.advance(next)) return;
-      larfb<T>(side::left, adjoint<T>, direction::forward, along::columns, m - i, n - next, columns, a.block(i, i), t,
-               a.block(i, next), t.block(columns, 0));
-      i = next;
-      crossover = crossover_geqrf(m - i, k - i);
-      width = at_most(width, block_geqrf(m - i, k - i));
-    }
+  index i = 0, width = at_most(first_width(m, n), w.size / n);
+  while (worth_panels(m - i, k - i)) {
+    const index columns = at_most(width, k - i), next = i + columns;
+    const matrix<T> t{w.data, n};
+    factor_panel(m - i, columns, a.block(i, i), tau + i, t);
+    if (!course.advance(next)) return;
+    larfb<T>(side::left, adjoint<T>, direction::forward, along::columns, m - i, n - next, columns, a.block(i, i), t,
+             a.block(i, next), t.block(columns, 0));
+    i = next;
+    width = at_most(width, block_geqrf(m - i, k - i));
   }
   if (i < k) {
     const index columns = n - i;
