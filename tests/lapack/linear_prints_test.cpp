@@ -128,23 +128,42 @@ void estimate_conditions(named_prints<double>& keep, random_numbers numbers) {
   }
 }
 
+// Small systems with sides that make the solution large. In a diagonal one all choices are ties.
+void find_hard_sides(named_prints<cplx>&, random_numbers) {}
+void find_hard_sides(named_prints<double>& keep, random_numbers numbers) {
+  for (int trial = 0; trial < 70; ++trial) {
+    const index n = 2 + trial % 7;
+    std::vector<double> lu(n * n), x(n);
+    std::vector<int> rows(n), columns(n);
+    if (trial % 3) numbers.fill(x);
+    for (index j = 0; j < n; ++j)
+      for (index i = 0; i < n; ++i) lu[i + j * n] = trial % 3 || i == j ? numbers.real() : 0;
+    getc2(n, {lu.data(), n}, rows.data(), columns.data());
+    double scale = 1, sum = 1;
+    latdf(trial % 2 ? hard_side::look_ahead : hard_side::null_vector, {n, {lu.data(), n}, rows.data(), columns.data()},
+          x.data(), scale, sum);
+    keep("latdf", x);
+  }
+}
+
 TEST(prints, of_linear_systems) {
   expect_prints(
       [](auto& keep, auto numbers) {
         solve_all(keep, numbers);
         solve_carefully(keep, numbers);
         estimate_conditions(keep, numbers);
+        find_hard_sides(keep, numbers);
       },
       "dgbtrf c26e\ndgbtrs 7723\ndgecon 89c3\ndgecon singular 0d13\ndgetrf f75c\ndgetri 45c1\ndgetrs 20b6\n"
-      "dgttrf b2b0\ndgttrs fb15\ndgttrs 6 3f2a\ndlatrs 34f7\ndpotrf 8910\ndpotri f939\ndpotrs b2f3\ndpptrf 8e38\n"
-      "dpptri 84a7\ndpptrs 0e68\ndtptri 1e7e\ndtptrs e5dd\ndtrtri 9935\ndzeros ccdc\nzgbtrf c441\nzgbtrs ab98\n"
-      "zgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzlatrs a6e7\nzpotrf 7364\nzpotri 37e2\nzpotrs a7c3\nzpptrf 9968\n"
-      "zpptri caa9\nzpptrs 4fb6\nztptri d312\nztptrs 0d1c\nztrtri 17bf\nzzeros 5487\n",
+      "dgttrf b2b0\ndgttrs fb15\ndgttrs 6 3f2a\ndlatdf cbe4\ndlatrs 34f7\ndpotrf 8910\ndpotri f939\ndpotrs b2f3\n"
+      "dpptrf 8e38\ndpptri 84a7\ndpptrs 0e68\ndtptri 1e7e\ndtptrs e5dd\ndtrtri 9935\ndzeros ccdc\nzgbtrf c441\n"
+      "zgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzlatrs a6e7\nzpotrf 7364\nzpotri 37e2\nzpotrs a7c3\n"
+      "zpptrf 9968\nzpptri caa9\nzpptrs 4fb6\nztptri d312\nztptrs 0d1c\nztrtri 17bf\nzzeros 5487\n",
       "dgbtrf 979f\ndgbtrs 498b\ndgecon b31f\ndgecon singular ce66\ndgetrf 5710\ndgetri f1c7\ndgetrs eaa9\n"
-      "dgttrf b2b0\ndgttrs fb15\ndgttrs 6 3f2a\ndlatrs 2d61\ndpotrf da8d\ndpotri 9fe9\ndpotrs 63f3\ndpptrf 7646\n"
-      "dpptri 2275\ndpptrs e6b7\ndtptri 1e7e\ndtptrs ea72\ndtrtri 3226\ndzeros 0e96\nzgbtrf c441\nzgbtrs ab98\n"
-      "zgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzlatrs 0318\nzpotrf 7364\nzpotri 2326\nzpotrs a7c3\nzpptrf 9ab1\n"
-      "zpptri b103\nzpptrs c49b\nztptri d312\nztptrs e3c0\nztrtri 17bf\nzzeros 2fc4\n");
+      "dgttrf b2b0\ndgttrs fb15\ndgttrs 6 3f2a\ndlatdf 755d\ndlatrs 2d61\ndpotrf da8d\ndpotri 9fe9\ndpotrs 63f3\n"
+      "dpptrf 7646\ndpptri 2275\ndpptrs e6b7\ndtptri 1e7e\ndtptrs ea72\ndtrtri 3226\ndzeros 0e96\nzgbtrf c441\n"
+      "zgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzlatrs 0318\nzpotrf 7364\nzpotri 2326\nzpotrs a7c3\n"
+      "zpptrf 9ab1\nzpptri b103\nzpptrs c49b\nztptri d312\nztptrs e3c0\nztrtri 17bf\nzzeros 2fc4\n");
 }
 
 }  // namespace ruv::test
