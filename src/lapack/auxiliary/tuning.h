@@ -91,6 +91,7 @@ inline constexpr index crossover_geqp3 = 8;
 // LQ, pivoted QR and the Hessenberg form.
 constexpr index block_reflectors(index m, index n) { return tiny(m, n) ? 1 : 32; }
 inline constexpr index crossover_reflectors = 32;
+// The columns of T that are formed at once, and those of a QR panel that are factored in one pass.
 constexpr index block_larft(index n, index k) { return tiny(n, k) ? 1 : k <= 64 || n >= 15000 ? 16 : 32; }
 constexpr index block_lapqr(index m, index n) { return tiny(m, n) ? 1 : m <= 350 ? n : 16; }
 
