@@ -36,7 +36,7 @@ int solve_blocks(index n, double* d, double* e, Solve solve, Set set) {
   return info;
 }
 
-// In descending order; tells what each value was exchanged with on the way, the first one first.
+// In descending order, by exchanging value i with value exchanged[i] for i = 0, 1, ..
 void sort(index n, double* d, int* exchanged) {
   std::iota(exchanged, exchanged + n, 0);
   lasrt(sequence::descending, n, d, [=](index i, index j) { exchanged[i] = static_cast<int>(j); });

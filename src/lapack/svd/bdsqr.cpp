@@ -9,7 +9,7 @@ namespace ruv {
 using namespace bidiagonal;
 namespace {
 
-constexpr double tolerance = 98.70149282610821 * rounding;
+constexpr double tolerance = 98.70149282610821 * rounding;  // rounding^(7/8)
 
 // The unreduced block of B that is worked on, seen from the end where a sweep starts: 0 .. last.
 struct active_block {
@@ -171,6 +171,7 @@ bool iterate(index n, double* d, double* e, const all_vectors& all, double* work
   return last <= 0;
 }
 
+// None negative, and descending; the vectors go along.
 void order_values(index n, double* d, const all_vectors& all) {
   for (index i = 0; i < n; ++i)
     if (d[i] < 0) {

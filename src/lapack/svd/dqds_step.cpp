@@ -1,3 +1,5 @@
+// One step of the dqds algorithm: what has converged is taken off, and the rest transformed, with smaller shifts until
+// none is too large.
 #include <utility>
 
 #include "lapack/svd/dqds.h"

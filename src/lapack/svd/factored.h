@@ -97,9 +97,9 @@ struct factored_svd {
 int lasda(index n, bool one_more, double* d, double* e, const factored_svd& factors, double* work, int* iwork);
 // The same for any bidiagonal matrix, in the blocks that stand for themselves, with S descending. What it finds has n
 // rows. In `numbers`: d, e, for a lower matrix the cosines and the sines that made it upper, and the factors; in
-// `integers`: what each value was exchanged with on the way to its order, at the end whether the matrix was upper, and
-// the factors. Of a matrix of order 1 there are only the vectors, in the first columns of those of a leaf.
-// No public caller.
+// `integers`: for i = 0, 1, .. what value i was exchanged with to sort them, at the end whether the matrix was upper,
+// and the factors. Of a matrix of order 1 there are only the vectors, in the first columns of those of a leaf. No
+// public caller.
 int bdsdc_factored(uplo half, index n, double* d, double* e, double* numbers, int* integers, double* work, int* iwork);
 // lalsa from the left, result = U^T b, and from the right, result = V b, for n by nrhs matrices; b is changed on the
 // way. work: 2n elements.

@@ -154,8 +154,8 @@ struct decomposition {
     constexpr bool is_real = !is_complex<T>;
     const index square = order * order, lines = is_real && tall ? a.ld : length;
     index chunk = lines;
-    if (size <
-        1.0 * lines * order + square + 3 * order + solver_work<T>(job, order))  // in 32 bits an index may overflow
+    const double whole = 1.0 * lines * order;  // the leading dimension of one column may be the largest int
+    if (size < whole + square + 3 * order + solver_work<T>(job, order))
       chunk = (size - square - (is_real && !tall ? 0 : 3 * order + solver_work<T>(job, order))) / order;
     const bool small_first = !is_real || !tall;
     matrix<T> small{};
