@@ -1,4 +1,6 @@
 // The results of singular value decompositions and least squares, to the last bit: a short print for each job.
+#include <array>
+
 #include "lapack/svd/svd.h"
 #include "support/named_prints.h"
 
@@ -56,17 +58,22 @@ void decompose_with_room(named_prints<T>& keep, random_numbers numbers) {
            integers.data());
   keep("gesdd O, room", a);
   keep("gesdd O, room", vt);
-  // The triangle of a wide matrix keeps that dimension, too. Rows of 40 right-hand sides are rotated by products.
-  if constexpr (!is_complex<T>) {
-    const index nrhs = 40;
-    const least_squares_work sizes = gelsd_work(n, m, nrhs);
-    std::vector<T> wide(lda * m), b(m * nrhs), longer(sizes.best + 600);
-    numbers.fill(wide);
+}
+
+// Where the work array decides on the way, or the shape just does. Rows of 40 right-hand sides are rotated by products.
+void solve_on_either_way(named_prints<cplx>&, random_numbers) {}
+void solve_on_either_way(named_prints<double>& keep, random_numbers numbers) {
+  for (const auto& [m, n, nrhs, spare] :
+       {std::array<index, 4>{12, 30, 40, 600}, {12, 30, 1, 0}, {3, 1000, 1, 0}, {32, 20, 1, 0}}) {
+    const index lda = m + 27, ldb = std::max(m, n);
+    const least_squares_work sizes = gelsd_work(m, n, nrhs);
+    std::vector<double> a(lda * n), b(ldb * nrhs), s(std::min(m, n)), work(spare ? sizes.best + spare : sizes.least);
+    numbers.fill(a);
     numbers.fill(b);
-    integers.resize(sizes.integers);
-    gelsd(n, m, nrhs, {wide.data(), lda}, {b.data(), m}, s.data(), 1e-3, {longer.data(), index(longer.size())},
+    std::vector<int> integers(sizes.integers);
+    gelsd(m, n, nrhs, {a.data(), lda}, {b.data(), ldb}, s.data(), 1e-3, {work.data(), index(work.size())},
           {integers.data(), index(integers.size())});
-    keep("gelsd, room", b);
+    keep("gelsd, paths", b);
   }
 }
 
@@ -74,12 +81,13 @@ TEST(prints, of_singular_values) {
   const auto run = [](auto& keep, auto numbers) {
     decompose_all(keep, numbers);
     decompose_with_room(keep, numbers);
+    solve_on_either_way(keep, numbers);
   };
   expect_prints(run,
-                "dgelsd f64e\ndgelsd, room f1f7\n"
+                "dgelsd f64e\ndgelsd, paths bd7a\n"
                 "dgesdd A 6db7\ndgesdd N 950b\ndgesdd O 4407\ndgesdd O, room 2ac3\ndgesdd S 9529\n"
                 "zgesdd A 4157\nzgesdd N 89c4\nzgesdd O fb43\nzgesdd O, room 19ac\nzgesdd S 208a\n",
-                "dgelsd 1a16\ndgelsd, room 9ef4\n"
+                "dgelsd 1a16\ndgelsd, paths b387\n"
                 "dgesdd A 5e36\ndgesdd N 9378\ndgesdd O 579f\ndgesdd O, room 8d37\ndgesdd S 30a6\n"
                 "zgesdd A 33af\nzgesdd N 89c4\nzgesdd O a15c\nzgesdd O, room 19ac\nzgesdd S d992\n");
 }

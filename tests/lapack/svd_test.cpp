@@ -385,8 +385,8 @@ TEST_F(least_squares_problems, of_matrices_that_are_hard_to_merge) {
 // The length of a work array decides on block widths, and so on results: what the queries answer, as a short print.
 TEST(singular_values, ask_for_as_much_work_as_ever) {
   print all;
-  for (const int m : {1, 9, 30, 57, 120, 300, 700})
-    for (const int n : {1, 12, 30, 64, 130, 290, 900}) {
+  for (const int m : {1, 9, 30, 57, 120, 300, 700, 9000})
+    for (const int n : {0, 1, 12, 30, 64, 130, 290, 900, 4000}) {
       for (const svd_job job : {svd_job::all, svd_job::some, svd_job::overwrite, svd_job::none})
         for (const svd_work& size : {gesdd_work<double>(job, m, n), gesdd_work<cplx>(job, m, n)})
           for (const double x : {size.least, size.best}) all.add(&x, 1);
@@ -395,7 +395,7 @@ TEST(singular_values, ask_for_as_much_work_as_ever) {
         for (const double x : {size.least, size.best, size.integers}) all.add(&x, 1);
       }
     }
-  EXPECT_EQ(all.value(), 40462);
+  EXPECT_EQ(all.value(), 56584);
 }
 
 // Wrong arguments: *INFO is minus the position, which is reported. The best size is told even where a smaller one is

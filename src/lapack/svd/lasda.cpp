@@ -1,6 +1,6 @@
 // B = U S V^T for an upper bidiagonal matrix by divide and conquer, with U and V in factored form.
 //
-// A merge needs only the first and the last column of V from its halves. They are all that is formed of it.
+// A merge (lasd6) needs only the first and the last column of V from its halves. They are all that is formed of it.
 #include <numeric>
 
 #include "core/blas.h"
