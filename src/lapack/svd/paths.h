@@ -12,7 +12,7 @@ inline double compressed_from(double order) {
 }
 inline double formed_from(double order) { return std::floor(order * 5 / 3); }
 
-// What the bidiagonal solver takes of the complex work array: nothing.
+// What is counted for the bidiagonal solver. It takes nothing of a complex work array, and for values alone 4 of the 7.
 template <class T>
 inline double solver_work(svd_job job, double order) {
   return is_complex<T> ? 0 : job == svd_job::none ? 7 * order : 3 * order * order + 4 * order;

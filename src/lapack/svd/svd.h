@@ -81,7 +81,8 @@ svd_work gesdd_work(svd_job job, double m, double n);
 int lalsd(uplo half, index n, index nrhs, double* d, double* e, matrix<double> b, double limit, int& rank,
           work<double> w, work<int> iw);
 
-// The same for any matrix. b has room for n rows as well as m. info is -4 or -6 where a or b has a NaN.
+// The same for any matrix. b has max(m, n) rows; without equations, m = 0, they stay as they are. info is -4 or -6
+// where a or b has a NaN.
 struct least_squares {
   int info, rank;
 };
