@@ -120,7 +120,7 @@ split_off laqr3(run depth, const hessenberg<T>& a, index first, index end, index
     return {0, 1};
   }
 
-  const matrix<T> wide = t;  // written where T lay, but not before T has been put back
+  const matrix<T> wide = t;  // the same room, free once T has been put back into H
   const well_spaced near_v = scratch_area(order, order, v), near_t = scratch_area(order, order, t);
   v = near_v.block;
   t = near_t.block;
