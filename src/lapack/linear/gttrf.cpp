@@ -38,7 +38,8 @@ int gttrf(index n, tridiagonal<double> a, int* pivots) {
 
 void gttrs(op trans, index n, index nrhs, tridiagonal<const double> f, const int* pivots, matrix<double> b) {
   if (n == 0 || nrhs == 0) return;
-  const index columns = tiny(n, nrhs) ? 1 : nrhs;  // in a call: the kernel divides differently for four and more
+  // Small systems go column by column: the kernel divides differently for four and more.
+  const index columns = tiny(n, nrhs) ? 1 : nrhs;
   for (index j = 0; j < nrhs; j += columns) gtts2(trans, n, columns, f.dl, f.d, f.du, f.du2, pivots, b.block(0, j));
 }
 
