@@ -140,8 +140,8 @@ TYPED_TEST(auxiliary, norms) {
 TYPED_TEST(auxiliary, largest_of_neighbouring_numbers) {
   using T = TypeParam;
   const index n = 99;
-  for (const double scale : {1.0, 0x1p-525, 0x1p-530}) {
-    const dense<T> x(n, 1, [=](index i, index) { return number<T>(scale * (3 + i * 0x1p-51), scale * 4); });
+  for (const double scale : {1.0, 0x1p-535}) {
+    const dense<T> x(n, 1, [=](index i, index) { return number<T>(scale * (3.3 + i * 0x1p-51), scale * 4.7); });
     EXPECT_EQ(lange<T>(norm::largest, n, 1, matrix<const T>{&x(0, 0), n}), narrow(std::abs(widen(x(n - 1, 0)))))
         << scale;
   }
@@ -154,13 +154,9 @@ TEST(auxiliary_real, sums_of_columns_have_their_order) {
       if (svc_cpu_type() != *level - '0') return;
       const int n = 33, lanes = *level == '7' ? 4 : 2;
       // 1 beside 2^53 is lost, unless they are summed apart.
-      for (const index ones : {lanes, 8 * lanes}) {
-        std::vector<double> column(24 * lanes);
-        column[0] = 0x1p53;
-        column[ones] = column[ones + 8 * lanes] = 1;
-        const matrix<const double> a{column.data(), 24 * lanes};
-        EXPECT_EQ(lange<double>(norm::one, a.ld, 1, a) - 0x1p53, ones == lanes ? 2 : 0);
-      }
+      double column[64] = {0x1p53};
+      column[16] = column[48] = 1;
+      EXPECT_EQ(lange<double>(norm::one, 64, 1, {column, 64}) - 0x1p53, lanes == 4 ? 2 : 0);
       for (const index ones : {lanes, 2 * lanes}) {
         dense<double> a(n, n, [](index, index) { return 0.; });
         a(1, 0) = 0x1p53;

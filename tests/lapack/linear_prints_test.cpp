@@ -82,12 +82,12 @@ template <class T>
 void solve_all(named_prints<T>& keep, random_numbers numbers) {
   const auto random = [&](auto& x) { numbers.fill(x); };
   for (const index n : {1, 5, 11, 20, 33, 70, 140, 300, 460}) solve_systems<T>(n, keep, random);
-  const auto half_zeros = [&](auto& x) {
+  const auto many_zeros = [&](auto& x) {
     numbers.fill(x);
     thin_out(x);
   };
   const auto keep_zeros = [&](const char*, const auto& x) { keep("zeros", x); };
-  for (const index n : {5, 33, 70, 140}) solve_systems<T>(n, keep_zeros, half_zeros);
+  for (const index n : {5, 33, 70, 300}) solve_systems<T>(n, keep_zeros, many_zeros);
 }
 
 // Triangular solves that keep all numbers finite: the sizes of the elements, of the first one on the diagonal and of
@@ -156,14 +156,14 @@ TEST(prints, of_linear_systems) {
       },
       "dgbtrf c26e\ndgbtrs 7723\ndgecon 89c3\ndgecon singular 0d13\ndgetrf f75c\ndgetri 45c1\ndgetrs 20b6\n"
       "dgttrf b2b0\ndgttrs fb15\ndgttrs 6 3f2a\ndlatdf cbe4\ndlatrs 34f7\ndpotrf 8910\ndpotri f939\ndpotrs b2f3\n"
-      "dpptrf 8e38\ndpptri 84a7\ndpptrs 0e68\ndtptri 1e7e\ndtptrs e5dd\ndtrtri 9935\ndzeros ccdc\nzgbtrf c441\n"
+      "dpptrf 8e38\ndpptri 84a7\ndpptrs 0e68\ndtptri 1e7e\ndtptrs e5dd\ndtrtri 9935\ndzeros 070f\nzgbtrf c441\n"
       "zgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzlatrs a6e7\nzpotrf 7364\nzpotri 37e2\nzpotrs a7c3\n"
-      "zpptrf 9968\nzpptri caa9\nzpptrs 4fb6\nztptri d312\nztptrs 0d1c\nztrtri 17bf\nzzeros 5487\n",
+      "zpptrf 9968\nzpptri caa9\nzpptrs 4fb6\nztptri d312\nztptrs 0d1c\nztrtri 17bf\nzzeros b481\n",
       "dgbtrf 979f\ndgbtrs 498b\ndgecon b31f\ndgecon singular ce66\ndgetrf 5710\ndgetri f1c7\ndgetrs eaa9\n"
       "dgttrf b2b0\ndgttrs fb15\ndgttrs 6 3f2a\ndlatdf 755d\ndlatrs 2d61\ndpotrf da8d\ndpotri 9fe9\ndpotrs 63f3\n"
-      "dpptrf 7646\ndpptri 2275\ndpptrs e6b7\ndtptri 1e7e\ndtptrs ea72\ndtrtri 3226\ndzeros 0e96\nzgbtrf c441\n"
+      "dpptrf 7646\ndpptri 2275\ndpptrs e6b7\ndtptri 1e7e\ndtptrs ea72\ndtrtri 3226\ndzeros 5d85\nzgbtrf c441\n"
       "zgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzlatrs 0318\nzpotrf 7364\nzpotri 2326\nzpotrs a7c3\n"
-      "zpptrf 9ab1\nzpptri b103\nzpptrs c49b\nztptri d312\nztptrs e3c0\nztrtri 17bf\nzzeros 2fc4\n");
+      "zpptrf 9ab1\nzpptri b103\nzpptrs c49b\nztptri d312\nztptrs e3c0\nztrtri 17bf\nzzeros 027b\n");
 }
 
 }  // namespace ruv::test

@@ -51,10 +51,12 @@ void factor_all(named_prints<T>& keep, random_numbers numbers) {
                                             {150, 130}, {100, 300}, {400, 120}, {360, 160}};
   for (const auto& [m, n] : shapes) factor<T>(m, n, keep, [&](auto& x) { numbers.fill(x); });
   const auto keep_zeros = [&](const char*, const auto& x) { keep("zeros", x); };
-  for (const auto& [m, n] : {std::pair{9, 5}, {33, 70}, {90, 40}})
-    factor<T>(m, n, keep_zeros, [&](auto& x) {
+  for (const auto& [m, n] : {std::pair<index, index>{9, 5}, {33, 70}, {90, 40}})
+    factor<T>(m, n, keep_zeros, [&, m = m, n = n](auto& x) {
       numbers.fill(x);
       thin_out(x);
+      for (index i = 0; i < m * n; ++i)  // nothing at all in the last rows and columns
+        if (i % m >= m - m / 4 || i / m >= n - n / 4) x[i] = T(0);
     });
 }
 
@@ -77,11 +79,11 @@ TEST(prints, of_orthogonal_factorizations) {
         factor_by_columns(keep, numbers);
       },
       "dgelqf 7977\ndgeqp3 ccc5\ndgeqrf b473\ndgeqrf 64 99f9\ndgeqrf 65 a14a\ndorglq 0b4a\ndorgqr d1e8\n"
-      "dormlq 33e2\ndormqr 281d\ndzeros f26f\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzgeqrf 64 6246\n"
-      "zgeqrf 65 9235\nzorglq dab7\nzorgqr e6bd\nzormlq 2d65\nzormqr 13a1\nzzeros 6997\n",
+      "dormlq 33e2\ndormqr 281d\ndzeros 0cc7\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzgeqrf 64 6246\n"
+      "zgeqrf 65 9235\nzorglq dab7\nzorgqr e6bd\nzormlq 2d65\nzormqr 13a1\nzzeros ac08\n",
       "dgelqf b639\ndgeqp3 d9dd\ndgeqrf 13bc\ndgeqrf 64 a0dc\ndgeqrf 65 e755\ndorglq 21fa\ndorgqr 0d15\n"
-      "dormlq 4125\ndormqr e89c\ndzeros 5e1e\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzgeqrf 64 6246\n"
-      "zgeqrf 65 9235\nzorglq dab7\nzorgqr e6bd\nzormlq 2d65\nzormqr 13a1\nzzeros 6997\n");
+      "dormlq 4125\ndormqr e89c\ndzeros daeb\nzgelqf 994b\nzgeqp3 95bd\nzgeqrf 6121\nzgeqrf 64 6246\n"
+      "zgeqrf 65 9235\nzorglq dab7\nzorgqr e6bd\nzormlq 2d65\nzormqr 13a1\nzzeros ac08\n");
 }
 
 }  // namespace ruv::test

@@ -25,12 +25,13 @@ class named_prints {
   }
 };
 
-// Half of the numbers become zeros of either sign, which are results like others.
+// Most of the numbers become zeros of either sign, singly and in rows: their signs are results like others.
 template <class T>
 void thin_out(std::vector<T>& x) {
   double* const parts = reinterpret_cast<double*>(x.data());
-  for (std::size_t i = 0; i < x.size() * sizeof(T) / sizeof(double); ++i)
-    if (i % 5 < 2 || i % 11 == 4) parts[i] = std::copysign(0.0, parts[i]);
+  const index n = x.size() * sizeof(T) / sizeof(double);
+  for (index i = 0; i < n; ++i)
+    if (i % 5 < 2 || 10 * i / n % 3 == 0) parts[i] = std::copysign(0.0, parts[i]);
 }
 
 // Compares what a test keeps of real and of complex results with the prints that these have had: test(keep, numbers).
