@@ -161,7 +161,7 @@ void use_buffer() { svc_release(svc_alloc(1000, 64)); }
 pthread_key_t last_value;
 void destroy(void* turns_left) {
   use_buffer();
-  if (char* const left = static_cast<char*>(turns_left) - 1) pthread_setspecific(last_value, left);
+  pthread_setspecific(last_value, reinterpret_cast<void*>(reinterpret_cast<std::uintptr_t>(turns_left) - 1));
 }
 
 // More threads than there are pools, so that one which is never given back shows.
