@@ -1,6 +1,8 @@
 // The results of all kernels that take a matrix, to the last bit: each gets many random calls and leaves one print of
 // what they gave. The prints were taken when every kernel agreed with a plain transcript of its steps, and hold for all
 // compilers and targets. Another print means that some result has changed.
+#include <pmmintrin.h>
+
 #include <algorithm>
 #include <initializer_list>
 #include <sstream>
@@ -20,15 +22,19 @@ namespace ruv::test {
 
 using dimensions = std::vector<index>;  // of a call, in the order of the parameters
 
+// What many elements are in some calls: there signs of zero show, and whether a product with 0 or 1 is formed at all.
+enum class special { none, zeros, infinities };
+
 // Makes the arguments of a call from the types of its parameters.
 class arguments {
   random_numbers numbers;
   const index largest, room = 2 * largest * (largest + 4);  // of a complex matrix, in doubles
   const guarded<double> input{2 * room}, output{room + 4};
   const char* const transpositions;  // those that the kernel has
-  const index* given = nullptr;      // the next dimension; null if this call may have any
-  index size = 0;                    // no dimension of this call is larger
-  std::vector<std::string> kinds;    // the options of this call, each with its place, and its size
+  special elements = special::none;
+  const index* given = nullptr;    // the next dimension; null if this call may have any
+  index size = 0;                  // no dimension of this call is larger
+  std::vector<std::string> kinds;  // the options of this call, each with its place, and its size
   double* result = nullptr;
   bool after_vector = false;
 
@@ -53,7 +59,8 @@ class arguments {
       return array<std::remove_pointer_t<P>>();
     } else if constexpr (std::is_same_v<P, index>) {
       if (std::exchange(after_vector, false)) return choose<index>({1, 1, 1, -1, 2, -2});
-      const index n = given ? *given++ : choose<index>({1, 2, 3, 4, 5, 7, 8, 9, 15, 16, 18, 33, 70, 153, largest});
+      index n = given ? *given++ : choose<index>({1, 2, 3, 4, 5, 7, 8, 9, 15, 16, 18, 33, 70, 153, largest});
+      if (elements != special::none) n = n > 70 ? 0 : at_most(33, n);
       size = std::max(size, n);
       return n;
     } else if constexpr (std::is_same_v<P, op>) {
@@ -67,7 +74,7 @@ class arguments {
       if constexpr (std::is_same_v<P, diag>) note(option == diag::unit ? "diag U" : "diag N");
       return option;
     } else if constexpr (std::is_same_v<P, double>) {
-      return choose({0.0, 1.0, -1.0, 0.7, -1.3, 0.3});
+      return elements == special::none ? choose({0.0, 1.0, -1.0, 0.7, -1.3, 0.3}) : choose({0.0, 1.0, -0.0, 0.7});
     } else if constexpr (std::is_same_v<P, cplx>) {
       return {make<double>(), make<double>()};
     } else {
@@ -80,15 +87,33 @@ class arguments {
     numbers.fill(input);
   }
 
+  // Turns elements into zeros of either sign, and some into subnormal numbers: where arrays may begin there are half,
+  // all, nine in ten, and none. Then one in fifty becomes infinite as well.
+  void make(special wanted) {
+    elements = wanted;
+    constexpr double zeros[] = {0.5, 1, 0.9, 0.9, 0.9};
+    for (index i = 0; i < input.size(); ++i) {
+      const double chance = std::fabs(numbers.real());
+      if (wanted == special::infinities)
+        input[i] = chance < 0.02 ? std::copysign(infinity, input[i]) : input[i];
+      else if (i < 20000)
+        input[i] *= chance < zeros[i / 4000] ? 0 : chance < zeros[i / 4000] + 0.05 ? 0x1p-1070 : 1;
+    }
+  }
+
   // Calls the kernel and takes its results into the print.
   template <class... P>
   void call(void (*kernel)(P...), print_by_kind& to, const dimensions& sizes = {}) {
-    size = 0, given = sizes.empty() ? nullptr : sizes.data(), after_vector = false, kinds.clear();
+    size = 0;
+    given = sizes.empty() ? nullptr : sizes.data();
+    after_vector = false;
+    kinds.clear();
     std::apply(kernel, std::tuple<P...>{make<P>()...});
     std::string shape;
     for (const index n : sizes) shape += (shape.empty() ? "" : " x ") + std::to_string(n);
     if (sizes.empty()) shape = size <= 9 ? "sizes to 9" : size <= 33 ? "sizes to 33" : "sizes to 290";
     kinds.push_back(shape);
+    if (elements != special::none) kinds = {elements == special::zeros ? "zeros" : "zeros and infinities"};
     print results;
     results.add(result, extent());
     to.add(kinds, results);
@@ -104,7 +129,10 @@ print_by_kind print_of(const char* transpositions, const std::vector<dimensions>
   arguments a(transpositions, largest);
   print_by_kind of_all;
   if (shapes.empty())
-    for (int i = 0; i < 400; ++i) a.call(kernel, of_all);
+    for (const special elements : {special::none, special::zeros, special::infinities}) {
+      if (elements != special::none) a.make(elements);
+      for (int i = 0; i < 400; ++i) a.call(kernel, of_all);
+    }
   for (const dimensions& shape : shapes)
     for (index i = 0; i < 12000 / size(shape); ++i) a.call(kernel, of_all, shape);
   return of_all;
@@ -136,6 +164,7 @@ struct with_zeros;
 template <auto& kernel, class T>
 struct with_zeros<kernel, void (*)(uplo, index, T, const T*, index, const T*, index, matrix<T>)> {
   static void call(uplo half, index n, T alpha, const T* x, index incx, const T* y, index incy, matrix<T> a) {
+    if (n == 0) return;
     const auto thinned = [n](const T* from, index inc) {
       std::vector<T> to(from, from + (n - 1) * std::abs(inc) + 1);
       for (index i = 0; i < n; i += 3) to[(inc < 0 ? i - n + 1 : i) * inc] = T(0);
@@ -145,8 +174,8 @@ struct with_zeros<kernel, void (*)(uplo, index, T, const T*, index, const T*, in
   }
 };
 
-// A solve with a subnormal number on the diagonal, which has no reciprocal: it goes without blocks. The unknown that it
-// belongs to comes last, so that the others stay finite.
+// A solve with a subnormal number on the diagonal, which has no reciprocal: it goes without blocks, also where a host
+// has such numbers read as zero. The unknown that it belongs to comes last, so that the others stay finite.
 template <auto& kernel, class = std::remove_reference_t<decltype(kernel)>>
 struct subnormal;
 template <auto& kernel, class T>
@@ -155,9 +184,13 @@ struct subnormal<kernel, void (*)(side, uplo, op, diag, index, index, T, matrix<
     const index order = at == side::left ? m : n;
     const bool forward = (at == side::left) != ((half == uplo::upper) == (trans == op::none));
     const index last = forward ? order - 1 : 0;
+    if (order == 0) return;
     T& diagonal = const_cast<T&>(a(last, last));
     const T before = std::exchange(diagonal, T(0x1p-1074));
+    const unsigned mode = _mm_getcsr();
+    _mm_setcsr(mode | _MM_DENORMALS_ZERO_ON);
     kernel(at, half, trans, diag::non_unit, m, n, alpha, a, b);
+    _mm_setcsr(mode);
     diagonal = before;
   }
 };
@@ -190,147 +223,155 @@ struct {
   std::vector<dimensions> shapes = {};
 } const table[] = {
     {"dgemv", "NT", print_of<dgemv_slot>,
-     "e5ff3iqfB 2dc4WTzfF 2dc4WTzfF 2dc4WTzfF 3dc9WEcNF f596HWc5Y 7a6cIsE5W "
-     "a30d3bzFB 15433vrIq 2808EH3JW"},
+     "fa9b3iqfBCy 4d07WTzfFem 4d07WTzfFem 4d07WTzfFem 9d80WEcNFlm 2311HWc5Ytb e245IsE5WKb "
+     "7d1c3bzFBCy 0ee93vrIq25 0ae6EH3JWxb"},
     {"zgemv", "NTC", print_of<zgemv_slot>,
-     "cd0bmYpUUQ cd0bmYpUUQ cd0bmYpUUQ cd0bmYpUUQ f846m+p7L0 337cEKZp-Q a2faUI4yNB "
-     "f846m+p7L0 ce8dSZaUZF bbb1mIhD2D"},
+     "b778mYpUUQEv b778mYpUUQEv b778mYpUUQEv b778mYpUUQEv 9376m+p7L0sv 5c0cEKZp-Qjt 4460UI4yNBFI "
+     "9376m+p7L0sv f617SZaUZFEo 817fmIhD2D7t"},
     {"dger", "NT", print_of<dger_slot>,
-     "bda2Apq bda2Apq bda2Apq 70e6RkD 70e6RkD 70e6RkD 7b67Z9q "
-     "70e6RkD 70e6RkD 7b67Z9q"},
+     "a709Apq1A a709Apq1A a709Apq1A 1160RkDG+ 1160RkDG+ 1160RkDG+ 1441Z9q1A "
+     "1160RkDG+ 1160RkDG+ 1441Z9q1A"},
     {"zgerc", "NTC", print_of<zgerc_slot>,
-     "90d0ZZ5 90d0ZZ5 90d0ZZ5 bddeKxj bddeKxj 90d0ZZ5 c459-x9 "
-     "bddeKxj 90d0ZZ5 c459-x9"},
+     "4269ZZ5ey 4269ZZ5ey 4269ZZ5ey f2f3Kxjls f2f3Kxjls 4269ZZ5ey 730a-x9gV "
+     "f2f3Kxjls 4269ZZ5ey 730a-x9gV"},
     {"zgeru", "NTC", print_of<zgeru_slot>,
-     "94daknm 94daknm 94daknm 2fb0+mG 2fb0+mG 94daknm 31a0KfV "
-     "2fb0+mG 94daknm 31a0KfV"},
+     "fd9eknmDS fd9eknmDS fd9eknmDS 6c75+mGVw 6c75+mGVw fd9eknmDS 5465KfVEt "
+     "6c75+mGVw fd9eknmDS 5465KfVEt"},
     {"dsymv", "NT", print_of<dsymv_slot>,
-     "425a-CpWL 0534sgR-G 0534sgR-G 0534sgR-G 425a-CpWL c9a2eLWPM 6679Q8Rfs "
-     "425a-CpWL c9a2eLWPM 6679Q8Rfs"},
+     "0e8c-CpWLk7 8528sgR-G7o 8528sgR-G7o 8528sgR-G7o 0e8c-CpWLk7 7c5feLWPM06 b34aQ8Rfsme "
+     "0e8c-CpWLk7 7c5feLWPM06 b34aQ8Rfsme"},
     {"zhemv", "NTC", print_of<zhemv_slot>,
-     "e839D+HaI e839D+HaI 8c58Ibydi 8c58Ibydi 8c58Ibydi c40cJI3S0 dc34Vl-Wr "
-     "8c58Ibydi c40cJI3S0 dc34Vl-Wr"},
+     "327cD+HaILT 327cD+HaILT e830Ibydiay e830Ibydiay e830Ibydiay d4caJI3S0t6 62b8Vl-Wr2n "
+     "e830Ibydiay d4caJI3S0t6 62b8Vl-Wr2n"},
     {"dsyr", "NT", print_of<dsyr_slot>,
-     "9223WIQKa 9223WIQKa 9223WIQKa 9223WIQKa 9223WIQKa 9223WIQKa 0a38UxkB2 "
-     "9223WIQKa 9223WIQKa 0a38UxkB2"},
+     "6b5dWIQKaSk 6b5dWIQKaSk 6b5dWIQKaSk 6b5dWIQKaSk 6b5dWIQKaSk 6b5dWIQKaSk 3f85UxkB2hV "
+     "6b5dWIQKaSk 6b5dWIQKaSk 3f85UxkB2hV"},
     {"zher", "NTC", print_of<zher_slot>,
-     "90c5bVmkO 90c5bVmkO 90c5bVmkO 660bOoEWQ 660bOoEWQ 90c5bVmkO cbacLyOaK "
-     "660bOoEWQ 90c5bVmkO cbacLyOaK"},
+     "6410bVmkOhc 6410bVmkOhc 6410bVmkOhc 1974OoEWQfm 1974OoEWQfm 6410bVmkOhc 4830LyOaKJ3 "
+     "1974OoEWQfm 6410bVmkOhc 4830LyOaKJ3"},
     {"dspr", "NT", print_of<dspr_slot>,
-     "bf25mWDbs bf25mWDbs bf25mWDbs bf25mWDbs bf25mWDbs bf25mWDbs ae36po2h9 "
-     "bf25mWDbs bf25mWDbs ae36po2h9"},
+     "959dmWDbsFb 959dmWDbsFb 959dmWDbsFb 959dmWDbsFb 959dmWDbsFb 959dmWDbsFb 547bpo2h9Pd "
+     "959dmWDbsFb 959dmWDbsFb 547bpo2h9Pd"},
     {"zhpr", "NTC", print_of<zhpr_slot>,
-     "f2b0GY89J f2b0GY89J f2b0GY89J b2df9CbkK b2df9CbkK f2b0GY89J f2e7Sue9k "
-     "b2df9CbkK f2b0GY89J f2e7Sue9k"},
+     "28acGY89JH0 28acGY89JH0 28acGY89JH0 f8aa9CbkKne f8aa9CbkKne 28acGY89JH0 3e1bSue9k-B "
+     "f8aa9CbkKne 28acGY89JH0 3e1bSue9k-B"},
     {"dsyr2", "NT", print_of<dsyr2_slot>,
-     "b084zSS99 b084zSS99 b084zSS99 b084zSS99 af7bASS98 af7bASS98 0e6cYg9GW "
-     "b084zSS99 b084zSS99 88d5iTfVR"},
+     "d972zSS990F d972zSS990F d972zSS990F d972zSS990F 6858ASS980b 6858ASS980b dfb7Yg9GW-a "
+     "d972zSS990F d972zSS990F 35aciTfVRuh"},
     {"zher2", "NTC", print_of<zher2_slot>,
-     "5859TYNL0 5859TYNL0 082f2hVty 082f2hVty 082f2hVty 082f2hVty 2f50-5Uzs "
-     "082f2hVty 082f2hVty 73ffgnyWi"},
+     "f951TYNL0T4 f951TYNL0T4 10642hVtyRu 10642hVtyRu 10642hVtyRu 10642hVtyRu bfcc-5UzsyU "
+     "10642hVtyRu 10642hVtyRu 8b76gnyWica"},
     {"dtrmv", "NT", print_of<dtrmv_slot>,
-     "91dcnqgZ94LpC ef7agebCd-CZP ef7agebCd-CZP ef7agebCd-CZP c557hAbdswcpC 882bgSIktkSSb a335hUyoWE+Tv "
-     "91dcnqgZ94LpC 4db5Zdgs7eOSb d53fNJYoGJ2Tv"},
+     "4ac4nqgZ94LpCR5 56edgebCd-CZPmI 56edgebCd-CZPmI 56edgebCd-CZPmI 71b6hAbdswcpCR5 5bcagSIktkSSblf 519chUyoWE+TvMU "
+     "4ac4nqgZ94LpCR5 0148Zdgs7eOSblf 5bf6NJYoGJ2TvMU"},
     {"ztrmv", "NTC", print_of<ztrmv_slot>,
-     "84adpGet1b2JYn 84adpGet1b2JYn 84adpGet1b2JYn 84adpGet1b2JYn 84adpGet1b2JYn 82d74XIcrgAdvC 9ef4Dq+ZzCR731 "
-     "84adpGet1b2JYn 8d1fIjvRHo9Xk4 59dfaV+cFhKt31"},
+     "a0fepGet1b2JYnw2 a0fepGet1b2JYnw2 a0fepGet1b2JYnw2 a0fepGet1b2JYnw2 a0fepGet1b2JYnw2 c5d74XIcrgAdvCMN "
+     "cbbcDq+ZzCR731Vo "
+     "a0fepGet1b2JYnw2 b56dIjvRHo9Xk49+ 1ea3aV+cFhKt31Vo"},
     {"dtrsv", "NT", print_of<dtrsv_slot>,
-     "466fnf5Lxwc0Q 96d25eezDr02T 96d25eezDr02T 96d25eezDr02T b469AOeYVlv0Q 9f41PuLKhbcxT f64b2B0ONrS4f "
-     "466fnf5Lxwc0Q 3c66mK5BvEYLT a3eeGnzBODqcf"},
+     "7d4enf5Lxwc0QRE 485a5eezDr02TDE 485a5eezDr02TDE 485a5eezDr02TDE 75abAOeYVlv0QmE bff2PuLKhbcxTAh 1afb2B0ONrS4fJH "
+     "7d4enf5Lxwc0QRE 11famK5BvEYLTbh 2138GnzBODqcfJH"},
     {"ztrsv", "NTC", print_of<ztrsv_slot>,
-     "0899-x5jp1Fj5y 0899-x5jp1Fj5y 0f67mvijlTTB0b 0f67mvijlTTB0b 9f25pCiWlJ52Mb 3e55BmpZLLIkpa f9eae+N4ecAk-v "
-     "9f25pCiWlJ52Mb 4469eYzXNwDeca d4dfn6GEa7XfEv"},
+     "6fb4-x5jp1Fj5yXw 6fb4-x5jp1Fj5yXw e7e0mvijlTTB0bCl e7e0mvijlTTB0bCl 7656pCiWlJ52Mbnl 5cb5BmpZLLIkpaAi "
+     "152de+N4ecAk-vx5 "
+     "7656pCiWlJ52Mbnl 01b7eYzXNwDecavi 8906n6GEa7XfEvW5"},
     {"dtpmv", "NT", print_of<dtpmv_slot>,
-     "4099e8+tTdp3C afa5Bp+YFSi8U afa5Bp+YFSi8U afa5Bp+YFSi8U 4099e8+tTdp3C be10ki+szDfWC 04e7jgJtZUeP+ "
-     "4099e8+tTdp3C be10ki+szDfWC 04e7jgJtZUeP+"},
+     "a7cae8+tTdp3Ceu ebe3Bp+YFSi8UW3 ebe3Bp+YFSi8UW3 ebe3Bp+YFSi8UW3 a7cae8+tTdp3Ceu 8291ki+szDfWC0o 24dbjgJtZUeP+zH "
+     "a7cae8+tTdp3Ceu 8291ki+szDfWC0o 24dbjgJtZUeP+zH"},
     {"ztpmv", "NTC", print_of<ztpmv_slot>,
-     "99d4NvyZS+HXDf 99d4NvyZS+HXDf 99d4NvyZS+HXDf 99d4NvyZS+HXDf 99d4NvyZS+HXDf 6c1a45Mo-57Vwf e468s2B90THz9H "
-     "99d4NvyZS+HXDf 6c1a45Mo-57Vwf e468s2B90THz9H"},
+     "6d16NvyZS+HXDfUe 6d16NvyZS+HXDfUe 6d16NvyZS+HXDfUe 6d16NvyZS+HXDfUe 6d16NvyZS+HXDfUe 090545Mo-57Vwfsk "
+     "50dds2B90THz9HEA "
+     "6d16NvyZS+HXDfUe 090545Mo-57Vwfsk 50dds2B90THz9HEA"},
     {"dtpsv", "NT", print_of<dtpsv_slot>,
-     "de9fA6U+NnTUx 4bb4A1UtwBiux 4bb4A1UtwBiux 4bb4A1UtwBiux de9fA6U+NnTUx bc7dcWUj3Yerx c386rvHAEtuk6 "
-     "de9fA6U+NnTUx bc7dcWUj3Yerx c386rvHAEtuk6"},
+     "3e99A6U+NnTUx-6 32deA1UtwBiuxwo 32deA1UtwBiuxwo 32deA1UtwBiuxwo 3e99A6U+NnTUx-6 005dcWUj3YerxV6 d093rvHAEtuk6rH "
+     "3e99A6U+NnTUx-6 005dcWUj3YerxV6 d093rvHAEtuk6rH"},
     {"ztpsv", "NTC", print_of<ztpsv_slot>,
-     "45fbd4n7pcfltv 45fbd4n7pcfltv a646ZetLRFHcch a646ZetLRFHcch a646ZetLRFHcch 4967AVdLMcAopk eaaaFJNeVZ370O "
-     "a646ZetLRFHcch 4967AVdLMcAopk eaaaFJNeVZ370O"},
+     "aa4bd4n7pcfltvL4 aa4bd4n7pcfltvL4 0f21ZetLRFHcchDu 0f21ZetLRFHcchDu 0f21ZetLRFHcchDu 4145AVdLMcAopkJa "
+     "7695FJNeVZ370Osw "
+     "0f21ZetLRFHcchDu 4145AVdLMcAopkJa 7695FJNeVZ370Osw"},
     {"dtbsv", "NT", print_of<dtbsv_slot>,
-     "a79dlK2GYkARV 9f75jr2DD1YcV 9f75jr2DD1YcV 9f75jr2DD1YcV a79dlK2GYkARV b5945b2s9W2UO 3fb61kyYfNBc4 "
-     "a79dlK2GYkARV 1170i42XpHcRO 3fb61kyYfNBc4"},
+     "9000lK2GYkARVPh 5041jr2DD1YcVPO 5041jr2DD1YcVPO 5041jr2DD1YcVPO 9000lK2GYkARVPh f9925b2s9W2UOci e36b1kyYfNBc4a3 "
+     "9000lK2GYkARVPh 39b5i42XpHcROci e36b1kyYfNBc4a3"},
     {"ztbsv", "NTC", print_of<ztbsv_slot>,
-     "5ccbhBh1MYpenM 5ccbhBh1MYpenM 5ccbhBh1MYpenM 6a60fu5-9DK2nM 5368Wg0G9g1hm- f621rhj1Ywr9rV 39a0foNkuTv+Gz "
-     "5368Wg0G9g1hm- f621rhj1Ywr9rV 39a0foNkuTv+Gz"},
+     "5748hBh1MYpenMCC 5748hBh1MYpenMCC 5748hBh1MYpenMCC 8714fu5-9DK2nMCC cb47Wg0G9g1hm--R f30brhj1Ywr9rVMw "
+     "499afoNkuTv+Gz+M "
+     "cb47Wg0G9g1hm--R f30brhj1Ywr9rVMw 499afoNkuTv+Gz+M"},
     {"dgemm", "NT", print_of<dgemm_slot>,
-     "5f1bKsP8llA bc5676563K- f133JukLom- 652a5fzXpP5 376dU+eXxqg 361cH99cjfj 3c4fAQxTFXw "
-     "376dU+eXxqg 361cH99cjfj 3c4fAQxTFXw"},
+     "9ebcKsP8llA3S 859676563K-xI 4c1aJukLom-ff 95f35fzXpP5l- 52d3U+eXxqgCY 7632H99cjfj+W c8ffAQxTFXwR- "
+     "52d3U+eXxqgCY 7632H99cjfj+W c8ffAQxTFXwR-"},
     {"zgemm", "NTC", print_of<zgemm_slot>,
-     "83c8mzzGVUcgb 83c8mzzGVUcgb 83c8mzzGVUcgb 3301QUfDm2yki 3301QUfDm2yki 8ebeQSsUQy+mC 7463q3VLoz+iy "
-     "3301QUfDm2yki 8ebeQSsUQy+mC 7463q3VLoz+iy"},
+     "5754mzzGVUcgb+a 5754mzzGVUcgb+a 5754mzzGVUcgb+a 8441QUfDm2ykiXC 8441QUfDm2ykiXC 3ca7QSsUQy+mCdX bfdeq3VLoz+iykG "
+     "8441QUfDm2ykiXC 3ca7QSsUQy+mCdX bfdeq3VLoz+iykG"},
     {"dsymm", "NT", print_of<dsymm_slot>,
-     "a670tnvSnQA 7ccfh7NLkGh b1de3SFb0-r 8afds3u8nha 360d1yXKZnl 509cZaNXzCY 6baet40J2-K "
-     "360d1yXKZnl 509cZaNXzCY 6baet40J2-K"},
+     "7984tnvSnQAef 829fh7NLkGhAI b80b3SFb0-rn2 470cs3u8nhaRU 2c151yXKZnldc 6958ZaNXzCYEf 66c3t40J2-KYa "
+     "2c151yXKZnldc 6958ZaNXzCYEf 66c3t40J2-KYa"},
     {"zhemm", "NTC", print_of<zhemm_slot>,
-     "45f0LZWAOcI 45f0LZWAOcI 45f0LZWAOcI ab49f4UgX-y ab49f4UgX-y 7b31o0ovns5 a5fdUdY0idp "
-     "ab49f4UgX-y 7b31o0ovns5 a5fdUdY0idp"},
+     "1c1eLZWAOcIN+ 1c1eLZWAOcIN+ 1c1eLZWAOcIN+ 0904f4UgX-yjx 0904f4UgX-yjx f6b8o0ovns50h 11e0UdY0idpEc "
+     "0904f4UgX-yjx f6b8o0ovns50h 11e0UdY0idpEc"},
     {"zsymm", "NTC", print_of<zsymm_slot>,
-     "1bbe2uLTr4U 1bbe2uLTr4U 1bbe2uLTr4U 68f2cYN0qsu 68f2cYN0qsu fca3MU1KC01 211bYHqCjXM "
-     "68f2cYN0qsu fca3MU1KC01 211bYHqCjXM"},
+     "d0902uLTr4U7R d0902uLTr4U7R d0902uLTr4U7R f326cYN0qsudE f326cYN0qsudE b8efMU1KC01+Y ced9YHqCjXMhp "
+     "f326cYN0qsudE b8efMU1KC01+Y ced9YHqCjXMhp"},
     {"dsyrk", "NT", print_of<dsyrk_slot>,
-     "4960PpABgyh 3018vuAIjs4 91cdNqSyxER 0196XV+xpmx 4279tBFeXUm 7209lLE5fya 5dd6qNjBrBz "
-     "4279tBFeXUm 7209lLE5fya 5dd6qNjBrBz"},
+     "40d1PpABgyhst 8d7fvuAIjs4Ee 0dc5NqSyxERO8 a4bfXV+xpmxu7 976btBFeXUm-o 1724lLE5fyaHh 9e45qNjBrBzXM "
+     "976btBFeXUm-o 1724lLE5fyaHh 9e45qNjBrBzXM"},
     {"zherk", "NC", print_of<zherk_slot>,
-     "cdccJXgHNHC cdccJXgHNHC cdccJXgHNHC f61a9Kz0HHC f61a9Kz0HHC f395F6qP7UL a222z8UO0NE "
-     "f61a9Kz0HHC f395F6qP7UL a222z8UO0NE"},
+     "c1efJXgHNHCfL c1efJXgHNHCfL c1efJXgHNHCfL bb5c9Kz0HHCfL bb5c9Kz0HHCfL 88edF6qP7ULEq d402z8UO0NE5v "
+     "bb5c9Kz0HHCfL 88edF6qP7ULEq d402z8UO0NE5v"},
     {"zsyrk", "NT", print_of<zsyrk_slot>,
-     "772dp4MrlWG 772dp4MrlWG 772dp4MrlWG a15bHR6sWJ4 a15bHR6sWJ4 0d82qR1Q0Rr 2d2aXDW24N+ "
-     "a15bHR6sWJ4 0d82qR1Q0Rr 2d2aXDW24N+"},
+     "7530p4MrlWGlb 7530p4MrlWGlb 7530p4MrlWGlb 01eeHR6sWJ4Tn 01eeHR6sWJ4Tn b670qR1Q0Rri2 dbc3XDW24N+yl "
+     "01eeHR6sWJ4Tn b670qR1Q0Rri2 dbc3XDW24N+yl"},
     {"dsyr2k", "NT", print_of<dsyr2k_slot>,
-     "b860-weWQxI 23f1hsevmnK ed023BzOvKx d6d06r+7Uam 1506UZ+VQKW efa6Hr-AQeo 9e51UajfSLd "
-     "1506UZ+VQKW efa6Hr-AQeo 9e51UajfSLd"},
+     "f1fd-weWQxI0d b86ahsevmnKuT 993e3BzOvKxpi abbb6r+7UamMp 3a17UZ+VQKWup a242Hr-AQeoBG 1ff0UajfSLddt "
+     "3a17UZ+VQKWup a242Hr-AQeoBG 1ff0UajfSLddt"},
     {"zher2k", "NC", print_of<zher2k_slot>,
-     "3ed67olIuVI 3ed67olIuVI 3ed67olIuVI ba0eIqkss7Q ba0eIqkss7Q dc5cy7YdNnz 4deaEM0vYGK "
-     "ba0eIqkss7Q dc5cy7YdNnz 4deaEM0vYGK"},
+     "eae37olIuVIPi eae37olIuVIPi eae37olIuVIPi 5abbIqkss7Qrz 5abbIqkss7Qrz d19cy7YdNnzcJ 3f52EM0vYGKDR "
+     "5abbIqkss7Qrz d19cy7YdNnzcJ 3f52EM0vYGKDR"},
     {"zsyr2k", "NT", print_of<zsyr2k_slot>,
-     "dead5AVKzxi dead5AVKzxi dead5AVKzxi bf12QQzs9g4 bf12QQzs9g4 f33debm2LgM f9b9mNu30EA "
-     "bf12QQzs9g4 f33debm2LgM f9b9mNu30EA"},
+     "fa935AVKzxiPh fa935AVKzxiPh fa935AVKzxiPh ed3bQQzs9g4KZ ed3bQQzs9g4KZ 9084ebm2LgM8W 3023mNu30EAOw "
+     "ed3bQQzs9g4KZ 9084ebm2LgM8W 3023mNu30EAOw"},
     {"dtrmm", "NT", print_of<dtrmm_slot>,
-     "ba3dtVkFgs4Ip+U 65e8bD1bQiUj1Bt 719d+ib2s5rcUJt df5e2-wPyierS6t d7b5DdVocRbXomU 622dfHY7IEDRWbr 76d4GB0rEsRmxF3 "
-     "d7b5DdVocRbXomU 622dfHY7IEDRWbr 76d4GB0rEsRmxF3"},
+     "e3b7tVkFgs4Ip+UpQ 15b6bD1bQiUj1BtB0 f07b+ib2s5rcUJtl0 e0312-wPyierS6tyW ad1cDdVocRbXomU7x b762fHY7IEDRWbrak "
+     "9771GB0rEsRmxF3DR "
+     "ad1cDdVocRbXomU7x b762fHY7IEDRWbrak 9771GB0rEsRmxF3DR"},
     {"ztrmm", "NTC", print_of<ztrmm_slot>,
-     "7df7UECOzhFAbxTj 7df7UECOzhFAbxTj 7df7UECOzhFAbxTj 07a4e+yeO9+fdNTj 07a4e+yeO9+fdNTj 4dbfe1eZC7DUAbVD "
-     "d275NIVl5H2wSyZm "
-     "07a4e+yeO9+fdNTj 4dbfe1eZC7DUAbVD d275NIVl5H2wSyZm"},
+     "4f12UECOzhFAbxTjBP 4f12UECOzhFAbxTjBP 4f12UECOzhFAbxTjBP ede2e+yeO9+fdNTjBP ede2e+yeO9+fdNTjBP "
+     "ff8fe1eZC7DUAbVDtE 896cNIVl5H2wSyZmn4 "
+     "ede2e+yeO9+fdNTjBP ff8fe1eZC7DUAbVDtE 896cNIVl5H2wSyZmn4"},
     {"dtrsm", "NT", print_of<dtrsm_slot>,
-     "c489Ar45Y0oo+-c 2a65CAGxxC733K8 b69d5aXKhte-xK8 ae03KkYejVBDWl3 8b6bxpYsVG7LELv 442a+JUgX4tuXk8 33f83EEmPc7ex32 "
-     "8b6bxpYsVG7LELv 442a+JUgX4tuXk8 33f83EEmPc7ex32"},
+     "22a9Ar45Y0oo+-cVu 11c2CAGxxC733K8ru fc1d5aXKhte-xK8ru 789aKkYejVBDWl3Ju 79e7xpYsVG7LELvJu b31c+JUgX4tuXk8yu "
+     "4a373EEmPc7ex32au "
+     "79e7xpYsVG7LELvJu b31c+JUgX4tuXk8yu 4a373EEmPc7ex32au"},
     {"ztrsm", "NTC", print_of<ztrsm_slot>,
-     "264dWEpYdj8GwPzr 264dWEpYdj8GwPzr 264dWEpYdj8GwPzr 676fZ27v1aKT0wzr 676fZ27v1aKT0wzr 12a95c6NTVJe9HMj "
-     "b339j8O0dFGlOs3D "
-     "676fZ27v1aKT0wzr 12a95c6NTVJe9HMj b339j8O0dFGlOs3D"},
+     "1a2bWEpYdj8GwPzrP+ 1a2bWEpYdj8GwPzrP+ 1a2bWEpYdj8GwPzrP+ 9ee2Z27v1aKT0wzrP+ 9ee2Z27v1aKT0wzrP+ "
+     "73475c6NTVJe9HMjfM 5b59j8O0dFGlOs3DFl "
+     "9ee2Z27v1aKT0wzrP+ 73475c6NTVJe9HMjfM 5b59j8O0dFGlOs3DFl"},
     {"dsymv_lapack", "N", print_of<whole<dsymv_lapack_slot>::call>,
-     "3efeDq2a9 dbc64NvHV dbc64NvHV dbc64NvHV dbc64NvHV 2ac5I9IvV 5346R2Wzr "
-     "3efeDq2a9 20aaqPg-E e786vbVFk"},
+     "2f17Dq2a9KT 265c4NvHVx0 265c4NvHVx0 265c4NvHVx0 265c4NvHVx0 8fe5I9IvV7U beecR2WzrbU "
+     "2f17Dq2a9KT c0b0qPg-EL1 8dc3vbVFkD1"},
     {"zhemv_lapack", "N", print_of<whole<zhemv_lapack_slot>::call>,
-     "9e95LTeMz 56f018Lq9 56f018Lq9 56f018Lq9 56f018Lq9 8944Ey9cy 62fcy1zaO "
-     "9e95LTeMz 9b03XzFSX b4d2Ow16s"},
+     "2444LTeMzgM 69cd18Lq9eP 69cd18Lq9eP 69cd18Lq9eP 69cd18Lq9eP a458Ey9cymI 8ef8y1zaOTv "
+     "2444LTeMzgM de0bXzFSXd2 638cOw16sOA"},
     {"dsyr2_lapack", "N", print_of<whole<dsyr2_lapack_slot>::call>,
-     "0b62S48C1 7ae4GVj1u 7ae4GVj1u 7ae4GVj1u 7ae4GVj1u e6f89Cyuy 31a7q55h9 "
-     "0b62S48C1 0b62S48C1 fdbeq7gOV"},
+     "ba5eS48C1Zo c0efGVj1uhV c0efGVj1uhV c0efGVj1uhV c0efGVj1uhV a6449CyuyJr 75cdq55h9-a "
+     "ba5eS48C1Zo ba5eS48C1Zo afbeq7gOVmm"},
     {"zher2_lapack", "N", print_of<whole<zher2_lapack_slot>::call>,
-     "f832-+Xi0 a53bN87nM a53bN87nM a53bN87nM a53bN87nM 5c79uA8RT c01241Tc+ "
-     "f832-+Xi0 f832-+Xi0 0327oNX9u"},
+     "c014-+Xi09F 0070N87nM76 0070N87nM76 0070N87nM76 0070N87nM76 148auA8RTl7 d3f141Tc+yz "
+     "c014-+Xi09F c014-+Xi09F 8240oNX9umP"},
 
     {"dsyr2 with zeros", "NT", print_of<with_zeros<dsyr2_slot>::call>,
-     "996bUdB-j 996bUdB-j 996bUdB-j 996bUdB-j 4226gdB-C 4226gdB-C 1272x8Lmy "
-     "996bUdB-j 996bUdB-j c01feD+EW"},
+     "c59eUdB-j22 c59eUdB-j22 c59eUdB-j22 c59eUdB-j22 cb11gdB-C22 cb11gdB-C22 ac95x8Lmy3s "
+     "c59eUdB-j22 c59eUdB-j22 8148eD+EWJI"},
     {"zher2 with zeros", "NTC", print_of<with_zeros<zher2_slot>::call>,
-     "6e1d8HARf 6e1d8HARf 2d13S3l+J 2d13S3l+J 2d13S3l+J 2d13S3l+J 24e62Enad "
-     "2d13S3l+J 2d13S3l+J a332FXJst"},
+     "49a48HARfpu 49a48HARfpu ed3fS3l+Jjb ed3fS3l+Jjb ed3fS3l+Jjb ed3fS3l+Jjb 6b322Enadb9 "
+     "ed3fS3l+Jjb ed3fS3l+Jjb eb69FXJstrY"},
     {"dtrsm with a subnormal diagonal", "NT", print_of<subnormal<dtrsm_slot>::call>,
-     "ea96QdM8mViJAqM 9d96GdMBmBk6UKM 9d96GdMBmBk6UKM 9d96GdMBmBk6UKM ea96QdM8mViJAqM 2f6c2dSmmS7SSyM 95dd0utScywX+UN "
-     "ea96QdM8mViJAqM 2f6c2dSmmS7SSyM 95dd0utScywX+UN"},
+     "d8970MNjMVXqgsUra fbf6tM08MBeTZnUni fbf6tM08MBeTZnUni fbf6tM08MBeTZnUni d8970MNjMVXqgsUra c91ePM27MSTEsIUxn "
+     "de23Hv1JryBkWQGqp "
+     "d8970MNjMVXqgsUra c91ePM27MSTEsIUxn de23Hv1JryBkWQGqp"},
     {"ztrsm with a subnormal diagonal", "NTC", print_of<subnormal<ztrsm_slot>::call>,
-     "6f2bapeiQoHqZaAI 6f2bapeiQoHqZaAI 6f2bapeiQoHqZaAI 6f2bapeiQoHqZaAI 6f2bapeiQoHqZaAI 5671Gpx55o8Z3Jcp "
-     "5bd6fySb5ow7NslR "
-     "6f2bapeiQoHqZaAI 5671Gpx55o8Z3Jcp 5bd6fySb5ow7NslR"},
+     "0be7apeiQoHqZaAIms 0be7apeiQoHqZaAIms 0be7apeiQoHqZaAIms 0be7apeiQoHqZaAIms 0be7apeiQoHqZaAIms "
+     "5eafGpx55o8Z3Jcpa1 055bfySb5ow7NslRv9 "
+     "0be7apeiQoHqZaAIms 5eafGpx55o8Z3Jcpa1 055bfySb5ow7NslRv9"},
     {"dgemm without memory", "NT", print_without_memory<dgemm_slot>,
      "c084N8mathqF 26c7qVknhVd1 26c7qVknhVd1 674eRqJxSzXK 19cf2E2ba219 d900Z2m4IYuL e991hUwjcOSs "
      "19cf2E2ba219 d900Z2m4IYuL e991hUwjcOSs",
@@ -340,17 +381,17 @@ struct {
      "81458XsQspcWBZ 6180G7qWlwboI2 5d01tk2ogjjd4Z",
      gemm_with_buffer},
     {"dsymm without memory", "NT", print_without_memory<dsymm_slot>,
-     "709aE2GfOzz e3d5W2bsVqO e3d5W2bsVqO e3d5W2bsVqO 709aE2GfOzz cef0-2MpE8g 3624p3mUGmx "
-     "709aE2GfOzz cef0-2MpE8g 3624p3mUGmx"},
+     "b1b3E2GfOzzA7 4f82W2bsVqOBX 4f82W2bsVqOBX 4f82W2bsVqOBX b1b3E2GfOzzA7 70c0-2MpE8gJL a8f6p3mUGmxOF "
+     "b1b3E2GfOzzA7 70c0-2MpE8gJL a8f6p3mUGmxOF"},
     {"zhemm without memory", "NTC", print_without_memory<zhemm_slot>,
-     "19450iF-36E 19450iF-36E 19450iF-36E 19450iF-36E 19450iF-36E dc66oiHB7Yr 30d9vLOCb76 "
-     "19450iF-36E dc66oiHB7Yr 30d9vLOCb76"},
+     "56cf0iF-36Epm 56cf0iF-36Epm 56cf0iF-36Epm 56cf0iF-36Epm 56cf0iF-36Epm 5d3boiHB7Yrb8 818evLOCb76dA "
+     "56cf0iF-36Epm 5d3boiHB7Yrb8 818evLOCb76dA"},
     {"zsymm without memory", "NTC", print_without_memory<zsymm_slot>,
-     "7a11NE2UYXf 7a11NE2UYXf 7a11NE2UYXf 7a11NE2UYXf 7a11NE2UYXf 98c97Ec9jXk 49b2TBU28Yj "
-     "7a11NE2UYXf 98c97Ec9jXk 49b2TBU28Yj"},
+     "8349NE2UYXfNg 8349NE2UYXfNg 8349NE2UYXfNg 8349NE2UYXfNg 8349NE2UYXfNg b7587Ec9jXkDk bb4cTBU28Yj2- "
+     "8349NE2UYXfNg b7587Ec9jXkDk bb4cTBU28Yj2-"},
     {"zsyrk without memory", "NT", print_without_memory<zsyrk_slot>,
-     "e4f4DG90n1q e4f4DG90n1q e4f4DG90n1q e4f4DG90n1q e4f4DG90n1q 9c37ew9r+Cm 94d6BisPj7Y "
-     "e4f4DG90n1q 9c37ew9r+Cm 94d6BisPj7Y"},
+     "d755DG90n1qwU d755DG90n1qwU d755DG90n1qwU d755DG90n1qwU d755DG90n1qwU ee8bew9r+Cmek f39cBisPj7YJS "
+     "d755DG90n1qwU ee8bew9r+Cmek f39cBisPj7YJS"},
 
     {"dgemv", "NT", print_of<dgemv_slot>,
      "a2caJTFguu8l 75d8MtPh3dpE 75d8MtPh3dpE 75d8MtPh3dpE 72b3MtP65QC0 1048E4nTqOze 87d2Cq7qYezt "
@@ -420,8 +461,8 @@ TEST(prints, of_products_without_sse41) {
   if (svc_sse41_allowed()) GTEST_SKIP() << "no mode in force that rules out SSE4.1";
   if (!level(ssse3)) GTEST_SKIP() << no_level;
   const print_by_kind real = print_of<ruv::ssse3::dgemm>("NT", {}), complex = print_of<ruv::ssse3::zgemm>("NTC", {});
-  EXPECT_EQ(real.text(), "9b15uiGtgyX");
-  EXPECT_EQ(complex.text(), "7d73uYIACegqh");
+  EXPECT_EQ(real.text(), "d283uiGtgyXOE");
+  EXPECT_EQ(complex.text(), "53fauYIACegqh-1");
 }
 
 }  // namespace ruv::test

@@ -26,9 +26,12 @@ void expect_families(const char* routine, const std::string& adjacent, const std
       for (const index n : {1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 13, 18, 23, 37, 201})
         for (const uplo half : {uplo::upper, uplo::lower}) {
           operands<T> o{n, inc, std::vector<T>((n + 1) * n), std::vector<T>(n * inc), std::vector<T>(n * inc + 1)};
-          numbers.fill(o.a), numbers.fill(o.x), numbers.fill(o.y);
+          numbers.fill(o.a);
+          numbers.fill(o.x);
+          numbers.fill(o.y);
           call(half, o, k);
-          add(results, o.a.data(), o.a.size()), add(results, o.y.data(), o.y.size());
+          add(results, o.a.data(), o.a.size());
+          add(results, o.y.data(), o.y.size());
         }
     });
   }
@@ -76,14 +79,18 @@ TEST(hermitian2, long_columns_are_summed_in_lanes) {
   for (const kernels& k : levels()) {
     // One column of nine rows below which nothing is left: eight products.
     std::vector<double> a(81), x(9, 1.0), y(10);
-    a[8 * 9] = big, a[8 * 9 + 1] = 1, a[8 * 9 + 4] = -big;
+    a[8 * 9] = big;
+    a[8 * 9 + 1] = 1;
+    a[8 * 9 + 4] = -big;
     k.dsymv(uplo::upper, 9, 1, {a.data(), 9}, x.data(), 1, 0, y.data(), 1);
     EXPECT_EQ(y[8], k.number >= avx ? 0 : 1) << k.name;
     k.dsymv(uplo::upper, 9, 1, {a.data(), 9}, x.data(), 1, 0, y.data() + 1, 1);
     EXPECT_EQ(y[9], k.number == sse42 || k.number == compat ? 1 : 0) << k.name << ", off the boundary";
 
     std::vector<cplx> za(25, cplx(0.0)), zx(5, cplx(1.0)), zy(5);
-    za[4 * 5] = cplx(big), za[4 * 5 + 1] = cplx(1.0), za[4 * 5 + 2] = cplx(-big);
+    za[4 * 5] = cplx(big);
+    za[4 * 5 + 1] = cplx(1.0);
+    za[4 * 5 + 2] = cplx(-big);
     k.zhemv(uplo::upper, 5, cplx(1.0), {za.data(), 5}, zx.data(), 1, cplx(0.0), zy.data(), 1);
     EXPECT_EQ(zy[4], cplx(k.number >= avx ? 1.0 : 0.0)) << k.name;
   }
@@ -115,12 +122,24 @@ TEST(hermitian2, conjugates_keep_signs_of_zero) {
   }
 }
 
+// Beside a y of -0 every product is -0: so is the result, unless a sum has started from +0.
+TEST(hermitian2, sums_keep_signs_of_zero) {
+  for (const kernels& k : levels())
+    for (const uplo half : {uplo::upper, uplo::lower}) {
+      const std::vector<cplx> a(16, cplx(-1, -1)), x(4, cplx(0, 0));
+      std::vector<cplx> y(4, cplx(-0.0, -0.0));
+      k.zhemv(half, 4, cplx(1), {a.data(), 4}, x.data(), 1, cplx(1), y.data(), 1);
+      EXPECT_TRUE(std::signbit(y[half == uplo::upper ? 3 : 0].re)) << k.name;
+    }
+}
+
 // At unit stride the upper levels leave complex columns to their own axpy.
 TEST(hermitian2, rank_one_columns_are_those_of_axpy) {
   random_numbers numbers;
   constexpr index n = 12;
   std::vector<cplx> x(n), before(n * n);
-  numbers.fill(x), numbers.fill(before);
+  numbers.fill(x);
+  numbers.fill(before);
   for (const kernels& k : levels()) {
     if (k.number <= sse3) continue;
     std::vector<cplx> got = before, want = before;

@@ -21,7 +21,10 @@ struct call {
   array x, y;
   double result[2];
   void returned(double r) { result[0] = r; }
-  void returned(cplx r) { result[0] = r.re, result[1] = r.im; }
+  void returned(cplx r) {
+    result[0] = r.re;
+    result[1] = r.im;
+  }
 };
 template <auto kernel>
 void one(const kernels& k, call& c) {
@@ -50,86 +53,86 @@ struct routine {
   void (*run)(const kernels& k, call& c);
   bool two_builds = false;
 } const routines[] = {
-    {"dcopy", "bbbbaaa", {"62c3NHrlfWbTo", "67e823TxPJQ1F"}, two<&kernels::dcopy>},
-    {"zcopy", "bbbbaaa", {"fb5fWAlEDa7Y5", "cabfWAlEIau5B"}, two<&kernels::zcopy>},
-    {"dswap", "bbbbbaa", {"ded2oNXCBk82l", "c68fmGwhBziNA"}, two<&kernels::dswap>},
-    {"zswap", "bbbbbaa", {"8652xGd9+962B", "8edbD7woyh+f8"}, two<&kernels::zswap>},
-    {"dscal", "aaaaaaa", {"6cf6E-aVup6jt"}, [](auto& k, auto& c) { k.dscal(c.n, 0.7, c.x, c.incx); }},
-    {"zdscal", "aaaaaaa", {"9e42AGfjKvkrz"}, [](auto& k, auto& c) { k.zdscal(c.n, 0.7, c.x, c.incx); }},
+    {"dcopy", "bbbbaaa", {"6aacNHrlfWbToB", "152523TxPJQ1FB"}, two<&kernels::dcopy>},
+    {"zcopy", "bbbbaaa", {"c236WAlEDa7Y58", "77ddWAlEIau5B8"}, two<&kernels::zcopy>},
+    {"dswap", "bbbbbaa", {"9810oNXCBk82l7", "e97cmGwhBziNA7"}, two<&kernels::dswap>},
+    {"zswap", "bbbbbaa", {"410exGd9+962B4", "ba1eD7woyh+f84"}, two<&kernels::zswap>},
+    {"dscal", "aaaaaaa", {"e31bE-aVup6jtL"}, [](auto& k, auto& c) { k.dscal(c.n, 0.7, c.x, c.incx); }},
+    {"zdscal", "aaaaaaa", {"dd5cAGfjKvkrz0"}, [](auto& k, auto& c) { k.zdscal(c.n, 0.7, c.x, c.incx); }},
     {"zscal",
      "bbbbbba",
-     {"01fcFGTy84nV0", "e7ddAh8CeR5uI"},
+     {"db79FGTy84nV09", "30feAh8CeR5uIP"},
      [](auto& k, auto& c) { k.zscal(c.n, factor, c.x, c.incx); }},
     {"daxpy",
      "bbbbbba",
-     {"37adLDVGXM7Hw", "be9f-rlkeSqa+"},
+     {"d4bbLDVGXM7HwV", "8b45-rlkeSqa+b"},
      [](auto& k, auto& c) { k.daxpy(c.n, 0.7, c.x, c.incx, c.y, c.incy); }},
     {"zaxpy",
      "eebdcba",
-     {"309bV65yq5eOI", "d1629FJn+JhbX", "5e0b9FJn9JBjn", "98059FJnuJ-Hx", "ffd1fYU9+sJic"},
+     {"4b12V65yq5eOI1", "32369FJn+JhbXl", "5b769FJn9JBjnu", "b0559FJnuJ-HxX", "b53bfYU9+sJicF"},
      [](auto& k, auto& c) { k.zaxpy(c.n, factor, c.x, c.incx, c.y, c.incy); },
      true},
-    {"idamax", "cccccba", {"af67cSdRcUBWr", "3c03cSdSwZmWC", "afcacSd0sBPzO"}, one<&kernels::idamax>},
-    {"idamin", "cccccba", {"be37cSdHwas0I", "bbb6cSdF23v0l", "16cecSdd+rd2p"}, one<&kernels::idamin>},
-    {"izamax", "cccccba", {"3004cSdCCGu1D", "d810cSdnxGh1D", "794ecSdw2y91D"}, one<&kernels::izamax>},
-    {"izamin", "cccccba", {"31a0cSdyk7bHD", "43b7cSdtq7IHD", "f98bcSdTglbHD"}, one<&kernels::izamin>},
+    {"idamax", "cccccba", {"e432cSdRcUBWrN", "5871cSdSwZmWCN", "b51ccSd0sBPzON"}, one<&kernels::idamax>},
+    {"idamin", "cccccba", {"1afdcSdHwas0Ir", "3bb1cSdF23v0lr", "8291cSdd+rd2pr"}, one<&kernels::idamin>},
+    {"izamax", "cccccba", {"8a1bcSdCCGu1DJ", "fd16cSdnxGh1DJ", "4564cSdw2y91DJ"}, one<&kernels::izamax>},
+    {"izamin", "cccccba", {"3108cSdyk7bHDT", "dbd9cSdtq7IHDT", "f20dcSdTglbHDT"}, one<&kernels::izamin>},
     {"dasum",
      "fedcbaa",
-     {"c28btX5NUY5wF", "fa85dT5KA3i3l", "640fdT5UA3v34", "5f6aeONRc5p3p", "ad6aLs53w3pwc", "b32ejs58X3Cw9"},
+     {"f095tX5NUY5wF7", "6e3edT5KA3i3l4", "d693dT5UA3v344", "1ffceONRc5p3p+", "c15cLs53w3pwcr", "0202js58X3Cw9r"},
      one<&kernels::dasum>},
     {"dzasum",
      "fedcbaa",
-     {"81bbPhtPC0Dta", "0c84LMtLTUaN7", "c0baLMtdFUAjX", "c4c1LMtDWULjE", "f89fLMtX4USt2", "3571LMtQ-U4tu"},
+     {"f661PhtPC0DtaK", "222aLMtLTUaN7d", "4e0fLMtdFUAjXd", "490dLMtDWULjEd", "05fdLMtX4USt2t", "33b0LMtQ-U4tut"},
      one<&kernels::dzasum>},
     {"ddot",
      "gfedcba",
-     {"5bdbuimJ10T7g", "97aauimJO0-N+", "dcfc8dmJOGzNI", "ec2c8dmJQGgqs", "fe3aNhmJoJ5se", "99ceihmJNJrs9",
-      "24c2thmJgJ4in"},
+     {"49f6uimJ10T7gF", "3f94uimJO0-N+F", "08848dmJOGzNIF", "c6578dmJQGgqs3", "69acNhmJoJ5seF", "f1beihmJNJrs9F",
+      "0d95thmJgJ4inF"},
      two<&kernels::ddot>},
     {"zdotc",
      "eedccba",
-     {"46acg1xW9qyWv", "723eMmFVV028B", "fc68aeyqVxiKz", "456c6KROimT9-", "a486GmspVxNFq"},
+     {"ce89g1xW9qyWv7", "5eabMmFVV028Bc", "168baeyqVxiKz7", "f9a06KROimT9-g", "771aGmspVxNFqf"},
      two<&kernels::zdotc>},
     {"zdotu",
      "eedccba",
-     {"4ab3rblGEP9EE", "9d78IeiGVdyu9", "364fGdmwV5Tt3", "ac52RYis4YG7u", "3384Wtm6q81qG"},
+     {"3d42rblGEP9EEc", "f7e0IeiGVdyu9q", "ff55GdmwV5Tt3A", "b6c2RYis4YG7uq", "32a9Wtm6q81qGm"},
      two<&kernels::zdotu>},
-    {"dnrm2", "bbbbbba", {"2a2aL-QYPLqm0", "455dlsHtUHbI2"}, many<&kernels::dnrm2>},
-    {"dznrm2", "bbbbbba", {"d7fdylKUOPGDR", "ae430TFHnxORX"}, many<&kernels::dznrm2>},
+    {"dnrm2", "bbbbbba", {"6dcdL-QYPLqm0q", "2a26lsHtUHbI2j"}, many<&kernels::dnrm2>},
+    {"dznrm2", "bbbbbba", {"4e32ylKUOPGDRS", "df6a0TFHnxORXy"}, many<&kernels::dznrm2>},
     {"drot",
      "bbbbbba",
-     {"dbe5p-K35bSqQ", "2eb5xNB4EovUi"},
+     {"d046p-K35bSqQh", "bec1xNB4EovUiB"},
      [](auto& k, auto& c) { k.drot(c.n, c.x, c.incx, c.y, c.incy, 0.7, -0.4); }},
     {"zdrot",
      "cccccba",
-     {"fbf0ZJNgYy7gc", "e272ZJNgQyZgB", "feb0FR6823XDA"},
+     {"464cZJNgYy7gc2", "39a3ZJNgQyZgB3", "3826FR6823XDAh"},
      [](auto& k, auto& c) { k.zdrot(c.n, c.x, c.incx, c.y, c.incy, 0.7, -0.4); }},
     {"zrot",
      "bbbbbba",
-     {"ff41j11wskIRV", "d163swLaprxsw"},
+     {"2b32j11wskIRVN", "1ab6swLaprxsw+"},
      [](auto& k, auto& c) { k.zrot(c.n, c.x, c.incx, c.y, c.incy, 0.3, factor); }},
     {"drotm",
      "bbbbbba",
-     {"adadQiucSzXyV", "56dcCLphxzcAy"},
+     {"f926QiucSzXyVa", "1b65CLphxzcAy0"},
      [](auto& k, auto& c) {
        const double param[] = {c.n % 3 - 1.0, 0.7, -0.4, 0.3, 1.1};
        k.drotm(c.n, c.x, c.incx, c.y, c.incy, param);
      }},
     {"drotg",
      "bbbbbba",
-     {"d2fensB+Xyh1D", "44c8QziaWaWVU"},
+     {"26c3nsB+Xyh1DS", "ed7aQziaWaWVUo"},
      [](auto& k, auto& c) {
        for (double *x = c.x, *y = c.y, *end = x + c.n; x < end; x += 2, y += 2) k.drotg(x, x + 1, y, y + 1);
      }},
     {"zrotg",
      "bbbbbba",
-     {"9f44s06QFTfxL", "74c1PEsqy+Vmr"},
+     {"3cf4s06QFTfxL9", "66f1PEsqy+VmrY"},
      [](auto& k, auto& c) {
        for (cplx *x = c.x, *y = c.y, *end = x + c.n; x < end; x += 2, y += 2) k.zrotg(x, x + 1, &y->re, y + 1);
      }},
     {"drotmg",
      "bbbbbba",
-     {"5151jv7IbhN58", "2d4dxB7XhZnmV"},
+     {"66d9jv7IbhN58r", "b219xB7XhZnmVT"},
      [](auto& k, auto& c) {
        for (double *x = c.x, *y = c.y, *end = x + c.n; x < end; x += 4, y += 4) k.drotmg(x, x + 1, x + 2, x[3], y);
      }},
@@ -155,29 +158,44 @@ struct vectors {
   double result[2] = {};
 };
 
+// A zero of either sign or, in vectors of an even length, now and then another number, some of them subnormal or
+// infinite.
+double special_number(random_numbers& numbers, index n) {
+  const double x = numbers.real(), kind = std::fabs(numbers.real());
+  if (n % 2 != 0 || kind < 0.5) return 0 * x;
+  return kind < 0.54 ? std::copysign(infinity, x) : kind < 0.58 ? 0x1p-1070 * x : x;
+}
+
 // What a routine gives at each level, for many vectors.
 std::vector<print_by_kind> prints_of(const routine& r, const std::vector<kernels>& list) {
   random_numbers numbers;
   std::vector<print_by_kind> prints(list.size());
-  for (const int n : {1, 2, 3, 4, 7, 9, 14, 19, 33, 38, 71, 400})
-    for (const auto& [incx, incy] : {std::pair{1, 1}, {-1, -1}, {2, 1}, {0, 1}, {1, 0}, {-2, -1}})
-      for (int shifts = 0; shifts < 4; ++shifts) {
-        const std::string length = n <= 4 ? "n to 4" : n <= 38 ? "n to 38" : "n to 400";
-        const std::string increments = "increments " + std::to_string(incx) + ' ' + std::to_string(incy);
-        vectors start([&] { return numbers.real(); });
-        // Searches differ next to a NaN only, copies where one is signalling.
-        if (r.name[0] == 'i' || r.name.find("copy") == 1 || r.name.find("swap") == 1)
-          for (int i = n % 7; i < 1700; i += 7) std::memcpy(&start.x[i], &signalling_nan, sizeof(double));
-        for (std::size_t l = 0; l < list.size(); ++l) {
-          vectors v = start;
-          v.run(r, list[l], n, shifts % 2 * 8, incx, shifts / 2 * 8, incy);
-          print results;
-          results.add(v.x, std::size(v.x), true);
-          results.add(v.y, std::size(v.y), true);
-          results.add(v.result, 2, true);
-          prints[l].add({increments, length}, results);
-        }
+  const auto run = [&](index n, index incx, index incy, bool special, const std::vector<std::string>& kinds) {
+    for (int shifts = 0; shifts < 4; ++shifts) {
+      vectors start([&] { return special ? special_number(numbers, n) : numbers.real(); });
+      // Searches differ next to a NaN only, copies where one is signalling.
+      if (!special && (r.name[0] == 'i' || r.name.find("copy") == 1 || r.name.find("swap") == 1))
+        for (index i = n % 7; i < 1700; i += 7) std::memcpy(&start.x[i], &signalling_nan, sizeof(double));
+      for (std::size_t l = 0; l < list.size(); ++l) {
+        vectors v = start;
+        v.run(r, list[l], n, shifts % 2 * 8, incx, shifts / 2 * 8, incy);
+        print results;  // compilers choose the signs of the NaN that infinities leave
+        results.add(v.x, std::size(v.x), !special);
+        results.add(v.y, std::size(v.y), !special);
+        results.add(v.result, 2, !special);
+        prints[l].add(kinds, results);
       }
+    }
+  };
+  constexpr std::pair<int, int> increments[] = {{1, 1}, {-1, -1}, {2, 1}, {0, 1}, {1, 0}, {-2, -1}};
+  for (const int n : {1, 2, 3, 4, 7, 9, 14, 19, 33, 38, 71, 400})
+    for (const auto& [incx, incy] : increments)
+      run(n, incx, incy, false,
+          {"increments " + std::to_string(incx) + ' ' + std::to_string(incy), n <= 4    ? "n to 4"
+                                                                              : n <= 38 ? "n to 38"
+                                                                                        : "n to 400"});
+  for (const int n : {1, 2, 3, 4, 9, 14, 38})
+    for (const auto& [incx, incy] : increments) run(n, incx, incy, true, {"zeros and infinities"});
   return prints;
 }
 
@@ -280,7 +298,8 @@ TEST(level1, lanes_of_searches) {
   const auto list = levels();
   for (const auto& c : cases) {
     vectors v([] { return 1.0; });
-    v.x[c.extreme * c.parts] = 2, v.x[c.nan * c.parts] = nan_value;
+    v.x[c.extreme * c.parts] = 2;
+    v.x[c.nan * c.parts] = nan_value;
     for (const kernels& k : list) {
       const cplx* const pairs = reinterpret_cast<cplx*>(v.x);
       EXPECT_EQ(c.parts == 1 ? k.idamax(c.n, v.x, 1) : k.izamax(c.n, pairs, 1), c.position[k.row()])
