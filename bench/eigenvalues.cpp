@@ -39,7 +39,7 @@ void add_all() {
   measure(z + "gehrd", 5.0 / 3,
           [](auto& o) { gehrd<T>(o.n, 0, o.n, o.copy(o.general), o.x, o.space(gehrd_work(o.n))); });
 }
-const bool added = (add_all<double>(), add_all<cplx>(), true);
+const listed family(add_all<double>, add_all<cplx>);
 
 }  // namespace
 }  // namespace ruv::bench

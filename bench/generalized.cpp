@@ -21,17 +21,18 @@ void add_all() {
               o.space(ggev_work<T>(false, o.n).best), o.reals(8 * o.n));
     });
 }
-const bool added = (add_all<double>(), add_all<cplx>(), true);
 
-const bool schur_added = (add<double>("dgges", multiplies(30), 300,
-                                      [](auto& o) {
-                                        int selected;
-                                        work<double> space = o.space(gges_work(true, o.n).best + o.n * o.n);
-                                        const matrix<double> left = space.take(o.n, o.n);
-                                        gges(o.n, o.copy(o.general), o.second_of_pair(), room_for_eigenvalues(o), left,
-                                             o.d, nullptr, nullptr, selected, space);
-                                      }),
-                          true);
+void add_schur() {
+  add<double>("dgges", multiplies(30), 300, [](auto& o) {
+    int selected;
+    work<double> space = o.space(gges_work(true, o.n).best + o.n * o.n);
+    const matrix<double> left = space.take(o.n, o.n);
+    gges(o.n, o.copy(o.general), o.second_of_pair(), room_for_eigenvalues(o), left, o.d, nullptr, nullptr, selected,
+         space);
+  });
+}
+
+const listed family(add_all<double>, add_all<cplx>, add_schur);
 
 }  // namespace
 }  // namespace ruv::bench

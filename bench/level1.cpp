@@ -25,7 +25,7 @@ void add_all() {
   one("dnrm2", "dznrm2", [](auto& o) { benchmark::DoNotOptimize(nrm2(o.n, o.x, 1)); });
   one("idamax", "izamax", [](auto& o) { benchmark::DoNotOptimize(iamax(o.n, o.x, 1)); });
 }
-const bool added = (add_all<double>(), add_all<cplx>(), true);
+const listed family(add_all<double>, add_all<cplx>);
 
 }  // namespace
 }  // namespace ruv::bench

@@ -39,7 +39,7 @@ void add_all() {
            [=](auto& o) { tpsv(part, trans, diag::unit, o.n, o.general.data, o.copy_of_vector(), 1); });
     }
 }
-const bool added = (add_all<double>(), add_all<cplx>(), true);
+const listed family(add_all<double>, add_all<cplx>);
 
 }  // namespace
 }  // namespace ruv::bench

@@ -54,7 +54,7 @@ void add_all() {
     gemm(transposed, op::none, 8, 8, rows, T(1), {o.general.data, rows}, {o.general.data + 8 * rows, rows}, T(0), o.c);
   });
 }
-const bool added = (add_all<double>(), add_all<cplx>(), true);
+const listed family(add_all<double>, add_all<cplx>);
 
 }  // namespace
 }  // namespace ruv::bench

@@ -26,7 +26,6 @@ void add_all() {
     });
   }
 }
-const bool added = (add_all<double>(), add_all<cplx>(), true);
 
 // Five bands, with one right-hand side or many; the factorization counts as well.
 void solve_bands(operands<double>& o, index sides) {
@@ -37,8 +36,12 @@ void solve_bands(operands<double>& o, index sides) {
   gbtrf<double>(o.n, o.n, 2, 2, ab, o.integers(o.n));
   gbtrs<double>(op::none, o.n, 2, 2, sides, ab, o.integers(o.n), o.copy(o.general));
 }
-const bool bands_added = (add<double>("dgbsv", vectors(6), 1000, [](auto& o) { solve_bands(o, 1); }),
-                          add<double>("dgbsv/n_sides", matrices(1), 1000, [](auto& o) { solve_bands(o, o.n); }), true);
+void add_bands() {
+  add<double>("dgbsv", vectors(6), 1000, [](auto& o) { solve_bands(o, 1); });
+  add<double>("dgbsv/n_sides", matrices(1), 1000, [](auto& o) { solve_bands(o, o.n); });
+}
+
+const listed family(add_all<double>, add_all<cplx>, add_bands);
 
 }  // namespace
 }  // namespace ruv::bench

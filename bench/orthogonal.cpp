@@ -25,7 +25,7 @@ void add_all() {
     geqp3(o.n, o.n, o.copy(o.general), column, o.x, o.space(geqp3_work<T>(o.n, o.n)), o.reals(2 * o.n));
   });
 }
-const bool added = (add_all<double>(), add_all<cplx>(), true);
+const listed family(add_all<double>, add_all<cplx>);
 
 }  // namespace
 }  // namespace ruv::bench

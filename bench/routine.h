@@ -74,7 +74,10 @@ class operands {
     return {changed.data(), n};
   }
   void restore() {
-    if (last) copy({last, n}), restored = last;
+    if (last) {
+      copy({last, n});
+      restored = last;
+    }
   }
   matrix<T> second_of_pair() {
     std::copy(dominant.begin(), dominant.end(), b.data);
@@ -112,6 +115,14 @@ struct routine {
   std::function<call(index n)> prepare;
 };
 std::vector<routine>& routines();
+
+// Lists the routines of a file before main begins.
+struct listed {
+  template <class... Add>
+  explicit listed(Add... add) {
+    (add(), ...);
+  }
+};
 
 template <class T>
 void add(std::string name, cost each, int largest, std::function<void(operands<T>&)> run) {

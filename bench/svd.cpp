@@ -28,16 +28,17 @@ void add_all() {
              alpha + 2 * o.n, o.integers(o.n));
   });
 }
-const bool added = (add_all<double>(), add_all<cplx>(), true);
 
-const bool least_squares_added =
-    (add<double>("dgelsd", multiplies(4.0 / 3), 300,
-                 [](auto& o) {  // for one vector, always the same: solutions of solutions leave the range
-                   const least_squares_work sizes = gelsd_work(o.n, o.n, 1);
-                   gelsd(o.n, o.n, 1, o.copy(o.general), {o.copy_of_vector(), o.n}, o.reals(o.n), 1e-12,
-                         o.space(sizes.best), {o.integers(sizes.integers), static_cast<index>(sizes.integers)});
-                 }),
-     true);
+void add_least_squares() {
+  add<double>("dgelsd", multiplies(4.0 / 3), 300,
+              [](auto& o) {  // for one vector, always the same: solutions of solutions leave the range
+                const least_squares_work sizes = gelsd_work(o.n, o.n, 1);
+                gelsd(o.n, o.n, 1, o.copy(o.general), {o.copy_of_vector(), o.n}, o.reals(o.n), 1e-12,
+                      o.space(sizes.best), {o.integers(sizes.integers), static_cast<index>(sizes.integers)});
+              });
+}
+
+const listed family(add_all<double>, add_all<cplx>, add_least_squares);
 
 }  // namespace
 }  // namespace ruv::bench

@@ -33,8 +33,9 @@ RUV_INLINE Y add_terms(Y y, Terms... terms) {
     return add_octet<O>(y, terms...);
 }
 
-// How the rows of a block take its terms: those ahead of a boundary, then whole steps of rows, then the rows left. With
-// fewer than `tested_from` rows, a frozen number, the steps start at row 0, wherever it lies.
+// How the rows of a block take its terms: those ahead of a boundary, then whole steps of rows, then the rows left;
+// where no step is whole, all of them count as left. With fewer than `tested_from` rows, a frozen number, the steps
+// start at row 0, wherever it lies.
 struct column_block {
   int columns;
   row_order head, body = head, tail = head;
@@ -99,10 +100,9 @@ RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index ahead)
   }
 }
 
-// y is a pointer or a view. Full blocks are for callers whose vectors both have increment 1 (`contiguous`), or who sum
-// like them. With `all` rows ahead there are no vector rows.
-template <class T, class Y>
-RUV_INLINE void add_columns(index m, index n, T alpha, matrix<const T> a, strided<const T> x, Y y, bool contiguous,
+// Full blocks are for vectors that both have increment 1 (`contiguous`). With `all` rows ahead no step is whole.
+template <class T>
+RUV_INLINE void add_columns(index m, index n, T alpha, matrix<const T> a, strided<const T> x, T* y, bool contiguous,
                             index ahead) {
   index j = 0;
   const auto blocks_of = [&]<column_block B>(std::integral_constant<column_block, B>) __attribute__((always_inline)) {

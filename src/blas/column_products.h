@@ -55,9 +55,10 @@ struct accumulator<neighbouring_sums<Columns>, lanes> {
 
 // The first columns of X, as many as a vector has lanes, times some of Y. The products are added as they are, or fused.
 template <int Columns, bool Fused = false>
-RUV_INLINE neighbouring_sums<Columns> column_products(index k, matrix<const double> x, matrix<const double> y,
-                                                      index ahead) {
+RUV_INLINE neighbouring_sums<Columns> products_for_neighbouring_rows(index k, matrix<const double> x,
+                                                                     matrix<const double> y, index ahead) {
   const auto add = [](auto x, auto y, auto s) { return Fused ? madd(x, y, s) : s + x * y; };
+  // A single term, ahead of the groups or behind them; otherwise lanes of terms, with an accumulator for each row.
   const auto step = [&]<class S>(S s, index l) {
     if constexpr (std::is_same_v<S, neighbouring_sums<Columns>>) {
       real_vector x_l;

@@ -81,7 +81,8 @@ RUV_INLINE void gather(const triangular_problem<cplx>& p, range columns, bool fo
     unrolled<lanes>([&](auto j) {  // a lane that is not a constant is set in memory, and its vector waits for that
       if (j >= columns.count) return;
       const cplx e = *b.at(forward ? i : p.order - 1 - i, j);
-      x[i].re.set(j, e.re), x[i].im.set(j, e.im);
+      x[i].re.set(j, e.re);
+      x[i].im.set(j, e.im);
     });
   }
 }

@@ -10,13 +10,16 @@ template <int W>
 RUV_INLINE void transpose(vec<double, W> (&x)[W]) {
   if constexpr (W == 2) {
     const auto a = x[0].v, b = x[1].v;
-    x[0] = __builtin_shufflevector(a, b, 0, 2), x[1] = __builtin_shufflevector(a, b, 1, 3);
+    x[0] = __builtin_shufflevector(a, b, 0, 2);
+    x[1] = __builtin_shufflevector(a, b, 1, 3);
   } else {
     const auto even = [](auto a, auto b) { return __builtin_shufflevector(a.v, b.v, 0, 4, 2, 6); };
     const auto odd = [](auto a, auto b) { return __builtin_shufflevector(a.v, b.v, 1, 5, 3, 7); };
     const auto a = even(x[0], x[1]), b = odd(x[0], x[1]), c = even(x[2], x[3]), d = odd(x[2], x[3]);
-    x[0] = __builtin_shufflevector(a, c, 0, 1, 4, 5), x[1] = __builtin_shufflevector(b, d, 0, 1, 4, 5);
-    x[2] = __builtin_shufflevector(a, c, 2, 3, 6, 7), x[3] = __builtin_shufflevector(b, d, 2, 3, 6, 7);
+    x[0] = __builtin_shufflevector(a, c, 0, 1, 4, 5);
+    x[1] = __builtin_shufflevector(b, d, 0, 1, 4, 5);
+    x[2] = __builtin_shufflevector(a, c, 2, 3, 6, 7);
+    x[3] = __builtin_shufflevector(b, d, 2, 3, 6, 7);
   }
 }
 
@@ -51,11 +54,15 @@ void pack_panel(index rows, index depth, index padded, const op_matrix<const T>&
   const auto steps_from = [&](index l, index rows, index row_step, index column_step) {
     using V = one_number<T>;
     op_matrix<const T> same = a;
-    same.row_step = row_step, same.column_step = column_step;
+    same.row_step = row_step;
+    same.column_step = column_step;
     for (; l < depth; ++l)
       for (index r = 0; r < Width; ++r) {
         V x(T(0));
-        if (r < rows) x = load<V>(same.at(r, l), 0), x = value(a.conjugated ? conj(x) : x);
+        if (r < rows) {
+          x = load<V>(same.at(r, l), 0);
+          x = value(a.conjugated ? conj(x) : x);
+        }
         store(to + l * Width, r, x);
       }
   };

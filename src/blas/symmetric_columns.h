@@ -34,7 +34,7 @@ RUV_INLINE void fetch_share(const T* column, index ld, index i) {
 
 // y(i) takes a_k(i) t_k from each column, and s_k takes conj(a_k(i)) x(i), for the rows given. The sums are
 // grouped as stated; their products are always rounded. `next` is the distance to the four columns that follow, where
-// the vectors lie together.
+// the vectors have increment 1.
 template <class... Groups, int... Columns, class T, class X, class Y>
 RUV_INLINE auto both_ways(column_order<Columns...>, many<T, sizeof...(Columns)> s, range rows, const T* const* a,
                           const many<T, sizeof...(Columns)>& t, X x, Y y, index ahead = 0, index next = 0) {
@@ -55,7 +55,7 @@ RUV_INLINE auto both_ways(column_order<Columns...>, many<T, sizeof...(Columns)> 
   return lane_sum<Groups...>(s, rows.count, step, ahead);
 }
 
-// The same for a single column, y += t a, with the long sum of a pair if it is real: returns s + a^H x. The vectors
+// The same for a single column, y += t a, with the long sum of a pair if it is real: returns s + a^H x. Here a, x and y
 // start at the first row of the pass.
 RUV_INLINE double column_both_ways(double s, index n, const double* a, double t, const double* x, double* y,
                                    index ahead = 0) {

@@ -110,6 +110,7 @@ class partial_sums {
   // Adds groups while they last, then a last single term to lane 0 of the first accumulator.
   template <int... To, class Step>
   RUV_INLINE void add_all(index i, index n, Step step) {
+    static_assert(W * sizeof...(To) == 2, "no more than one term is left");
     if (i = add<To...>(i, n, step); i >= n) return;
     auto first = sum[0];  // a copy, for GCC 14 sets a lane of an array's element in memory, and waits
     first.set(0, step(first[0], i));

@@ -19,7 +19,7 @@
 
 namespace ruv {
 
-using index = std::ptrdiff_t;              // sizes, strides and offsets; no product of sizes is formed in 32 bits
+using index = std::ptrdiff_t;              // sizes, strides and offsets, and their products: as wide as an address
 inline constexpr index all = PTRDIFF_MAX;  // as a count: no limit
 RUV_INLINE constexpr index at_least(index least, index n) { return n < least ? least : n; }
 RUV_INLINE constexpr index at_most(index most, index n) { return n > most ? most : n; }

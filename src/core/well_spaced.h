@@ -6,14 +6,14 @@
 
 namespace ruv::RUV_LEVEL {
 
-inline constexpr index line = 64;  // of a cache, in bytes
+inline constexpr index cache_line = 64;  // in bytes
 
 // Do so many elements collide that lie so many bytes apart? The first cache has 64 sets of eight lines or more, and
 // neighbouring lines belong to neighbouring sets. At 4096 bytes all elements are in one set, so nine are too many; at
 // 1024 they share four.
 RUV_INLINE bool collide(index n, index bytes) {
   const index power = bytes & -bytes;
-  return power >= 8 * line && n > 8 * at_least(1, 64 * line / power);
+  return power >= 8 * cache_line && n > 8 * at_least(1, 64 * cache_line / power);
 }
 
 // Hosts know nothing of the memory that a copy takes. So the thread keeps small ones only, and none has more bytes than
@@ -41,7 +41,7 @@ class well_spaced {
   }
   // As far from a boundary as the original: sums may depend on that.
   matrix<value> copy() const {
-    char* const start = room + reinterpret_cast<std::uintptr_t>(given.data) % line;
+    char* const start = room + reinterpret_cast<std::uintptr_t>(given.data) % cache_line;
     return {reinterpret_cast<value*>(start), distance / static_cast<index>(sizeof(T))};
   }
 
@@ -52,7 +52,7 @@ class well_spaced {
       : which(which),
         m(m),
         n(n),
-        distance((ceiling(m * sizeof(T), line) | 1) * line),
+        distance((ceiling(m * sizeof(T), cache_line) | 1) * cache_line),
         given(a),
         filled(filled),
         room(collide(n, a.ld * sizeof(T)) && n < largest / distance ? (n + 1) * distance : 0, keep::if_small),

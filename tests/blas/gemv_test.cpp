@@ -94,7 +94,10 @@ void expect_orders(const order_case (&cases)[N]) {
   const std::string level = ' ' + level_of_this_run() + ' ';
   int checked = 0;
   for (const order_case& c : cases)
-    if ((' ' + std::string(c.levels) + ' ').find(level) != std::string::npos) expect_order<T>(c), ++checked;
+    if ((' ' + std::string(c.levels) + ' ').find(level) != std::string::npos) {
+      expect_order<T>(c);
+      ++checked;
+    }
   EXPECT_GT(checked, 0) << level;
 }
 

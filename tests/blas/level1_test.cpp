@@ -65,7 +65,9 @@ void check_sums(int n, const vector<T>& x, const vector<T>& y) {
   judge<double> sum;
   int largest = 0, smallest = 0;
   for (int i = 0; i < n; ++i) {
-    conjugated.add(conjugate(x[i]), y[i]), plain.add(x[i], y[i]), sum.add(size(x[i]));
+    conjugated.add(conjugate(x[i]), y[i]);
+    plain.add(x[i], y[i]);
+    sum.add(size(x[i]));
     if (x.inc > 0 && size(x[i]) > size(x[largest])) largest = i;
     if (x.inc > 0 && size(x[i]) < size(x[smallest])) smallest = i;
   }
@@ -89,13 +91,16 @@ void check_updates(int n, vector<T>& x, vector<T>& y) {
   want = {from.begin(), from.end()};
   for (index i = 0; i < n; ++i) {
     judge<T>& w = want[x.at(i)];
-    w.value *= widen(alpha), w.magnitude *= std::abs(widen(alpha)), ++w.terms;
+    w.value *= widen(alpha);
+    w.magnitude *= std::abs(widen(alpha));
+    ++w.terms;
   }
   scal(n, alpha, x.data, x.inc);
   for (index k = 0; k < x.size; ++k) EXPECT_TRUE(want[k].accepts(x.data[k])) << "scal, element " << k;
 
   const auto as_wanted = [&] { return same_bits(from.data(), x.data, x.size) && same_bits(to.data(), y.data, y.size); };
-  from = x.copy(), to = y.copy();
+  from = x.copy();
+  to = y.copy();
   for (index i = 0; i < n; ++i) std::swap(from[x.at(i)], to[y.at(i)]);
   swap(n, x.data, x.inc, y.data, y.inc);
   EXPECT_TRUE(as_wanted()) << "swap";
@@ -146,8 +151,10 @@ void check_untouched() {
     EXPECT_TRUE(same_bits(asum(n, none, 1), 0.0) && same_bits(asum(n, none, -2), 0.0));
     EXPECT_EQ(iamax(n, none, 1) + iamin(n, none, 1), 0);
     for (const int inc : {1, -2}) {
-      axpy(n, T(2), none, inc, none, inc), scal(n, T(2), none, inc);
-      copy(n, none, inc, none, inc), swap(n, none, inc, none, inc);
+      axpy(n, T(2), none, inc, none, inc);
+      scal(n, T(2), none, inc);
+      copy(n, none, inc, none, inc);
+      swap(n, none, inc, none, inc);
     }
   }
   axpy(9, number<T>(-0.0, -0.0), none, 1, none, 1);
@@ -162,7 +169,8 @@ TEST(level1, not_a_number_stays) {
   for (const int n : {5, 40})
     for (int at = 0; at < n; ++at) {
       std::vector<double> x(n, -3.0), y(n, 1.0);
-      x[at] = nan_value, x[(at + 1) % n] = infinity;
+      x[at] = nan_value;
+      x[(at + 1) % n] = infinity;
       EXPECT_TRUE(std::isnan(cblas_dasum(n, x.data(), 1)) && std::isnan(cblas_ddot(n, x.data(), 1, y.data(), 1)));
       cblas_dscal(n, 0, x.data(), 1);
       for (int i = 0; i < n; ++i)

@@ -215,7 +215,10 @@ TYPED_TEST(level2, triangular_multiply_and_solve) {
               for (const int k : {0, 1, 2, 7, 17, 45})
                 for (const int incx : {1, 2, -1, -3})
                   if (k == 0 || kind == band_triangle) check(CblasColMajor, k, n, incx);
-            if (kind == band_triangle) check(CblasColMajor, 17, 401, 1), check(CblasColMajor, 17, 401, -3);
+            if (kind == band_triangle) {
+              check(CblasColMajor, 17, 401, 1);
+              check(CblasColMajor, 17, 401, -3);
+            }
           }
 }
 

@@ -24,7 +24,9 @@ TEST(gemm, upper_levels_form_the_textbook_sum_of_each_slice) {
       index k = 0;
       for (const index slice : slices) k += slice;
       square a(k), b(k), c(k);
-      numbers.fill(a.elements), numbers.fill(b.elements), numbers.fill(c.elements);
+      numbers.fill(a.elements);
+      numbers.fill(b.elements);
+      numbers.fill(c.elements);
       const index m = 24, n = 15;
       square want = c;
       for (index j = 0; j < n; ++j)
@@ -67,7 +69,9 @@ bool keeps_small_term(const kernels& level, const element& e, index small, index
   const auto view = [&](char name) { return matrix<double>(squares[name - 'a']).block(name == moved, 0); };
   const matrix<double> a = view('a'), c = view('c');
   const auto term = [&](index l) -> double& { return e.transa == op::none ? a(e.i, l) : a(l, e.i); };
-  term(0) = 1, term(small) = 0x1p-53, term(minus_one) = -1;
+  term(0) = 1;
+  term(small) = 0x1p-53;
+  term(minus_one) = -1;
   level.dgemm(e.transa, e.transb, e.m, e.n, e.k, 1, a, view('b'), e.beta, c);
   EXPECT_TRUE(c(e.i, e.j) == 0x1p-53 || c(e.i, e.j) == 0) << level.name << ' ' << e;
   return c(e.i, e.j) != 0;
@@ -111,7 +115,9 @@ TEST(gemm, large_slices_count_as_packed) {
     const auto k_of_level = level(number);
     if (!k_of_level) continue;
     std::vector<double> a(m * k), b(k * n, 1.0), c(m * n);
-    a[2] = 1, a[2 + m] = -1, a[2 + m * (k - 1)] = 0x1p-53;
+    a[2] = 1;
+    a[2 + m] = -1;
+    a[2 + m * (k - 1)] = 0x1p-53;
     k_of_level->dgemm(op::none, op::none, m, n, k, 1, {a.data(), m}, {b.data(), k}, 0, {c.data(), m});
     EXPECT_EQ(c[2], packed ? 0 : 0x1p-53) << k_of_level->name << ", " << n << " columns";
   }
@@ -124,7 +130,8 @@ TEST(gemm, lowest_levels_take_the_last_column_apart) {
   for (const auto& [m, k, sliced] : {std::tuple<index, index, bool>{600, 701, true}, {601, 702, false}}) {
     random_numbers numbers;
     std::vector<double> a(m * k), b(k * n), c(m * n), column(m);
-    numbers.fill(a), numbers.fill(b);
+    numbers.fill(a);
+    numbers.fill(b);
     const kernels lowest = *level(sse2);
     lowest.dgemm(op::none, op::none, m, n, k, 1, {a.data(), m}, {b.data(), k}, 0, {c.data(), m});
     lowest.dgemv(op::none, m, k, 1, {a.data(), m}, &b[(n - 1) * k], 1, 0, column.data(), 1);

@@ -28,9 +28,12 @@ void expect_families(const std::string& letters, Call call) {
     for (const auto& c : cases)
       for (const index shift : {0, 1, 2, 3}) {
         problem<T> p{c.m, c.n, c.incx, c.incy, shift, std::vector<T>(800), std::vector<T>(100), std::vector<T>(100)};
-        numbers.fill(p.a_data), numbers.fill(p.x_data), numbers.fill(p.y_data);
+        numbers.fill(p.a_data);
+        numbers.fill(p.x_data);
+        numbers.fill(p.y_data);
         call(k, p);
-        add(results, p.a_data.data(), p.a_data.size()), add(results, p.y_data.data(), p.y_data.size());
+        add(results, p.a_data.data(), p.a_data.size());
+        add(results, p.y_data.data(), p.y_data.size());
       }
   });
 }
@@ -88,10 +91,14 @@ TEST(gemv_levels, order_the_factors_of_fused_products) {
   for (const auto& c : cases)
     for (int trial = 0; trial < 20; ++trial) {
       cplx a[8], x[4], y[4];
-      numbers.fill(a), numbers.fill(x);
+      numbers.fill(a);
+      numbers.fill(x);
       k->zgemv(c.trans, 2, c.n, cplx(1), {a, 2}, x, c.incx, cplx(0), y, 1);
       cplx u = a[0], v = a[1];
-      if (c.trans == op::conj_trans) u.im = -u.im, v.im = -v.im;
+      if (c.trans == op::conj_trans) {
+        u.im = -u.im;
+        v.im = -v.im;
+      }
       const cplx first = c.a_first ? fused(u, x[0]) : fused(x[0], u);
       const cplx second = c.a_first_later ? fused(v, x[c.incx]) : fused(x[c.incx], v);
       EXPECT_EQ(y[0], first + second) << int(c.trans) << ' ' << c.n << ' ' << c.incx;

@@ -17,7 +17,8 @@ TYPED_TEST(reflect, from_the_left_three_rows_apart) {
   for (const index count : {1, 2, 5}) {
     const index n = 3 * count + 4;
     std::vector<T> x(n * n), h(3 * count), first;
-    numbers.fill(x), numbers.fill(h);
+    numbers.fill(x);
+    numbers.fill(h);
     for (const kernels& k : all) {
       std::vector<T> got = x;
       if constexpr (std::is_same_v<T, double>)
@@ -59,7 +60,8 @@ TYPED_TEST(reflect, from_the_right) {
   for (const int order : {2, 3})
     for (const index n : {0, 1, 4, 7, 30}) {
       std::vector<T> m(3 * n), h(3);
-      numbers.fill(m), numbers.fill(h);
+      numbers.fill(m);
+      numbers.fill(h);
       for (const kernels& k : all) {
         const auto got = applied(k, order, n, m, h);
         for (index i = 0; i < n; ++i) {
@@ -87,7 +89,8 @@ TEST(reflectors, with_all_elements_stored) {
   for (int order = 1; order <= 10; ++order)
     for (int trial = 0; trial < 100; ++trial) {
       std::vector<double> v(order), c(order), columns, rows, first;
-      numbers.fill(v), numbers.fill(c);
+      numbers.fill(v);
+      numbers.fill(c);
       wide sum = 0;
       for (int i = 0; i < order; ++i) sum += wide(v[i]) * c[i];
       for (index j = 0; j < n; ++j) columns.insert(columns.end(), c.begin(), c.end());
@@ -101,7 +104,10 @@ TEST(reflectors, with_all_elements_stored) {
           EXPECT_NEAR(left[i], narrow(c[i] - 0.7 * v[i] * sum), 1e-14);
           for (index j = 0; j < n; ++j) EXPECT_EQ(left[i + j * order], right[i * n + j]);
         }
-        if (first.empty()) separate.add(left.data(), left.size()), first = left;
+        if (first.empty()) {
+          separate.add(left.data(), left.size());
+          first = left;
+        }
         if (k.number == avx2)
           fused.add(left.data(), left.size());
         else
@@ -119,13 +125,16 @@ TEST(reflect3, of_many_rows_together) {
   random_numbers numbers;
   const index count = 5, m = count + 2, n = 19;
   std::vector<double> h(3 * count), a(m * n);
-  numbers.fill(h), numbers.fill(a);
+  numbers.fill(h);
+  numbers.fill(a);
   std::vector<wide> expected(a.begin(), a.end());
   for (index j = 0; j < n; ++j)
     for (index k = 0; k < count; ++k) {
       wide* const x = &expected[k + j * m];
       const wide sum = h[3 * k] * (x[0] + h[3 * k + 1] * x[1] + h[3 * k + 2] * x[2]);
-      x[0] -= sum, x[1] -= sum * h[3 * k + 1], x[2] -= sum * h[3 * k + 2];
+      x[0] -= sum;
+      x[1] -= sum * h[3 * k + 1];
+      x[2] -= sum * h[3 * k + 2];
     }
   for (const kernels& k : levels()) {
     auto together = a, alone = a;

@@ -52,7 +52,10 @@ std::string fused_columns(Rotate rotate, partner with, bool forward, index n) {
   std::string map;
   for (const bool above : {true, false}) {
     std::vector<T> rows(2 * n);
-    for (index j = 0; j < n; ++j) rows[2 * j] = T(above ? x_value : -y_value), rows[2 * j + 1] = T(above ? y_value : c);
+    for (index j = 0; j < n; ++j) {
+      rows[2 * j] = T(above ? x_value : -y_value);
+      rows[2 * j + 1] = T(above ? y_value : c);
+    }
     rotate(with, forward, 2, n, &c, &s, matrix<T>{rows.data(), 2});
     for (index j = 0; j < n; ++j) map += rows[2 * j + !above] == T(unrounded) ? 'f' : '.';
     map += ' ';
@@ -126,7 +129,9 @@ void expect_same_rows(const char* level, Together together, One one) {
       for (const bool forward : {true, false}) {
         std::vector<T> a(m * n), s(m);
         std::vector<double> c(m);
-        numbers.fill(a), numbers.fill(s), numbers.fill(c);
+        numbers.fill(a);
+        numbers.fill(s);
+        numbers.fill(c);
         std::vector<T> expected = a;
         for (index i = 0; i < m - 1; ++i) {
           const index k = forward ? i : m - 2 - i;

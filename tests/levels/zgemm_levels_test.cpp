@@ -15,7 +15,9 @@ TEST(zgemm, levels_share_bits_where_they_should) {
       for (const op transa : {N, T, C})
         for (const op transb : {N, T, C}) {
           std::vector<cplx> a(m * k), b(k * n), c(m * n);
-          numbers.fill(a), numbers.fill(b), numbers.fill(c);
+          numbers.fill(a);
+          numbers.fill(b);
+          numbers.fill(c);
           level.zgemm(transa, transb, m, n, k, {0.7, 0.1}, {a.data(), transa == N ? m : k},
                       {b.data(), transb == N ? k : n}, {0.3, -0.2}, {c.data(), m});
           add(results, c.data(), m * n);
@@ -36,7 +38,9 @@ TEST(zgemm, large_slices_count_as_packed_without_sse41) {
     } cases[] = {{79, 3318, false}, {79, 3319, true}, {51, 5150, false}};
     for (const auto& [k, n, packed] : cases) {
       std::vector<cplx> a(m * k, cplx(0)), b(k * n, cplx(1)), c(m * n);
-      a[2] = cplx(1), a[2 + m] = cplx(-1), a[2 + m * (k - 1)] = cplx(0x1p-53);
+      a[2] = cplx(1);
+      a[2 + m] = cplx(-1);
+      a[2 + m * (k - 1)] = cplx(0x1p-53);
       level(ssse3)->zgemm(N, N, m, n, k, cplx(1), {a.data(), m}, {b.data(), k}, cplx(0), {c.data(), m});
       EXPECT_EQ(c[2], cplx(packed ? 0 : 0x1p-53)) << n << " columns";
     }

@@ -7,6 +7,7 @@
 namespace ruv::RUV_LEVEL {
 
 using enum summation;
+// The order for an increment of 1, and for any other.
 static constexpr summation adjacent = per_level(by_8, by_8, chunks_left, paired, paired, by_16, by_16);
 static constexpr summation apart = per_level(by_8, by_8, two_lanes, by_8, by_8, by_16, by_16);
 static constexpr summation complex_apart = lanes == 4 ? by_16 : by_8;
@@ -25,6 +26,7 @@ double dasum(index n, const double* x, index incx) {
   if (forward && incx < 0) incx = -incx;
   if (incx == 1 || (adjacent == chunks_left && incx == -1)) {
     const index first = terms_before_boundary<real_boundary>(x);
+    // If no element lies on a boundary (`all`), by_8 adds every term in turn; the others sum as if elements were apart.
     if (first != all || adjacent == by_8) return sum<adjacent>(n, x, first);
   }
   const strided terms(x, n, incx);

@@ -33,7 +33,8 @@ static void add_by_address(index n, cplx alpha, const cplx* x, cplx* y) {
   const double first = madd(alpha, x[0], y[0]).re, last = madd(alpha, x[n - 1], y[n - 1]).im;
   for (index i = 0; i < n; ++i)
     y[i] = {y[i].re + alpha.re * x[i].re - alpha.im * x[i].im, y[i].im + alpha.im * x[i].re + alpha.re * x[i].im};
-  y[0].re = first, y[n - 1].im = last;
+  y[0].re = first;
+  y[n - 1].im = last;
 }
 
 void zaxpy(index n, cplx alpha, const cplx* x, index incx, cplx* y, index incy) {

@@ -36,7 +36,8 @@ template <bool quiet, class T>
 static void swap_each(index n, strided<T> x, strided<T> y) {
   for (index i = 0; i < n; ++i) {
     const bits<T> from_x = read<quiet>(&x[i]), from_y = read<quiet>(&y[i]);
-    write(&x[i], from_y), write(&y[i], from_x);
+    write(&x[i], from_y);
+    write(&y[i], from_x);
   }
 }
 
@@ -62,7 +63,8 @@ static void swap_adjacent(index n, double* x, double* y) {
   index i = 0;
   for (; n - i >= lanes; i += lanes) {
     const auto from_x = load<real_vector>(x, i), from_y = load<real_vector>(y, i);
-    store(x, i, from_y), store(y, i, from_x);
+    store(x, i, from_y);
+    store(y, i, from_x);
   }
   swap_each<false, double>(n - i, {x + i, 0, 1}, {y + i, 0, 1});
 }

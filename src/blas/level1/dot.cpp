@@ -6,6 +6,7 @@
 namespace ruv::RUV_LEVEL {
 
 using enum summation;
+// The order for two increments of 1, and for any others.
 static constexpr summation adjacent = per_level(chunks, chunks, chunks_left, paired, paired, paired, by_16);
 static constexpr summation apart = per_level(in_turn, in_turn, in_turn, by_8, by_8, by_16, by_16);
 // Where two increments of -1 are as good as two of 1: the same pairs, from the other end.

@@ -47,13 +47,22 @@ struct modified {
   double flag = -1, h11 = 0, h21 = 0, h12 = 0, h22 = 0;
 
   void complete() {
-    if (flag > 0) h21 = -1, h12 = 1;
+    if (flag > 0) {
+      h21 = -1;
+      h12 = 1;
+    }
     if (flag == 0) h11 = h22 = 1;
     flag = -1;
   }
   void write(double* param) const {
-    if (flag != 0) param[1] = h11, param[4] = h22;
-    if (flag <= 0) param[2] = h21, param[3] = h12;
+    if (flag != 0) {
+      param[1] = h11;
+      param[4] = h22;
+    }
+    if (flag <= 0) {
+      param[2] = h21;
+      param[3] = h12;
+    }
     param[0] = flag;
   }
 };
@@ -93,14 +102,22 @@ void drotmg(double* d1, double* d2, double* x1, double y1, double* param) {
   }
   if (first_leads) {
     const double t = y1 / p1;
-    h.flag = 0, h.h21 = -(*d1 * t), h.h12 = *d2 * t;
+    h.flag = 0;
+    h.h21 = -(*d1 * t);
+    h.h12 = *d2 * t;
     const double u = msub(h.h21, h.h12, 1), r = 1 / u;
-    *d1 *= r, *d2 *= r, *x1 *= u;
+    *d1 *= r;
+    *d2 *= r;
+    *x1 *= u;
   } else {
     const double t = *x1 / p2, d = *d1;
-    h.flag = 1, h.h11 = d * t, h.h22 = *d2 * t;
+    h.flag = 1;
+    h.h11 = d * t;
+    h.h22 = *d2 * t;
     const double u = madd(h.h22, h.h11, 1), r = 1 / u;
-    *d1 = *d2 * r, *d2 = d * r, *x1 = y1 * u;
+    *d1 = *d2 * r;
+    *d2 = d * r;
+    *x1 = y1 * u;
   }
   double none = 0;
   rescale(h, *d1, *d1, *x1, h.h11, h.h12);

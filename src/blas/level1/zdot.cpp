@@ -73,8 +73,10 @@ static cplx dot(index n, const cplx* x, index incx, const cplx* y, index incy) {
   const bool even = terms_before_boundary<16>(x) == 0 && terms_before_boundary<16>(y) == 0;
   // Two negative increments meet the same pairs from the other end.
   if (level_from(processor_type::avx) ? incx < 0 && incy < 0
-                                      : level_is(processor_type::sse3) && even && incx == -1 && incy == -1)
-    incx = -incx, incy = -incy;
+                                      : level_is(processor_type::sse3) && even && incx == -1 && incy == -1) {
+    incx = -incx;
+    incy = -incy;
+  }
   const bool contiguous = incx == 1 && incy == 1;
   const strided xs(x, n, incx), ys(y, n, incy);
 

@@ -112,7 +112,10 @@ struct column_sums {
     index j = 0;
     if constexpr (contiguous && !Conjugated) {
       j = sum_groups<4, factors::a_first, grouped<2, 0>>(0, columns, 243);
-      if (columns - j >= 2) sum_columns<2, order, grouped<2, 0, 0>>(j, ahead_of(&x[0], 239)), j += 2;
+      if (columns - j >= 2) {
+        sum_columns<2, order, grouped<2, 0, 0>>(j, ahead_of(&x[0], 239));
+        j += 2;
+      }
     } else {
       j = sum_groups<2, order, grouped<2, 0, 0>>(0, columns, Conjugated ? 295 : 263);
     }
@@ -150,17 +153,17 @@ struct column_sums {
 template <class T>
 [[gnu::noinline]] void add_to_apart(index m, index n, T alpha, matrix<const T> a, strided<const T> x, strided<T> y) {
   constexpr index at_once = 4096 / sizeof(T);
-  alignas(32) T together[at_once];
+  alignas(32) T gathered[at_once];
   for (const range rows : blocks(m, at_once)) {
-    for (index i = 0; i < rows.count; ++i) together[i] = y[rows.first + i];
-    add_columns(rows.count, n, alpha, a.block(rows.first, 0), x, together, false, all);
-    for (index i = 0; i < rows.count; ++i) y[rows.first + i] = together[i];
+    for (index i = 0; i < rows.count; ++i) gathered[i] = y[rows.first + i];
+    add_columns(rows.count, n, alpha, a.block(rows.first, 0), x, gathered, false, all);
+    for (index i = 0; i < rows.count; ++i) y[rows.first + i] = gathered[i];
   }
 }
 
 template <bool Conjugated, class T>
 void add_column_sums(index m, index n, T alpha, matrix<const T> a, strided<const T> x, strided<T> y) {
-  const bool together = x.inc == 1 && (!is_complex<T> || y.inc == 1);
+  const bool contiguous = x.inc == 1 && (!is_complex<T> || y.inc == 1);
   // Only time is won by a copy of x: sums keep the order that they have for elements that lie apart.
   const workspace<T> copy(n > 4 && collide(m, x.inc * static_cast<index>(sizeof(T))) ? m : 0, keep::if_small);
   if (copy) {
@@ -168,7 +171,7 @@ void add_column_sums(index m, index n, T alpha, matrix<const T> a, strided<const
     x = strided<const T>(copy, m, 1);
   }
   const strided<const T> rest(x.lowest({1, m - 1}), m - 1, x.inc);
-  if (together)
+  if (contiguous)
     column_sums<Conjugated, T, const T*>{n, m - 1, a, x[0], rest.first, alpha, y}.add_all();
   else
     column_sums<Conjugated, T, strided<const T>>{n, m - 1, a, x[0], rest, alpha, y}.add_all();

@@ -40,7 +40,10 @@ struct stored_columns {
 
   stored_columns(matrix<const T> m, index j, bool upper, T alpha, X x, Y y)
       : j(j), upper(upper), alpha(alpha), x(x), y(y) {
-    for (int k = 0; k < 4; ++k) a[k] = m.column(j + k), t[k] = mul(x[j + k], alpha);
+    for (int k = 0; k < 4; ++k) {
+      a[k] = m.column(j + k);
+      t[k] = mul(x[j + k], alpha);
+    }
   }
 
   many<T, 4> sums_inside() const {

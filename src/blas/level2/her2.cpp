@@ -74,6 +74,7 @@ struct rank_two {
     T *const column = a.column(j), *const next = column + a.ld;
     if (changes(j)) {
       const T xj = x[j], yj = y[j];
+      // Where products are fused the order of two complex factors shows in the last bit.
       const T t1 = reproducible ? mul(alpha, conj(yj)) : mul(conj(yj), alpha), t2 = conj_product(xj, alpha);
       if constexpr (is_complex<T>) column[j] = chain(column[j], term{xj, t1}, term{yj, t2});
       const range rows = rows_of(j);
@@ -114,7 +115,8 @@ struct rank_two {
       if (is_complex<T> && upper) update_alone(j++);
       for (; j + 1 < n; j += 2) {
         const range both = shared(j);
-        update(j, both), update(j + 1, both);
+        update(j, both);
+        update(j + 1, both);
       }
       if (j < n && !upper) update_alone(j++);
     }

@@ -18,7 +18,8 @@ RUV_INLINE void subtract_shared(double& v, double& w, index n, const Column* c, 
 template <class Column, class X>
 RUV_INLINE void subtract_shared(cplx& v, cplx& w, index n, const Column* c, X x, index first, index) {
   const auto sums = lane_sum<>(many<cplx, 2>{{v, w}}, n, products<sign::minus, Column, X>{c, x, first});
-  v = sums[0], w = sums[1];
+  v = sums[0];
+  w = sums[1];
 }
 
 // Transposed: pairs of rows from row s on, each with at most k terms beside the diagonal. Returns the first row left.

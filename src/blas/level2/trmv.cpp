@@ -53,7 +53,7 @@ void add_columns(const triangle<const T>& a, index n, bool upper, bool unit, X x
 }
 
 // What member m of a group of a packed upper triangle takes from the group when transposed. p(l) are the terms by
-// ascending row; that of the first row comes last where x lies together.
+// ascending row; that of the first row comes last where x has increment 1.
 template <bool Neighbours, class T, class Term>
 RUV_INLINE T packed_upper_inside(int m, T own, bool unit, Term p) {
   const bool first_late = Neighbours && m > 1;

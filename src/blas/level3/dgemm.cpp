@@ -21,7 +21,7 @@ inline void choose_packing(real_blocks<1>& blocks, index m, index n, index k) {
       !sixteen_registers || (b.row_step != 1 && m % lanes != 0) || (m > few_rows && !lies_well(b.row_step));
 }
 
-// Up to sse3 the shapes for which B need not be packed have sums of another order: they are frozen.
+// Up to sse2 the shapes for which B need not be packed have sums of another order: they are frozen.
 inline bool reads_b_in_place(op transb, index m, index n, index k) {
   if (!has_crossed_rows) return false;
   if (transb == op::none) return n <= 100 ? m <= 600 : n < 600 ? m <= k + 100 : n > 600 && m < k - 100 && m <= 600;

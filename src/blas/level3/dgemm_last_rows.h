@@ -23,10 +23,10 @@ RUV_INLINE real_vector side_by_side(index count, Element e) {
 }
 
 // A row of A or a column of B with its elements side by side, and zeros behind them.
-struct line {
+struct gathered {
   alignas(32) double x[deepest];
   template <class Value>
-  RUV_INLINE line(const op_matrix<const double>& a, index i, range slice, index padded, Value value) {
+  RUV_INLINE gathered(const op_matrix<const double>& a, index i, range slice, index padded, Value value) {
     for (index l = 0; l < padded; l += lanes)
       store(&x[l], 0, side_by_side(slice.count - l, [&](int w) { return value(a(i, slice.first + l + w)); }));
   }
@@ -94,7 +94,7 @@ void multiply_last_rows(const Packed& packed, range rows, range columns, range s
   const index in_lanes = InPairs ? 0 : columns.count / 4 * 4;
   const index ahead_of_all = ahead(3);  // every fourth column decides; they lie 32 bytes apart, or a multiple
   for (index i = rows.first; i < rows.end(); ++i) {
-    const line row(packed.a, i, slice, depth, packed.for_a());
+    const gathered row(packed.a, i, slice, depth, packed.for_a());
     const double* const x = row.x;
     const matrix<double> to = packed.c.block(i, columns.first);
     if (packed.packs_b)
@@ -107,9 +107,10 @@ void multiply_last_rows(const Packed& packed, range rows, range columns, range s
         const many<double, 4> s = sum_in_columns(slice.count, depth, x, {b.at(0, j), b.column_step}, ahead_of_all);
         for (int q = 0; q < 4; ++q) merge(s[q], beta, to.column(j + q));
       }
+    // Of three rows each counts as a second one.
     const place p = rows.count == 1 ? place::alone : rows.count == 2 && i == rows.first ? place::first : place::second;
     for (index j = in_lanes; j < columns.count; ++j) {
-      const line column(b.transposed(), j, {0, slice.count}, depth, [](double x) { return x; });
+      const gathered column(b.transposed(), j, {0, slice.count}, depth, [](double x) { return x; });
       const double* const y = column.x;
       merge(InPairs ? sum_in_pairs(depth, x, y, j == columns.count / 2 * 2, in_place)
                     : edge_sum(p, depth, x, y, ahead(j)),

@@ -71,7 +71,8 @@ struct column_updates : gemm_arguments<double> {
         unrolled<4>([&](auto v) {
           y[v] = add_terms<how()>(y[v], term{factors[Q], load<real_vector>(panel, Q * at_once + v * lanes)}...);
         });
-        x += count * ld, panel += count * at_once;
+        x += count * ld;
+        panel += count * at_once;
       }
     };
     if (fused && m == 4) add_groups(std::integral_constant<row_order, octet>(), std::make_integer_sequence<int, 8>());
@@ -133,7 +134,7 @@ struct dot_products : gemm_arguments<double> {
     index i = 0;
     for (; i + lanes <= m; i += lanes)
       for (int q = 0; q < Columns; q += at_once) {
-        const auto s = column_products<at_once>(k, a.block(0, i), b.block(0, j + q), ahead(i + 1));
+        const auto s = products_for_neighbouring_rows<at_once>(k, a.block(0, i), b.block(0, j + q), ahead(i + 1));
         for (int e = 0; e < at_once; ++e) finish(i, j + q + e, s[e]);
       }
     if (i + 2 <= m) {

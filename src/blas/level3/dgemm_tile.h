@@ -30,7 +30,10 @@ template <int V, int Columns, int Crossed, int Sums>
 [[gnu::noinline, gnu::flatten]] void whole_tile(index depth, const double* a, index a_step, const double* b,
                                                 index b_step, index b_next, bool minus, const volatile double& beta,
                                                 double* c, index ld) {
-  if constexpr (!sixteen_registers) b_step = tile_columns, b_next = 1;
+  if constexpr (!sixteen_registers) {
+    b_step = tile_columns;
+    b_next = 1;
+  }
   constexpr int elements = Columns * V, group = Crossed ? 4 : Sums;
   // With both orders side by side the factors of two steps would take the registers of the sums. So step 1 comes twice:
   // for the vectors in plain order, and after step 2 for the crossed ones.
@@ -51,7 +54,8 @@ template <int V, int Columns, int Crossed, int Sums>
       });
     });
     __builtin_prefetch(a + V * lanes);  // the rows of the next tile
-    a += group * a_step, b += group * b_step;
+    a += group * a_step;
+    b += group * b_step;
   } while ((depth -= group) > 0);
   if constexpr (Sums == 2) unrolled<elements>([&](auto e) { s[e] = s[e] + s[elements + e]; });
   if (minus) unrolled<elements>([&](auto e) { s[e] = real_vector(0.0) - s[e]; });

@@ -56,7 +56,10 @@ struct rows_of_columns {
       const row r = at(rest.first + k);
       const real_vector c = spread<real_vector>(a.at(first, rest.first + k)),
                         d = spread<real_vector>(a.at(second, rest.first + k));
-      for (int v = 0; v < V; ++v) s[v] = s[v] + c * r[v], s[V + v] = s[V + v] + d * r[v];
+      for (int v = 0; v < V; ++v) {
+        s[v] = s[v] + c * r[v];
+        s[V + v] = s[V + v] + d * r[v];
+      }
       return s;
     };
     index k = 0;

@@ -41,10 +41,12 @@ struct unknowns {
         const real_vector c = a(i, first + u * step);
         unrolled<V>([&](auto v) { t[s * V + v] = msub(c, t[u * V + v], t[s * V + v]); });
       };
-      if (s == 2 && turned)
-        free_from(std::integral_constant<int, 1>()), free_from(std::integral_constant<int, 0>());
-      else
+      if (s == 2 && turned) {
+        free_from(std::integral_constant<int, 1>());
+        free_from(std::integral_constant<int, 0>());
+      } else {
         unrolled<s>(free_from);
+      }
       const real_vector divisor = unit ? 1 : a(i, i);
       unrolled<V>([&](auto v) {
         const real_vector found(unit ? t[s * V + v].v : t[s * V + v].v / divisor.v);
@@ -74,7 +76,8 @@ struct unknowns {
                 sum = sum + f[r] * y;
               });
             });
-            c += a.column_step, solved += width;
+            c += a.column_step;
+            solved += width;
           });
         double* const open = x + i * width + side;
         unrolled<elements>([&](auto e) {

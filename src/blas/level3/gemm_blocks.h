@@ -48,7 +48,9 @@ gemm_arguments<T> subproduct(gemm_arguments<T> g, range rows, range columns, ran
   g.a.data = op_matrix<const T>(g.a, g.transa).at(rows.first, slice.first);
   g.b.data = op_matrix<const T>(g.b, g.transb).at(slice.first, columns.first);
   g.c = g.c.block(rows.first, columns.first);
-  g.m = rows.count, g.n = columns.count, g.k = slice.count;
+  g.m = rows.count;
+  g.n = columns.count;
+  g.k = slice.count;
   return g;
 }
 
@@ -62,8 +64,9 @@ void multiply_column(const gemm_arguments<T>& g) {
 
 RUV_INLINE index round_up(index n, index granule) { return ceiling(n, granule) * granule; }
 
-// How deep the slices of a depth are that may have `most` steps. What is between one and two of them is halved: with at
-// most 256 a depth of 300 is cut into 152 and 148, one of 600 into 256, 256 and 88.
+// How deep the slices of a depth are that may have `most` steps. What is between one and two of them is halved, and an
+// odd depth may leave one step over: with at most 256 a depth of 300 is cut into 152 and 148, one of 257 into 128, 128
+// and 1, one of 600 into 256, 256 and 88.
 RUV_INLINE index slice_depth(index depth, index most, index granule) {
   return depth <= most ? depth : depth < 2 * most ? round_up(depth / 2, granule) : most;
 }
@@ -147,7 +150,8 @@ bool multiply_packed(Packed& packed, index m, index n, const slicing& slices, co
   const index size_b = round_up(at_most(n, block_columns<T>), Packed::of_b.narrow) * depth;
   quick_workspace<T, 8192 / sizeof(T)> space(size_a + size_b, tag);
   if (!space) return false;
-  packed.packed_a = space, packed.packed_b = space + size_a;
+  packed.packed_a = space;
+  packed.packed_b = space + size_a;
   for (const range columns : blocks(n, block_columns<T>))
     for (index s = 0; s < slices.count(); ++s) {
       if (packed.packs_b)

@@ -104,7 +104,7 @@ void multiply_symmetric(side at, uplo half, index m, index n, T alpha, matrix<co
   constexpr bool by_columns = level_from(processor_type::avx);
   const bool left = at == side::left, lower = half == uplo::lower;
   const index size = is_complex<T> && by_columns && !left ? 128 : symmetric_block;
-  const workspace<T> square(size * column_step(size), "xsymm");
+  const workspace<T> square(size * column_step(size), "xsymm");  // a refusal is reported for an empty C, too
   if (!square) return hemm_direct<false, T>{half, m, n, alpha, a, b, beta, c}.run(at);
   if (m <= 0 || n <= 0) return;
   scale(part::full, m, n, c, beta);

@@ -24,7 +24,10 @@ static_assert(order % tile_rows == 0 && order % tile_columns == 0, "the last til
 struct tile {
   real_vector re[tile_columns]{}, im[tile_columns]{};
   RUV_INLINE friend tile operator+(tile a, const tile& b) {
-    for (int q = 0; q < tile_columns; ++q) a.re[q] = a.re[q] + b.re[q], a.im[q] = a.im[q] + b.im[q];
+    for (int q = 0; q < tile_columns; ++q) {
+      a.re[q] = a.re[q] + b.re[q];
+      a.im[q] = a.im[q] + b.im[q];
+    }
     return a;
   }
 };
@@ -86,7 +89,10 @@ double squares_of_slice(const slice& terms, index i, index n) {
   index done = 0;
   if (n >= 16) {
     V first(0.0), second(0.0);
-    for (; n - done >= 16; done += 16) first = eight(first, done), second = eight(second, done + 4);
+    for (; n - done >= 16; done += 16) {
+      first = eight(first, done);
+      second = eight(second, done + 4);
+    }
     s = join(first + second);
   }
   return lane_sum<grouped<4, 0>>(s, n - done, [&]<class U>(U u, index l) { return step(u, done + l); });
@@ -126,7 +132,8 @@ void add_slice(uplo half, index n, index k, double alpha, const slice& terms, ma
       for (index l = 0; l < chunk.count; ++l)
         for (index i = 0; i < b.count; ++i) {
           const cplx x = rows(i, chunk.first + l);
-          terms.re[l][i] = x.re, terms.im[l][i] = x.im;
+          terms.re[l][i] = x.re;
+          terms.im[l][i] = x.im;
         }
       add(update.half, b.count, chunk.count, alpha, terms, c.block(b.first, b.first));
     }

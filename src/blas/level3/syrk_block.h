@@ -75,7 +75,8 @@ struct syrk_block {
   void rows(index from, index to, index j, index ahead) const {
     for (index i = from; i < to; i += W)
       for (index q = j; q < j + 4; q += columns_at_once) {
-        const auto sums = column_products<columns_at_once, Fused>(k, a.block(0, i), a.block(0, q), ahead);
+        const auto sums =
+            products_for_neighbouring_rows<columns_at_once, Fused>(k, a.block(0, i), a.block(0, q), ahead);
         for (int e = 0; e < columns_at_once; ++e) add(i, q + e, sums[e]);
       }
   }

@@ -62,7 +62,10 @@ void multiply_last_row(const Packed& packed, range rows, range columns, index de
 template <packing P>
 void multiply_from_ssse3(gemm_arguments<cplx>& g) {
   // With beta 0 the first slice writes C without reading it.
-  if (!(g.beta == cplx(0))) scale(part::full, g.m, g.n, g.c, g.beta), g.beta = cplx(1);
+  if (!(g.beta == cplx(0))) {
+    scale(part::full, g.m, g.n, g.c, g.beta);
+    g.beta = cplx(1);
+  }
   const index slice = slice_depth(g.k, P.slice, P.granule);
   // Large blocks of B count as packed: their depth is padded, and two rows are too few.
   const bool padded =

@@ -21,9 +21,9 @@ RUV_INLINE vec<cplx, W> times_i(vec<cplx, W> x) {
 // One side of a tile lies in the lanes of so many vectors; of the other, so many elements are taken apart into their
 // two parts.
 template <terms T>
-inline constexpr int tile_vectors = tile_sums < 12 && T == terms::apart ? 1 : 2;
+inline constexpr int vectors_in_lanes = tile_sums < 12 && T == terms::apart ? 1 : 2;
 template <terms T>
-inline constexpr int tile_factors = tile_sums / tile_vectors<T> / (T == terms::apart ? 2 : 1);
+inline constexpr int tile_factors = tile_sums / vectors_in_lanes<T> / (T == terms::apart ? 2 : 1);
 
 // The product of V vectors of x with a panel of y. Nothing else lives in this function: the sums need every register.
 template <terms T, int V>
@@ -33,14 +33,17 @@ template <terms T, int V>
   unrolled<sums>([&](auto e) { s[e] = real_vector(0.0); });
   do {
     unrolled<2 * elements>([&](auto e) {
+      // Every element twice: with the real part of y, then with the imaginary one; odd columns of `mixed` the other way
+      // round.
       constexpr int v = e % V, f = e / V % factors;
-      static_assert(T != terms::mixed || tile_vectors<T> == 2, "columns take turns with the part that comes first");
+      static_assert(T != terms::mixed || vectors_in_lanes<T> == 2, "columns take turns with the part that comes first");
       constexpr bool imaginary = (e >= elements) != (T == terms::mixed && v == 1);
       complex_vector row = load<real_vector>(x, v * per_vector<cplx>).v;
       if constexpr (imaginary && T != terms::apart) row = times_i(row);
       s[e % sums] = s[e % sums] + real_vector(row.v) * spread<real_vector>(imaginary ? &y[f].im : &y[f].re);
     });
-    x += V * per_vector<cplx>, y += factors;
+    x += V * per_vector<cplx>;
+    y += factors;
   } while (--depth);
   unrolled<elements>([&](auto e) {
     complex_vector sum = s[e].v;
@@ -60,7 +63,7 @@ struct complex_blocks {
   cplx *packed_a = nullptr, *packed_b = nullptr;
 
   static constexpr bool rows_in_lanes = T == terms::apart || T == terms::b_first;
-  static constexpr int vectors = tile_vectors<T>, factors = tile_factors<T>;
+  static constexpr int vectors = vectors_in_lanes<T>, factors = tile_factors<T>;
   static constexpr panels in_lanes{vectors * per_vector<cplx>, per_vector<cplx>}, apart{factors, factors};
   static constexpr panels of_a = rows_in_lanes ? in_lanes : apart, of_b = rows_in_lanes ? apart : in_lanes;
 

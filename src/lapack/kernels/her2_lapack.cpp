@@ -39,7 +39,8 @@ class columns {
   columns(matrix<T> m, index j, T alpha, const T* x, const T* y) : x(x), y(y) {
     for (int k = 0; k < K; ++k) {
       a[k] = m.column(j + k);
-      t1[k] = mul(conj(y[j + k]), alpha), t2[k] = mul(conj(x[j + k]), conj(alpha));
+      t1[k] = mul(conj(y[j + k]), alpha);
+      t2[k] = mul(conj(x[j + k]), conj(alpha));
     }
   }
   RUV_INLINE void update(term_order o, range rows) const {

@@ -42,10 +42,12 @@ bool dlasd3(index k, const double* poles, const double* signs, double* z, double
     double *const uj = u.column(j), *const vj = v.column(j);
     sweep<double>({0, k}, [=]<class V>(V, index i) {
       const V x = load<V>(z, i) / load<V>(uj, i) / load<V>(vj, i);
-      store(vj, i, x), store(uj, i, load<V>(poles, i) * x);
+      store(vj, i, x);
+      store(uj, i, load<V>(poles, i) * x);
     });
     uj[0] = -1;
-    normalise(k, uj), normalise(k, vj);
+    normalise(k, uj);
+    normalise(k, vj);
   }
   return true;
 }

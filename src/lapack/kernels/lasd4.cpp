@@ -35,7 +35,8 @@ class search : public secular_search<search> {
     farthest = magnitude(tau);
     sweep<double>({0, n}, [&]<class V>(V, index j) {
       const V x = load<V>(d, j), origin = d[pole], distance = tau;
-      store(sum, j, (x + origin) + distance), store(difference, j, (x - origin) - distance);
+      store(sum, j, (x + origin) + distance);
+      store(difference, j, (x - origin) - distance);
     });
   }
   void go(double step) {
@@ -43,7 +44,8 @@ class search : public secular_search<search> {
     if (magnitude(tau) > farthest) farthest = magnitude(tau);
     if (magnitude(tau) < farthest / 8) return form();  // the differences have rounding errors of a larger tau
     sweep<double>({0, n}, [&]<class V>(V, index j) {
-      store(sum, j, load<V>(sum, j) + V(step)), store(difference, j, load<V>(difference, j) - V(step));
+      store(sum, j, load<V>(sum, j) + V(step));
+      store(difference, j, load<V>(difference, j) - V(step));
     });
   }
   double middle(index i, index from) const {
@@ -54,6 +56,7 @@ class search : public secular_search<search> {
   double guess(double from_left) {
     const double* const l = d + pole;
     geometric = l[0] <= root_of_rounding * l[1] && magnitude(z[pole]) <= root_of_rounding && l[0] > 0;
+    // Beside a tiny pole the search starts at ten times its size, and inner_step then takes geometric means.
     return !geometric ? from_left : 10 * l[0] < high ? 10 * l[0] : high;
   }
   double beyond() const {
@@ -83,15 +86,19 @@ double root_of_two(bool first, const double* d, const double* z, double rho, dou
     const double b = between + rho * (z1 + z2), c = rho * z1 * between;
     double tau = 2 * c / (b + root(magnitude(b * b - 4 * c)));
     tau /= d1 + root(d1 * d1 + tau);
-    difference[0] = -tau, difference[1] = apart - tau;
-    sum[0] = 2 * d1 + tau, sum[1] = (d1 + tau) + d2;
+    difference[0] = -tau;
+    difference[1] = apart - tau;
+    sum[0] = 2 * d1 + tau;
+    sum[1] = (d1 + tau) + d2;
     return d1 + tau;
   }
   const double b = rho * (z1 + z2) - between, c = rho * z2 * between, r = root(b * b + 4 * c);
   double tau = first ? (b > 0 ? -2 * c / (b + r) : (b - r) / 2) : b > 0 ? (b + r) / 2 : 2 * c / (r - b);
   tau /= d2 + root(magnitude(d2 * d2 + tau));
-  difference[0] = -(apart + tau), difference[1] = -tau;
-  sum[0] = (d1 + tau) + d2, sum[1] = 2 * d2 + tau;
+  difference[0] = -(apart + tau);
+  difference[1] = -tau;
+  sum[0] = (d1 + tau) + d2;
+  sum[1] = 2 * d2 + tau;
   return d2 + tau;
 }
 

@@ -22,7 +22,10 @@ template <int K, class T>
 RUV_INLINE void reflect_columns(index n, T* const (&column)[K], T tau, const T (&w)[K]) {
   sweep<T, 1>({0, n}, [&]<class V>(V, index i) {
     V c[K], factors[K];
-    unrolled<K>([&](auto k) { c[k] = in_register(load<V>(column[k], i)), factors[k] = w[k]; });
+    unrolled<K>([&](auto k) {
+      c[k] = in_register(load<V>(column[k], i));
+      factors[k] = w[k];
+    });
     if constexpr (fused && !is_complex<T> && lanes_of<V> != 1) {
       V sum = c[0];
       unrolled<K - 1>([&](auto k) { sum = madd(factors[K - 1 - k], c[K - 1 - k], sum); });
@@ -43,17 +46,24 @@ RUV_INLINE void reflect_in_turn(index count, const double* h, matrix<double> a) 
   constexpr index W = lanes_of<V>;
   const auto row = [a](index i) { return strided<double>(&a(i, 0), K * W, a.ld); };
   V x[K][3];
-  unrolled<K>([&](auto v) { x[v][0] = load<V>(row(0), v * W), x[v][1] = load<V>(row(1), v * W); });
+  unrolled<K>([&](auto v) {
+    x[v][0] = load<V>(row(0), v * W);
+    x[v][1] = load<V>(row(1), v * W);
+  });
   for (index k = 0; k < count; ++k) {
     const V tau(h[3 * k]), w[] = {V(1.0), V(h[3 * k + 1]), V(h[3 * k + 2])};
     unrolled<K>([&](auto v) {
       x[v][2] = load<V>(row(k + 2), v * W);
       reflect(tau, w, x[v]);
       store(row(k), v * W, x[v][0]);
-      x[v][0] = x[v][1], x[v][1] = x[v][2];
+      x[v][0] = x[v][1];
+      x[v][1] = x[v][2];
     });
   }
-  unrolled<K>([&](auto v) { store(row(count), v * W, x[v][0]), store(row(count + 1), v * W, x[v][1]); });
+  unrolled<K>([&](auto v) {
+    store(row(count), v * W, x[v][0]);
+    store(row(count + 1), v * W, x[v][1]);
+  });
 }
 
 }  // namespace

@@ -23,7 +23,9 @@ RUV_INLINE vec<cplx, W> rounded(vec<cplx, W> u, vec<cplx, W> v) {
 template <class V>
 RUV_INLINE void reflect_rows(V tau, V p, V q, V& x, V& y, V& z) {
   const V s = rounded(conj(tau), (x + rounded(conj(p), y)) + rounded(conj(q), z));
-  x = x - s, y = y - rounded(s, p), z = z - rounded(s, q);
+  x = x - s;
+  y = y - rounded(s, p);
+  z = z - rounded(s, q);
 }
 
 // Two reflectors at a time: a vector holds a pair of numbers that belong to them, and where it is wide enough the same
@@ -59,7 +61,9 @@ struct two_reflectors {
     const V first = pairs(c, ld), second = pairs(c + 2, ld), third = pairs(c + 4, ld);
     V x = join<0, 1>(first, second), y = join<1, 0>(first, third), z = join<0, 1>(second, third);
     reflect_rows(pairs(&r(0, 0), 0), pairs(&r(0, 1), 0), pairs(&r(0, 2), 0), x, y, z);
-    keep(c, ld, join<0, 0>(x, y)), keep(c + 2, ld, join<0, 1>(z, x)), keep(c + 4, ld, join<1, 1>(y, z));
+    keep(c, ld, join<0, 0>(x, y));
+    keep(c + 2, ld, join<0, 1>(z, x));
+    keep(c + 4, ld, join<1, 1>(y, z));
   }
 };
 
