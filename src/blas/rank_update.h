@@ -50,17 +50,17 @@ struct rank_update {
 template <class T>
 class diagonal_square {
   static constexpr index few = 16;
-  alignas(64) T own[few * few];
-  const workspace<T> more;
+  alignas(64) T on_stack[few * few];
+  const workspace<T> buffer;
 
  public:
   const index order;
   const matrix<T> square;
 
   diagonal_square(index n, index wanted)
-      : more(n > few ? wanted * wanted : 0),
-        order(more ? wanted : at_most(wanted, few)),
-        square{more ? static_cast<T*>(more) : own, order} {}
+      : buffer(n > few ? wanted * wanted : 0),
+        order(buffer ? wanted : at_most(wanted, few)),
+        square{buffer ? static_cast<T*>(buffer) : on_stack, order} {}
 };
 
 }  // namespace ruv::RUV_LEVEL

@@ -2,9 +2,9 @@
 // diagonal. One pass over its rows adds A t to y and returns the sums A^H x.
 #pragma once
 
-#include "core/rows.h"
 #include "core/sums.h"
 #include "core/sweep.h"
+#include "core/terms.h"
 
 namespace ruv::RUV_LEVEL {
 

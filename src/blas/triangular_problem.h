@@ -40,8 +40,8 @@ struct triangular_problem {
   }
   // The same problem for some rows and columns, with the diagonal block of these rows.
   RUV_INLINE triangular_problem block(range rows, range columns) const {
-    T* const own = block_of_b(rows.first, columns.first).data;
-    return {at, half, trans, unit, rows.count, columns.count, {&a(rows.first, rows.first), a.ld}, {own, b.ld}};
+    T* const corner = block_of_b(rows.first, columns.first).data;
+    return {at, half, trans, unit, rows.count, columns.count, {&a(rows.first, rows.first), a.ld}, {corner, b.ld}};
   }
 
   // In some columns the rows `to` take alpha times their share of the rows `from`, by one gemm.

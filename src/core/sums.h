@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/partial_sums.h"
-#include "core/rows.h"
+#include "core/terms.h"
 #include "service/service.h"
 
 namespace ruv::RUV_LEVEL {
@@ -25,8 +25,8 @@ RUV_INLINE product_step<S, X, Y> add_products(X x, Y y) {
   return {x, y};
 }
 
-// How levels that fuse add a group of four vectors of products: only one that begins a chain (rows.h) is rounded first.
-// Two accumulators take a chain each, a + (p2 + p0) and b + (p3 + p1); one takes a quad, or (a - p0 - p2) - (p1 + p3).
+// How levels that fuse add a group of four vectors of products: only one that begins a chain is rounded first. Two
+// accumulators take a chain each, a + (p2 + p0) and b + (p3 + p1); one takes a quad, or (a - p0 - p2) - (p1 + p3).
 template <int W, bool TwoSums>
 struct fused_groups {
   template <sign S, class X, class Y>

@@ -31,7 +31,7 @@ class well_spaced {
   const index distance;  // between the columns of the copy, in bytes: an odd number of lines leads through all sets
   const matrix<T> given;
   const bool filled;
-  const workspace<char> room;
+  const workspace<char> buffer;
 
   void move(matrix<const value> from, matrix<value> to) const {
     for (index j = 0; j < n; ++j) {
@@ -41,7 +41,7 @@ class well_spaced {
   }
   // As far from a boundary as the original: sums may depend on that.
   matrix<value> copy() const {
-    char* const start = room + reinterpret_cast<std::uintptr_t>(given.data) % cache_line;
+    char* const start = buffer + reinterpret_cast<std::uintptr_t>(given.data) % cache_line;
     return {reinterpret_cast<value*>(start), distance / static_cast<index>(sizeof(T))};
   }
 
@@ -55,13 +55,13 @@ class well_spaced {
         distance((ceiling(m * sizeof(T), cache_line) | 1) * cache_line),
         given(a),
         filled(filled),
-        room(collide(n, a.ld * sizeof(T)) && n < largest / distance ? (n + 1) * distance : 0, keep::if_small),
-        block(room ? matrix<T>(copy()) : a) {
-    if (room && filled) move(given, copy());
+        buffer(collide(n, a.ld * sizeof(T)) && n < largest / distance ? (n + 1) * distance : 0, keep::if_small),
+        block(buffer ? matrix<T>(copy()) : a) {
+    if (buffer && filled) move(given, copy());
   }
   ~well_spaced() {
     if constexpr (!std::is_const_v<T>)
-      if (room && filled) move(copy(), given);
+      if (buffer && filled) move(copy(), given);
   }
 };
 

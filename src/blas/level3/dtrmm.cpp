@@ -44,13 +44,13 @@ struct rows_of_columns {
   RUV_INLINE void pair(index i, range rest) const {
     const bool upper = !p.depends_on_earlier(), unit = p.unit == diag::unit;
     const index first = upper ? i : i + 1, second = upper ? i + 1 : i;  // the first takes the second
-    const real_vector other = a(first, second), own = unit ? 1 : a(first, first),
-                      own_second = unit ? 1 : a(second, second);
+    const real_vector between = a(first, second), diagonal = unit ? 1 : a(first, first),
+                      second_diagonal = unit ? 1 : a(second, second);
     many<real_vector, 2 * V> s;
     for (int v = 0; v < V; ++v) {
       const real_vector f = at(first)[v], g = at(second)[v];
-      s[v] = unit || odd_last ? madd(other, g, own * f) : madd(own, f, other * g);
-      s[V + v] = own_second * g;
+      s[v] = unit || odd_last ? madd(between, g, diagonal * f) : madd(diagonal, f, between * g);
+      s[V + v] = second_diagonal * g;
     }
     const auto step = [&](many<real_vector, 2 * V> s, index k) {
       const row r = at(rest.first + k);
@@ -115,9 +115,9 @@ void multiply_on_left(const triangular_problem<double>& p, double alpha) {
   const bool forward = !p.depends_on_earlier();
   for (range open{0, p.order}; open.count > 0;) {
     const index j = open.cut(1, forward).first;
-    const double own = p.unit == diag::unit ? alpha : alpha * p.a(j, j);
+    const double factor = p.unit == diag::unit ? alpha : alpha * p.a(j, j);
     double* const column = p.b.column(j);
-    each_row<double>(column, {0, p.width}, [=]<class V>(V x, index) { return V(own) * x; });
+    each_row<double>(column, {0, p.width}, [=]<class V>(V x, index) { return V(factor) * x; });
     add_columns_to(j, p.b, open, forward, p, alpha, [](auto x) { return x; });
   }
 }

@@ -65,8 +65,8 @@ struct hemm_direct {
     const range done = outside({i, 1}, half == uplo::upper, m);
     const T t = mul(b(i, j), alpha);
     const T sum = pass<Small>(done, i, j, t);
-    const T own = Small && !Hermitian ? mul(t, a(i, i)) : diagonal_times(i, t);
-    c(i, j) = beta == T(0) ? own : madd(c(i, j), beta, own);
+    const T diagonal = Small && !Hermitian ? mul(t, a(i, i)) : diagonal_times(i, t);
+    c(i, j) = beta == T(0) ? diagonal : madd(c(i, j), beta, diagonal);
     if (Small && done.count == 0) return;
     // Rows, as bits, in which alpha is the first factor: orders 3 to 5 of the upper triangle, then of the lower one.
     constexpr int alpha_first[] = {0b00100, 0b01110, 0b10100, 0b00001, 0b00101, 0b00001};
@@ -84,9 +84,9 @@ struct hemm_direct {
   }
   // The diagonal first, then the other columns of B in ascending order.
   void right_column(index j) const {
-    const T own = diagonal_times(j, alpha);
+    const T factor = diagonal_times(j, alpha);
     for (index i = 0; i < m; ++i) {
-      const T term = mul(b(i, j), own);
+      const T term = mul(b(i, j), factor);
       c(i, j) = beta == T(0) ? term : madd(c(i, j), beta, term);
     }
     for (index k = 0; k < n; ++k) {

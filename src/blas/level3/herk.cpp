@@ -1,8 +1,8 @@
 // C := alpha op(A) op(A)^H + beta C on one triangle of a Hermitian matrix.
 #include "blas/rank_update.h"
 #include "blas/scale.h"
-#include "core/rows.h"
 #include "core/sums.h"
+#include "core/terms.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {

@@ -15,9 +15,9 @@ template <class T>
 void syrk_by_squares(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<T> c,
                      matrix<T> square) {
   const auto diagonal = [&](range b, matrix<T> to) {
-    const op own = update.plain ? op::none : op::trans, mirrored = other(own);
+    const op first = update.plain ? op::none : op::trans, second = other(first);
     const matrix<const T> x = update.rows(a, b);
-    gemm_arguments<T> g{own, mirrored, b.count, b.count, update.k, alpha, x, x, T(0), square};
+    gemm_arguments<T> g{first, second, b.count, b.count, update.k, alpha, x, x, T(0), square};
     g.lower_half = true;
     multiply(g);
     for (index j = 0; j < b.count; ++j) {

@@ -45,12 +45,12 @@ struct block {
   const triangular_problem<cplx>& p;
   cplx alpha;
   leading by;
-  cplx own[small_block * small_block];
+  cplx on_stack[small_block * small_block];
   cplx* const factors;
 
-  // Without room for its factors a block is a small one.
-  block(const triangular_problem<cplx>& p, cplx alpha, cplx* room)
-      : p(p), alpha(alpha), by(leading_of(p)), factors(room ? room : own) {
+  // Without a buffer for its factors a block is a small one.
+  block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer)
+      : p(p), alpha(alpha), by(leading_of(p)), factors(buffer ? buffer : on_stack) {
     const op_matrix<const cplx> a = p.factors();
     for (index i = 0; i < p.order; ++i)
       for (index k = i + (p.unit == diag::unit); k < p.order; ++k)
@@ -59,18 +59,18 @@ struct block {
   bool forward() const { return !p.depends_on_earlier(); }
 
   // The sum for row i on the left. Groups of four rows take each other first.
-  RUV_INLINE split_vector sum_on_left(index i, const split_vector* x, split_vector own) const {
+  RUV_INLINE split_vector sum_on_left(index i, const split_vector* x, split_vector diagonal) const {
     const index group = i / 4 * 4, end = at_most(group + 4, p.order);
     const cplx* const row = factors + i * p.order;
     const auto inside = [&](split_vector s) {
       for (index k = i + 1; k < end; ++k) s = s + times(row + k, x[k], k == group + 3 ? by.fourth : lead_by::element);
       return s;
     };
-    if (group + 4 > p.order && forward()) return inside(own);
+    if (group + 4 > p.order && forward()) return inside(diagonal);
     // -0 makes a sum that of its terms, whatever the signs of zeros.
     const double none = i + 1 < end ? -0.0 : 0.0;
     const split_vector s = inside(split_vector(none, none));
-    return sum_of_products(level_grouping, s, p.order - end, row + end, x + end, by.summed) + own;
+    return sum_of_products(level_grouping, s, p.order - end, row + end, x + end, by.summed) + diagonal;
   }
 
   void multiply(range columns, grouping how) const {
@@ -78,18 +78,18 @@ struct block {
     gather(p, columns, forward(), x);
     for (index i = 0; i < p.order; ++i) {
       const cplx* const row = factors + i * p.order;
-      const split_vector own = p.unit == diag::unit ? x[i] : times(row + i, x[i], by.diagonal);
+      const split_vector diagonal = p.unit == diag::unit ? x[i] : times(row + i, x[i], by.diagonal);
       const split_vector s = p.at == side::left
-                                 ? sum_on_left(i, x, own)
-                                 : sum_of_products(how, own, p.order - i - 1, row + i + 1, x + i + 1, by.summed);
+                                 ? sum_on_left(i, x, diagonal)
+                                 : sum_of_products(how, diagonal, p.order - i - 1, row + i + 1, x + i + 1, by.summed);
       x[i] = times(&alpha, s, lead_by::element);
     }
     scatter(p, columns, forward(), x);
   }
 };
 
-void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* room) {
-  const block b(p, alpha, room);
+void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer) {
+  const block b(p, alpha, buffer);
   const index groups = p.at == side::left ? p.width : p.width / 4 * 4;
   for (const range columns : blocks(groups, lanes)) b.multiply(columns, level_grouping);
   for (range rest{groups, p.width - groups}; rest.count > 0;)
@@ -106,10 +106,10 @@ void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   const auto& [outer, inner] = sizes[2 * (at == side::right) + (half == uplo::lower)][static_cast<int>(trans)];
   block_size size[] = {outer, inner};
   const index order = at_most(whole.order, inner.order);
-  const workspace<cplx> room(order > small_block ? order * order : 0);
-  if (!room) size[1].order = at_most(inner.order, small_block);
+  const workspace<cplx> buffer(order > small_block ? order * order : 0);
+  if (!buffer) size[1].order = at_most(inner.order, small_block);
   by_nested_blocks<task::multiply>(whole, size, 2, alpha,
-                                   [&](const triangular_problem<cplx>& p) { multiply_block(p, alpha, room); });
+                                   [&](const triangular_problem<cplx>& p) { multiply_block(p, alpha, buffer); });
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -34,9 +34,9 @@ void solve(index n, index kl, index kv, matrix<const double> a, const int* pivot
     });
   }
   for (index j = n - 1; j >= 0; --j) {
-    const real_vector own = a(j, j);
+    const real_vector diagonal = a(j, j);
     unrolled<vectors>([&](auto v) {
-      const real_vector solved = load<real_vector>(row(j, v), 0).v / own.v;
+      const real_vector solved = load<real_vector>(row(j, v), 0).v / diagonal.v;
       store(row(j, v), 0, solved);
       for (index i = at_least(0, j - kv); i < j; ++i)
         store(row(i, v), 0, msub(real_vector(a(i, j)), solved, load<real_vector>(row(i, v), 0)));
@@ -49,9 +49,9 @@ void solve(index n, index kl, index kv, matrix<const double> a, const int* pivot
 // False without work space.
 bool dgbtrs_side_by_side(index n, index kl, index kv, index nrhs, matrix<const double> a, const int* pivots,
                          matrix<double> b) {
-  const workspace<double> room(n * width);
-  if (!room) return false;
-  double* const x = room;
+  const workspace<double> buffer(n * width);
+  if (!buffer) return false;
+  double* const x = buffer;
   for (const range columns : blocks(nrhs, width)) {
     const matrix<double> sides = b.block(0, columns.first);
     pack_panel<width>(columns.count, n, n, op_matrix<const double>(sides, op::trans), x, [](auto e) { return e; });

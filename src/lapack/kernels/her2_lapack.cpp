@@ -4,8 +4,8 @@
 // Columns are updated in pairs, from the longest to the shortest, or one by one where results must not depend on
 // addresses. An element changes once; what differs is how it takes its two terms.
 #include "core/kernels.h"
-#include "core/rows.h"
 #include "core/sweep.h"
+#include "core/terms.h"
 #include "lapack/kernels/boundary.h"
 
 namespace ruv::RUV_LEVEL {
