@@ -72,7 +72,8 @@ RUV_API int RUV_CALL cblas_izamin(int n, const void* x, int incx);
 
 /* Plane rotations: x := c x + s y, y := c y - s x. rotg makes the c and s that turn (a, b) into (r, 0), and a := r.
  * What drotg puts into b is for programs that store a rotation as one number. Of a complex rotation s is complex, and
- * its conjugate stands in the second row. */
+ * its conjugate stands in the second row. zrotg_ works with squares: parts above 1e154 give NaN, and those below 1e-162
+ * count as 0. */
 RUV_API void RUV_CALL cblas_drot(int n, double* x, int incx, double* y, int incy, double c, double s);
 RUV_API void RUV_CALL cblas_drotg(double* a, double* b, double* c, double* s);
 RUV_API void RUV_CALL zdrot(const int* n, void* zx, const int* incx, void* zy, const int* incy, const double* c,
@@ -210,7 +211,8 @@ RUV_API void RUV_CALL cblas_ztrsm(CBLAS_LAYOUT layout, CBLAS_SIDE side, CBLAS_UP
  *
  * Work arrays belong to the caller. lwork is the length of work; -1 asks for the best one, which comes in work[0], and
  * nothing else is done. Other calls leave a length there, too, but not always one that would do. Where a least length
- * is given below, that much will do, or 1 if it is 0. The length bears on speed and on the last digits. */
+ * is given below, that much will do. For an empty matrix either can be 0: then 1 will do, and 0 is refused. The length
+ * bears on speed and on the last digits. */
 
 /* General matrices. getrf: A = P L U; L, without its diagonal of ones, and U take the place of A, and row i has changed
  * places with row ipiv(i), for i = 1, 2, .. min(m, n) in this order. gesv factors, too, and replaces the nrhs columns
@@ -310,8 +312,9 @@ RUV_API void RUV_CALL zheevd(const char* jobz, const char* uplo, const int* n, v
 
 /* A = U S V^H, the singular values descending in s, and V^H in vt. With k = min(m, n) and l = max(m, n), jobz = 'A':
  * all columns of U and all rows of V^H; 'S': the first k; 'N': none; 'O': as 'S', but A takes those of U if m >= n,
- * else those of V^H. Otherwise A is destroyed. iwork: 8 k elements; rwork: 5 k for 'N', else the larger of 5 k (k + 1)
- * and k (2 l + 2 k + 1). info > 0: no convergence. */
+ * else those of V^H. Otherwise A is destroyed. Where k is 0, U and V^H stay as they are. iwork: 8 k elements; rwork:
+ * 5 k for 'N', else the larger of 5 k (k + 1) and k (2 l + 2 k + 1). info > 0: no convergence; zgesdd reports a wrong
+ * lwork, its 12th argument, as -13. */
 RUV_API void RUV_CALL dgesdd(const char* jobz, const int* m, const int* n, double* a, const int* lda, double* s,
                              double* u, const int* ldu, double* vt, const int* ldvt, double* work, const int* lwork,
                              int* iwork, int* info);
@@ -320,19 +323,21 @@ RUV_API void RUV_CALL zgesdd(const char* jobz, const int* m, const int* n, void*
                              int* iwork, int* info);
 
 /* Least squares: the shortest X with the least |A X - B|, for A of any rank. X takes the place of B, so B has room for
- * max(m, n) rows. s: the singular values, descending; those up to rcond times the first count as 0, and rank counts the
- * others. rcond outside 0 .. 1 means the machine precision. A is destroyed. lwork = -1 gets the length of iwork, too,
- * in iwork[0]. info > 0: no convergence; -4: A has a NaN; -6: B has one. With rank = n, rows n + 1 to m of B are left
- * as long as A X - B, column by column, if the largest element of B lay between 1e-291 and 1e138. */
+ * max(m, n) rows; without equations, m = 0, it stays as it is. s: the singular values, descending; those up to rcond
+ * times the first count as 0, and rank counts the others. Unless 0 < rcond < 1, the machine precision takes its place.
+ * A is destroyed. lwork = -1 gets the length of iwork, too, in iwork[0]. info > 0: no convergence; -4: A has a NaN; -6:
+ * B has one. With rank = n, rows n + 1 to m of B are left as long as A X - B, column by column, if the largest element
+ * of B lay between 1e-291 and 1e138. */
 RUV_API void RUV_CALL dgelsd(const int* m, const int* n, const int* nrhs, double* a, const int* lda, double* b,
                              const int* ldb, double* s, const double* rcond, int* rank, double* work, const int* lwork,
                              int* iwork, int* info);
 
 /* The generalized singular value decomposition of A, m by n, and B, p by n: U^H A Q = D1 (0 R) and V^H B Q = D2 (0 R).
  * R is upper triangular of order k + l and replaces the last columns of A; rows that A lacks are the last of the l rows
- * of B. alpha and beta are the diagonals, 1 and 0 for the first k; the squares of each pair sum up to 1. jobu, jobv and
- * jobq: 'U', 'V' and 'Q' form that factor, 'N' does not. Exchanging alpha(i) with alpha(iwork(i)), i = k + 1 ..
- * min(m, k + l), sorts them. work has max(3 n, m, p) + n elements, rwork 2 n and iwork n. info = 1: no convergence. */
+ * of B. alpha and beta, of n elements each, are the diagonals: 1 and 0 for the first k, then l pairs whose squares sum
+ * up to 1, and 0 and 0 behind these. jobu, jobv and jobq: 'U', 'V' and 'Q' form that factor, 'N' does not. Exchanging
+ * alpha(i) with alpha(iwork(i)), i = k + 1 .. min(m, k + l), sorts them. work has max(3 n, m, p) + n elements, rwork
+ * 2 n and iwork n. info = 1: no convergence. */
 RUV_API void RUV_CALL dggsvd(const char* jobu, const char* jobv, const char* jobq, const int* m, const int* n,
                              const int* p, int* k, int* l, double* a, const int* lda, double* b, const int* ldb,
                              double* alpha, double* beta, double* u, const int* ldu, double* v, const int* ldv,
@@ -357,8 +362,9 @@ RUV_API void RUV_CALL zggev(const char* jobvl, const char* jobvr, const int* n, 
 /* The Schur form of a pair, A = Q S Z^T and B = Q T Z^T, with S and T in place of A and B. jobvsl and jobvsr: 'V' puts
  * Q in vsl and Z in vsr, else 'N'. sort = 'S': the sdim eigenvalues for which selctg does not return 0 come first; of a
  * pair one will do. 'N' reads neither selctg nor bwork, which else has n elements. lwork: at least 8 n and 6 n + 16.
- * info from 1 to n: so many eigenvalues at the front were not found; n + 2: in its new place selctg judges an
- * eigenvalue differently; n + 3: two eigenvalues were too close to change places. */
+ * info from 1 to n: so many eigenvalues at the front were not found, and there is no Schur form; n + 2: not all that
+ * selctg names stand in front, for two were too close to change places, or it judges one differently in its new place;
+ * n + 3: two were too close, but all that it now names stand in front. */
 RUV_API void RUV_CALL dgges(const char* jobvsl, const char* jobvsr, const char* sort,
                             int(RUV_CALL* selctg)(const double* alphar, const double* alphai, const double* beta),
                             const int* n, double* a, const int* lda, double* b, const int* ldb, int* sdim,
@@ -402,7 +408,8 @@ RUV_API void RUV_CALL ztgevc(const char* side, const char* howmny, const int* se
 /* Moves the eigenvalue in row ifst of a Schur form (A, B) to row ilst. Q and Z follow where wantq and wantz are not 0.
  * A pair of rows with complex eigenvalues moves as one; ifst and ilst become its first row, before and after. ilst of a
  * complex form becomes the upper row of the last exchange. lwork: at least 4 n + 16. info = 1: an exchange was refused
- * as too inaccurate, and the form is left as far as it came. */
+ * as too inaccurate, and the form is left as far as it came. The diagonal of a complex B does not stay real, as ztgevc
+ * wants it. */
 RUV_API void RUV_CALL dtgexc(const int* wantq, const int* wantz, const int* n, double* a, const int* lda, double* b,
                              const int* ldb, double* q, const int* ldq, double* z, const int* ldz, int* ifst, int* ilst,
                              double* work, const int* lwork, int* info);
