@@ -124,13 +124,19 @@ TEST(hermitian2, conjugates_keep_signs_of_zero) {
 
 // Beside a y of -0 every product is -0: so is the result, unless a sum has started from +0.
 TEST(hermitian2, sums_keep_signs_of_zero) {
-  for (const kernels& k : levels())
+  for (const kernels& k : levels()) {
     for (const uplo half : {uplo::upper, uplo::lower}) {
       const std::vector<cplx> a(16, cplx(-1, -1)), x(4, cplx(0, 0));
       std::vector<cplx> y(4, cplx(-0.0, -0.0));
       k.zhemv(half, 4, cplx(1), {a.data(), 4}, x.data(), 1, cplx(1), y.data(), 1);
       EXPECT_TRUE(std::signbit(y[half == uplo::upper ? 3 : 0].re)) << k.name;
     }
+    // The one product of the second column is taken ahead of a boundary.
+    alignas(16) const double a[] = {-1, -1, -1, -1, -1}, x[] = {0, 0, 0};
+    alignas(16) double y[] = {-0.0, -0.0, -0.0};
+    k.dsymv_lapack(uplo::upper, 2, 2, 1, {a + 1, 2}, x + 1, 1, y + 1);
+    EXPECT_TRUE(std::signbit(y[2])) << k.name;
+  }
 }
 
 // At unit stride the upper levels leave complex columns to their own axpy.
