@@ -18,9 +18,9 @@ class level3 : public operations<T> {
  protected:
   // All sizes and those that one operation has beside them, and the former again without memory for work buffers.
   template <class Check>
-  void every_size(const size_list& own, Check check) {
+  void every_size(const size_list& own_sizes, Check check) {
     operations<T>::every_size(sizes, check);
-    operations<T>::every_size(own, check);
+    operations<T>::every_size(own_sizes, check);
     without_memory(sizes, check);
   }
   template <class Check>
@@ -80,11 +80,11 @@ TYPED_TEST(level3, zero_factors) {
 // Blocks of 128 and 256, halves above 512 and again above 1024, panels of 1000 and 5000.
 TYPED_TEST(level3, symmetric_multiply) {
   using T = TypeParam;
-  const size_list own = {{130, 6, 0}, {257, 9, 0}, {513, 4, 0}, {1030, 3, 0}, {5, 5003, 0}};
+  const size_list own_sizes = {{130, 6, 0}, {257, 9, 0}, {513, 4, 0}, {1030, 3, 0}, {5, 5003, 0}};
   for (const bool hermitian : this->hermitian())
     for (const auto side : {CblasLeft, CblasRight})
       for (const auto half : halves)
-        this->every_size(own, [&](CBLAS_LAYOUT layout, int order, int other, int, T alpha, T beta) {
+        this->every_size(own_sizes, [&](CBLAS_LAYOUT layout, int order, int other, int, T alpha, T beta) {
           SCOPED_TRACE(testing::Message() << "hermitian " << hermitian << ", side " << side << ", half " << half);
           if (order > 500 && (hermitian || layout == CblasRowMajor)) return;  // enough, for their price
           const int m = side == CblasLeft ? order : other, n = side == CblasLeft ? other : order;
@@ -102,14 +102,14 @@ TYPED_TEST(level3, symmetric_multiply) {
 // C := alpha op(A) op(A)' + beta C and C := alpha op(A) op(B)' + alpha' op(B) op(A)' + beta C
 TYPED_TEST(level3, rank_updates) {
   using T = TypeParam;
-  const size_list own = {{0, 7, 300}, {0, 9, 260},   {0, 23, 129}, {0, 31, 40}, {0, 65, 18},
-                         {0, 66, 70}, {0, 131, 129}, {0, 150, 16}, {0, 300, 5}, {0, 519, 35}};
+  const size_list own_sizes = {{0, 7, 300}, {0, 9, 260},   {0, 23, 129}, {0, 31, 40}, {0, 65, 18},
+                               {0, 66, 70}, {0, 131, 129}, {0, 150, 16}, {0, 300, 5}, {0, 519, 35}};
   for (const bool hermitian : this->hermitian())
     for (const bool two : {false, true})
       for (const auto half : halves)
         for (const auto trans : transpositions) {
           if (std::is_same_v<T, cplx> && trans == (hermitian ? CblasTrans : CblasConjTrans)) continue;
-          this->every_size(own, [&](CBLAS_LAYOUT layout, int, int n, int k, T alpha, T beta) {
+          this->every_size(own_sizes, [&](CBLAS_LAYOUT layout, int, int n, int k, T alpha, T beta) {
             SCOPED_TRACE(testing::Message()
                          << "hermitian " << hermitian << ", two " << two << ", half " << half << ", trans " << trans);
             if (n > 200 && (std::is_same_v<T, cplx> || layout == CblasRowMajor)) return;  // enough, for their price

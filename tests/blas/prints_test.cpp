@@ -22,7 +22,8 @@ namespace ruv::test {
 
 using dimensions = std::vector<index>;  // of a call, in the order of the parameters
 
-// What many elements are in some calls: there signs of zero show, and whether a product with 0 or 1 is formed at all.
+// Some calls get many zeros, and some a few infinities as well: there signs of zero show, and whether a product with 0
+// or 1 is formed at all.
 enum class special { none, zeros, infinities };
 
 // Makes the arguments of a call from the types of its parameters.
@@ -87,9 +88,9 @@ class arguments {
     numbers.fill(input);
   }
 
-  // Turns elements into zeros of either sign, and some into subnormal numbers: where arrays may begin there are half,
-  // all, nine in ten, and none. Then one in fifty becomes infinite as well.
-  void make(special wanted) {
+  // Zeros of either sign, and a few subnormal numbers: half of the input where some arrays begin, all of it where
+  // others do, nine in ten, or nothing. Infinities, one in fifty, come to these.
+  void fill_with(special wanted) {
     elements = wanted;
     constexpr double zeros[] = {0.5, 1, 0.9, 0.9, 0.9};
     for (index i = 0; i < input.size(); ++i) {
@@ -130,7 +131,7 @@ print_by_kind print_of(const char* transpositions, const std::vector<dimensions>
   print_by_kind of_all;
   if (shapes.empty())
     for (const special elements : {special::none, special::zeros, special::infinities}) {
-      if (elements != special::none) a.make(elements);
+      if (elements != special::none) a.fill_with(elements);
       for (int i = 0; i < 400; ++i) a.call(kernel, of_all);
     }
   for (const dimensions& shape : shapes)
