@@ -112,9 +112,12 @@ class arguments {
     std::apply(kernel, std::tuple<P...>{make<P>()...});
     std::string shape;
     for (const index n : sizes) shape += (shape.empty() ? "" : " x ") + std::to_string(n);
-    if (sizes.empty()) shape = size <= 9 ? "sizes to 9" : size <= 33 ? "sizes to 33" : "sizes to 290";
-    kinds.push_back(shape);
-    if (elements != special::none) kinds = {elements == special::zeros ? "zeros" : "zeros and infinities"};
+    if (elements != special::none)
+      kinds = {elements == special::zeros ? "zeros" : "zeros and infinities"};
+    else if (sizes.empty())
+      kinds.push_back(size <= 9 ? "sizes to 9" : size <= 33 ? "sizes to 33" : "sizes to 290");
+    else
+      kinds.push_back(shape);
     print results;
     results.add(result, extent());
     to.add(kinds, results);
