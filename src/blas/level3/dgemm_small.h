@@ -4,7 +4,7 @@
 
 #include "blas/add_columns.h"
 #include "blas/column_products.h"
-#include "blas/level3/gemm_blocks.h"
+#include "blas/gemm_blocks.h"
 #include "blas/scale.h"
 #include "core/sums.h"
 

@@ -1,5 +1,5 @@
 // C := alpha op(A) op(A)^T + beta C on one triangle, real and complex.
-#include "blas/level3/gemm_blocks.h"
+#include "blas/gemm_blocks.h"
 #include "blas/level3/syrk_block.h"
 #include "blas/rank_update.h"
 #include "blas/scale.h"

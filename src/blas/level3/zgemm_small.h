@@ -3,7 +3,7 @@
 #pragma once
 
 #include "blas/add_columns.h"
-#include "blas/level3/gemm_blocks.h"
+#include "blas/gemm_blocks.h"
 #include "blas/scale.h"
 #include "core/sums.h"
 

@@ -1,7 +1,7 @@
 // The complex product on packed panels: a tile of C is held in registers while a panel of A and one of B run by.
 #pragma once
 
-#include "blas/level3/gemm_blocks.h"
+#include "blas/gemm_blocks.h"
 
 namespace ruv::RUV_LEVEL {
 
