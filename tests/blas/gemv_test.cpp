@@ -39,12 +39,15 @@ T sum_in_order(const char*& text, T y, const std::vector<T>& terms) {
   T sum{};
   for (bool first = true; *text && *text != ')'; first = false) {
     T next{};
-    if (*text == '(')
-      next = sum_in_order(++text, y, terms), ++text;
-    else if (*text == 'y')
-      next = y, ++text;
-    else if (const index i = std::strtol(text, const_cast<char**>(&text), 10); i > 0)
+    if (*text == '(') {
+      next = sum_in_order(++text, y, terms);
+      ++text;
+    } else if (*text == 'y') {
+      next = y;
+      ++text;
+    } else if (const index i = std::strtol(text, const_cast<char**>(&text), 10); i > 0) {
       next = terms[i - 1];
+    }
     sum = first ? next : sum + next;
     while (*text == ' ') ++text;
   }

@@ -158,7 +158,10 @@ struct solved {
 template <class T>
 testing::AssertionResult fit_trace(const dense<T>& a, const std::vector<cplx>& w) {
   wides<cplx> sum{0}, trace{0};
-  for (index i = 0; i < a.rows; ++i) sum[0] += widen(w[i]), trace[0] += widen(a(i, i));
+  for (index i = 0; i < a.rows; ++i) {
+    sum[0] += widen(w[i]);
+    trace[0] += widen(a(i, i));
+  }
   return near(sum, trace, static_cast<wide>(a.rows) * largest_row(a), 20);
 }
 // The vectors have length 1, and of the largest elements of each one is real.

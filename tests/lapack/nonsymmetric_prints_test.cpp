@@ -65,7 +65,10 @@ void leave_the_range(named_prints<T>& keep, random_numbers numbers) {
     numbers.fill(t);
     for (index j = 0; j < n; ++j)
       for (index i = j; i < n; ++i) t[i + j * n] = T(i == j);
-    for (index i = 0; pairs && !is_complex<T> && i < n; i += 2) t[i + (i + 1) * n] = T(1), t[i + 1 + i * n] = T(-1);
+    for (index i = 0; pairs && !is_complex<T> && i < n; i += 2) {
+      t[i + (i + 1) * n] = T(1);
+      t[i + 1 + i * n] = T(-1);
+    }
     std::vector<double> sums(n);
     const matrix<T> l{left.data(), n}, r{right.data(), n};
     trevc<T>(which_vectors::all, nullptr, n, {t.data(), n}, l, r, space.data(), sums.data());

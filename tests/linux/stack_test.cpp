@@ -21,7 +21,10 @@ index stack_depth(Work work) {
   std::fill(stack.begin(), stack.end(), untouched);
   pthread_attr_t attributes;
   pthread_t thread;
-  const auto run = [](void* w) -> void* { return (*static_cast<Work*>(w))(), nullptr; };
+  const auto run = [](void* w) -> void* {
+    (*static_cast<Work*>(w))();
+    return nullptr;
+  };
   if (pthread_attr_init(&attributes) != 0 || pthread_attr_setstack(&attributes, stack.data(), stack.size()) != 0 ||
       pthread_create(&thread, &attributes, run, &work) != 0 || pthread_join(thread, nullptr) != 0)
     std::abort();
@@ -51,7 +54,8 @@ void print_greedy() {
       std::fill(a_values.begin(), a_values.end(), T(0.1));
       for (index i = 0; i < n; ++i) a(i, i) = T(n);
       b_values = c_values = a_values;
-      b = {b_values.data(), n}, c = {c_values.data(), n};
+      b = {b_values.data(), n};
+      c = {c_values.data(), n};
       print_if_greedy(std::string(is_complex<T> ? "z" : "d") + name, n, stack_depth(call));
     };
     const work<T> space{scratch.data(), static_cast<index>(scratch.size())};

@@ -103,8 +103,10 @@ void multiply_from_ssse3(gemm_arguments<cplx>& g) {
     g.transb == op::conj_trans ? multiply_unpacked(column) : multiply_column(column);
   }
   if (m < g.m)
-    for (index s = 0; s < slices.count(); ++s, g.beta = cplx(1))
+    for (index s = 0; s < slices.count(); ++s) {
       multiply_unpacked(subproduct(g, {m, 1}, {0, n}, slices[s]));
+      g.beta = cplx(1);
+    }
 }
 
 }  // namespace
