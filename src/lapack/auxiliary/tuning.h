@@ -87,7 +87,7 @@ constexpr index first_block_geqrf(index m, index n, index threads) {
 }
 // QR, with or without pivoting, goes by panels while so much of the matrix is left.
 constexpr bool worth_panels(index m, index n) { return n > 8 && m * n > 12500; }
-inline constexpr index crossover_geqp3 = 8;
+inline constexpr index crossover_geqp3 = 8;  // with pivoting, so many columns at the end go singly
 // LQ, pivoted QR and the Hessenberg form.
 constexpr index block_reflectors(index m, index n) { return tiny(m, n) ? 1 : 32; }
 inline constexpr index crossover_reflectors = 32;
@@ -148,7 +148,7 @@ index block_sytob(bool vectors, index n, index threads) {
   if (svc_cpu_type() < processor_type::avx) return n < 2950 ? 40 : 64;
   return stepped(n, {{3999, 24}, {5999, 56}, {9999, 64}, {12999, 96}, {all, 128}});
 }
-inline constexpr index crossover_sbapq = 512;
+inline constexpr index crossover_sbapq = 512;  // a real Z with more rows takes the reflectors of the band in groups
 
 // Singular values.
 template <class T>
