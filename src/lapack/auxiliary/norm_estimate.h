@@ -1,4 +1,4 @@
-// Estimates the 1-norm of an operator that can only be applied to vectors. No public caller.
+// Estimates the 1-norm of an operator that can only be applied to vectors (lacn2). No public caller.
 #pragma once
 
 #include "core/blas.h"

@@ -79,7 +79,7 @@ class search : public secular_search<search> {
   double slack() const { return 0; }
 };
 
-// Two poles: a quadratic equation.
+// Two poles (lasd5): a quadratic equation.
 double root_of_two(bool first, const double* d, const double* z, double rho, double* difference, double* sum) {
   const double d1 = d[0], d2 = d[1], apart = d2 - d1, between = apart * (d2 + d1), z1 = z[0] * z[0], z2 = z[1] * z[1];
   if (first && 1 + 4 * rho * (z2 / (d1 + 3 * d2) - z1 / (3 * d1 + d2)) / apart > 0) {

@@ -53,6 +53,7 @@ struct band_factors {
   }
 };
 
+// The whole band, column by column (gbtf2).
 template <class T>
 void factor_columns(band_factors<T>& f) {
   for (index j = 0; j < at_most(f.m, f.n); ++j) {

@@ -20,8 +20,8 @@ void exchange_rows(matrix<T> a, index first, index last, const int* pivots, inde
   }
 }
 
-// A narrow panel, column by column: each is brought up to date just before its pivot is chosen, each row of U just
-// after. False when the factorization is to stop.
+// A narrow panel, column by column (getf2): each is brought up to date just before its pivot is chosen, each row of U
+// just after. False when the factorization is to stop.
 template <class T>
 bool factor_columns(index m, index n, matrix<T> a, int* pivots, index offset, progress& course) {
   const index steps = at_most(m, n);

@@ -16,8 +16,8 @@ int first_zero(diag unit, index n, triangle<const T> a) {
 
 namespace {
 
-// Column by column, from the corner where the inverse is known: multiply(first, n, x) multiplies x by the n by n
-// triangle that starts at row `first` and is done.
+// Column by column (trti2), from the corner where the inverse is known: multiply(first, n, x) multiplies x by the
+// triangle of order n that starts at row `first` and is done.
 template <class T, class Multiply>
 void invert_columns(uplo half, diag unit, index n, triangle<T> a, Multiply multiply) {
   const bool upper = half == uplo::upper;

@@ -49,7 +49,7 @@ bool shorten(double element, difference form, double& length, double exact) {
   return true;
 }
 
-// The columns from `done` on, one at a time; so many rows are finished. work: n elements.
+// The columns from `done` on, one at a time (laqp2); so many rows are finished. work: n elements.
 template <class T>
 void factor_singly(columns<T> c, index done, difference form, T* tau, T* work) {
   for (index i = 0; i < at_most(c.m - done, c.n); ++i) {
@@ -69,8 +69,9 @@ void update_row(index n, index k, matrix<cplx> row, matrix<cplx> f, matrix<cplx>
   gemm(op::none, op::conj_trans, 1, n, k, -cplx(1), row, f, cplx(1), to);
 }
 
-// Up to `width` columns; the others only get the finished rows, and all the rest at the end in one product A - V F^H.
-// Stops early where a length has to be formed again. Returns how many it has factored. work: width (n + 1) elements.
+// Up to `width` columns (laqps); the others only get the finished rows, and all the rest at the end in one product
+// A - V F^H. Stops early where a length has to be formed again. Returns how many it has factored. work: width (n + 1)
+// elements.
 template <class T>
 index factor_block(columns<T> c, index done, index width, T* tau, T* work) {
   const T one(1), zero(0);

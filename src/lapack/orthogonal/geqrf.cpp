@@ -57,7 +57,8 @@ void one_pass(index m, index n, matrix<T> a, T* tau, matrix<T> products) {
   }
 }
 
-// A panel with more rows than columns and T of its reflectors, by narrower panels. Below its diagonal t is work space.
+// A panel with more rows than columns and T of its reflectors, by narrower panels (lapqr). Below its diagonal t is work
+// space.
 template <class T>
 void factor_panel(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
   const T one(1);

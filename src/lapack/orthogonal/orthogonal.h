@@ -78,9 +78,9 @@ void ormql(side at, op trans, index m, index n, index k, matrix<const T> a, cons
 template <class T>
 double ormqr_work(side at, double m, double n, double k);
 
-// One reflector at a time: A = Q R and A = R Q, Q formed and Q applied; work as above. The four kinds of factorization
-// differ in where v lies: in columns (QR, QL) or rows (LQ, RQ), with its 1 at the near end (forward: QR, LQ) or the far
-// one.
+// One reflector at a time: A = Q R and A = R Q, Q formed (org2r, org2l, orgl2, orgr2) and Q applied (orm2r, orm2l,
+// orml2, ormr2); work as above. The four kinds of factorization differ in where v lies: in columns (QR, QL) or rows
+// (LQ, RQ), with its 1 at the near end (forward: QR, LQ) or the far one.
 template <class T>
 void geqr2(index m, index n, matrix<T> a, T* tau, T* work);
 template <class T>
