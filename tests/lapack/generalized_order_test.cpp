@@ -256,17 +256,29 @@ TEST_F(generalized_real, schur_forms_with_a_refused_exchange) {
   EXPECT_EQ(selected, 0);
 }
 
-// Eigenvalues that are found behind an infinity are those of the pair that was given, 1 +- i, although it was scaled.
+// Eigenvalues that are found behind an infinity are those of the pair that was given, although it was scaled, and none
+// of their numbers leaves the range.
 TEST_F(generalized_real, schur_forms_that_are_not_found) {
-  const double rows[] = {infinity, 2, 3, 1, 2, 1, 5, 2, 3, 1, 2, 1, 7, 1, 4, 0, 0, 0, 1, -1, 0, 0, 0, 1, 1};
-  int selected = 99;
-  const schur_form f = gges(dense(5, 5, [&](index i, index j) { return rows[5 * i + j]; }), identity<double>(5), "S",
-                            selected, is_complex_value);
-  EXPECT_EQ(f.info, 3);
-  EXPECT_EQ(selected, 0);
-  for (const int j : {3, 4}) {
-    EXPECT_NEAR(f.alpha[j].re / f.beta[j].re, 1, 1e-15);
-    EXPECT_NEAR(f.alpha[j].im / f.beta[j].re, j == 3 ? 1 : -1, 1e-15);
+  for (const double unit : {1.0, 0x1p1022}) {
+    const double rows[5][5] = {{infinity, 2, 3, 1, 2},
+                               {1, 5, 2, 3, 1},
+                               {2, 1, 7, 1, 4},
+                               {0, 0, 0, 3 * unit, 3 * unit},
+                               {0, 0, 0, -2 * unit, 3 * unit}};
+    const double diagonal[] = {1, 1, 1, 1, 0.25};
+    const dense<double> a = dense(5, 5, [&](index i, index j) { return rows[i][j]; }),
+                        b = dense(5, 5, [&](index i, index j) { return i == j ? diagonal[i] : 0; });
+    const auto last_rows = [](const dense<double>& x) {
+      return dense(2, 2, [&](index i, index j) { return x(i + 3, j + 3); });
+    };
+    int selected = 99;
+    const schur_form f = gges(a, b, "S", selected, is_complex_value);
+    EXPECT_EQ(f.info, 3);
+    EXPECT_EQ(selected, 0);
+    for (const int j : {3, 4}) {
+      check_eigenvalue(last_rows(a), last_rows(b), f.beta[j].re, widen(f.alpha[j]));
+      EXPECT_EQ(f.alpha[j].im > 0, j == 3);
+    }
   }
 }
 

@@ -13,12 +13,12 @@ namespace {
 
 // Where undoing the scaling would take a number of a complex eigenvalue out of the range, alpha and beta are multiplied
 // by the same power of two.
-void keep_in_range(index n, const pair_scaling& scaled, const alpha_beta<double>& w) {
+void keep_in_range(range places, const pair_scaling& scaled, const alpha_beta<double>& w) {
   if (!scaled.of_a.needed() && !scaled.of_b.needed()) return;
   const auto undone = [](const scaling& of, double x) {
     return std::fabs(static_cast<long double>(x) * of.from / of.to);
   };
-  for (index i = 0; i < n; ++i) {
+  for (index i = places.first; i < places.end(); ++i) {
     if (w.alpha_i[i] == 0) continue;
     const long double re = undone(scaled.of_a, w.alpha_r[i]), im = undone(scaled.of_a, w.alpha_i[i]),
                       beta = undone(scaled.of_b, w.beta[i]);
@@ -36,27 +36,27 @@ int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, matr
   double *const rows = space.take(n), *const columns = space.take(n);
   const pair_scaling scaled{bring_into_range(n, n, a), bring_into_range(n, n, b)};
   const range active = ggbal(balancing::permute, n, a, b, rows, columns);
+  const auto undo_scaling = [&](range places) {
+    keep_in_range(places, scaled, w);
+    scaled.undo(places, w);
+  };
   selected = 0;
   if (const int missing = find_eigenvalues(true, n, active, a, b, w, vsl, vsr, space)) {
-    scaled.undo({missing, n - missing}, w);
+    undo_scaling({missing, n - missing});
     return missing;
   }
 
   int info = 0;
   const auto answer = [&](index i) { return select(w.alpha_r + i, w.alpha_i + i, w.beta + i); };
-  const auto undo_scaling = [&] {
-    keep_in_range(n, scaled, w);
-    scaled.undo({0, n}, w);
-  };
   if (select) {
-    undo_scaling();  // `select` judges the eigenvalues of the pair that was given; tgsen finds them anew, scaled
+    undo_scaling({0, n});  // `select` judges the eigenvalues of the pair that was given; tgsen finds them anew, scaled
     for (index i = 0; i < n; ++i) chosen[i] = answer(i);
     if (tgsen(n, a, b, w, vsl, vsr, chosen, space.data).refused) info = static_cast<int>(n + 3);
   }
   undo_exchanges(n, active, rows, columns, vsl, vsr);
   scaled.of_a.undo(n, n, a, part::hessenberg);
   scaled.of_b.undo(n, n, b, part::upper);
-  undo_scaling();
+  undo_scaling({0, n});
   if (select) {
     const auto [count, in_front] = count_chosen(n, w.alpha_i, answer);
     selected = static_cast<int>(count);
