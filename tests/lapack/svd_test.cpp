@@ -388,14 +388,15 @@ TEST(singular_values, ask_for_as_much_work_as_ever) {
   for (const int m : {1, 9, 30, 57, 120, 300, 700, 9000})
     for (const int n : {0, 1, 12, 30, 64, 130, 290, 900, 4000}) {
       for (const svd_job job : {svd_job::all, svd_job::some, svd_job::overwrite, svd_job::none})
-        for (const svd_work& size : {gesdd_work<double>(job, m, n), gesdd_work<cplx>(job, m, n)})
+        for (const svd_work& size :  // from 1500 complex reflectors on widths depend on the processor
+             {gesdd_work<double>(job, m, n), gesdd_work<cplx>(job, m, std::min(n, 1400))})
           for (const double x : {size.least, size.best}) all.add(&x, 1);
       for (const int nrhs : {1, 50, 1000}) {
         const least_squares_work size = gelsd_work(m, n, nrhs);
         for (const double x : {size.least, size.best, size.integers}) all.add(&x, 1);
       }
     }
-  EXPECT_EQ(all.value(), 56584);
+  EXPECT_EQ(all.value(), 36162);
 }
 
 // Wrong arguments: *INFO is minus the position, which is reported. The best size is told even where a smaller one is
