@@ -135,7 +135,7 @@ TYPED_TEST(schur, of_elements_from_all_over_the_range) {
   }
 }
 
-// Each of these needs one of the sweeps whose shifts have nothing to do with the last rows.
+// Each of these needs one of the sweeps with exceptional shifts.
 TYPED_TEST(schur, goes_on_with_exceptional_shifts) {
   using T = TypeParam;
   const index n = 4;

@@ -46,7 +46,8 @@ enum class gathered { no, whole, by_blocks };
 template <class T>
 void laqr5(gathered mode, const hessenberg<T>& a, index first, index end, index shifts, eigenvalues<T> shift);
 
-// v := the first column of (H - s1) (H - s2) for an H of order 2 or 3, divided by its size, which is returned.
+// v := the first column of (H - s1) (H - s2) for an H of order 2 or 3, divided by the size of that of H - s2, which is
+// returned.
 template <class T>
 double laqr1(index order, matrix<const T> h, cplx s1, cplx s2, T* v);
 

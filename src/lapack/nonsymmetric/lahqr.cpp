@@ -8,7 +8,7 @@ namespace {
 
 // Sweeps are numbered from 0 for each eigenvalue, or pair of them.
 constexpr index last_sweep = 30;
-constexpr index exceptional[] = {10, 20};  // those with shifts that have nothing to do with the last rows
+constexpr index exceptional[] = {10, 20};  // those whose shifts are no eigenvalues of the last rows
 
 // The first row of the block that ends with row k: the element before it is next to nothing.
 template <class T>

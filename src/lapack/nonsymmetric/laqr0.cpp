@@ -1,5 +1,5 @@
-// Many shifts at once: a window of last rows of the block at work is searched for eigenvalues. What comes near to
-// others there goes through the block as shifts.
+// Many shifts at once: a window of last rows of the block at work is searched for eigenvalues. Its own, where they are
+// not yet those of the block, go through the block as shifts.
 #include <algorithm>
 
 #include "lapack/auxiliary/matrices.h"
@@ -10,7 +10,7 @@ namespace ruv {
 namespace {
 
 constexpr index patience = 5;          // so many sweeps without an eigenvalue are ordinary
-constexpr index exceptional_each = 6;  // every so many sweeps shifts have nothing to do with the last rows
+constexpr index exceptional_each = 6;  // every so many sweeps the shifts are no eigenvalues of the last rows
 constexpr index worthwhile = 14;       // per cent of the window: with as many eigenvalues in it, it is searched again
 
 constexpr index even(index n) { return n / 2 * 2; }

@@ -57,7 +57,7 @@ struct vectors_of {
     });
   }
   // Each vector takes the place of a column of Q that the others still need. So they are collected in `results` first,
-  // unless there is only one.
+  // unless they go one by one.
   void multiply() const {
     const auto result = [&](index column) { return room ? results.column(column % most_columns) : v.column(column); };
     const auto copy_columns = [&](bool back) {
