@@ -195,6 +195,12 @@ TYPED_TEST(orthogonal, blocks_of_reflectors) {
         });
         EXPECT_TRUE(vs.kept_except(none));
         EXPECT_TRUE(near(part_of(without_memory, forward, k, k), part_of(t, forward, k, k), 1, 10 + k));
+        if constexpr (!is_complex<T>) {
+          dense<T> by_columns = t;
+          larft_unblocked(d, lies, order, k, vs, &tau(0, 0), by_columns);
+          EXPECT_TRUE(vs.kept_except(none));
+          EXPECT_TRUE(near(part_of(by_columns, forward, k, k), part_of(t, forward, k, k), 1, 10 + k));
+        }
         for (const side at : {side::left, side::right})
           for (const op trans : {op::none, adj}) {
             const bool left = at == side::left;
@@ -206,6 +212,22 @@ TYPED_TEST(orthogonal, blocks_of_reflectors) {
             EXPECT_TRUE(near(cs.now(), left ? multiplied(op_h, c) : multiplied(c, op_h), 4, 20 + order));
           }
       }
+}
+
+// Panels of any shape: H^H A = R, with H from the reflectors and T.
+TYPED_TEST(orthogonal, panels) {
+  using T = TypeParam;
+  for (const auto& [m, n] : {std::pair{1, 1}, {9, 4}, {7, 7}, {20, 33}, {400, 40}, {360, 370}}) {
+    SCOPED_TRACE(testing::Message() << m << " by " << n);
+    const index k = std::min(m, n);
+    const dense<T> a = this->random(m, n);
+    const argument<T> as(a, CblasColMajor), changed(a, CblasColMajor);
+    const guarded<T> tau(k), space(n * k);
+    dense<T> t(n, n, [](index, index) { return nan_of<T>; });
+    lapqr<T>(m, n, as, tau, t);
+    larfb<T>(side::left, adjoint<T>, direction::forward, along::columns, m, n, k, as, t, changed, {space, n});
+    EXPECT_TRUE(near(changed.now(), part_of(as.now(), true, m, n), std::sqrt(wide(m)), 20 + m));
+  }
 }
 
 // Reflectors that are taken as they stand, whatever their order.

@@ -57,17 +57,38 @@ void one_pass(index m, index n, matrix<T> a, T* tau, matrix<T> products) {
   }
 }
 
-// A panel with more rows than columns and T of its reflectors, by narrower panels (lapqr). Below its diagonal t is work
-// space.
+// T of a panel that is not taller than wide.
+void t_of_wide_panel(index m, index k, matrix<cplx> v, const cplx* tau, matrix<cplx> t) {
+  larft<cplx>(direction::forward, along::columns, m, k, v, tau, t);
+}
+void t_of_wide_panel(index m, index k, matrix<double> v, const double* tau, matrix<double> t) {
+  larft_unblocked(direction::forward, along::columns, m, k, v, tau, t);
+}
+
+index first_width(index m, index n) { return first_block_geqrf(m, at_most(m, n), svc_max_threads()); }
+
+}  // namespace
+
 template <class T>
-void factor_panel(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
+void qr_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
+  one_pass<true>(m, n, a, tau, t);
+}
+
+template <class T>
+void lapqr(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
+  constexpr index widest = 256;
   const T one(1);
-  const index width = block_lapqr(m, n);
-  if (n <= width) return qr_panel_t(m, n, a, tau, t);
-  for (const range panel : blocks(n, width)) {
+  const index k = at_most(m, n), width = at_most(widest, block_lapqr(m, n));
+  if (n <= width && n < m) return qr_panel_t(m, n, a, tau, t);
+  if (n <= width) {
+    T work[widest];
+    geqr2(m, n, a, tau, work);
+    return t_of_wide_panel(m, k, a, tau, t);
+  }
+  for (const range panel : blocks(k, width)) {
     const index j = panel.first, w = panel.count, next = panel.end();
     const matrix<T> v = a.block(j, j), t2 = t.block(j, j), coupling = t.block(0, j);
-    factor_panel(m - j, w, v, tau + j, t2);
+    lapqr(m - j, w, v, tau + j, t2);
     larfb<T>(side::left, adjoint<T>, direction::forward, along::columns, m - j, n - next, w, v, t2, a.block(j, next),
              t.block(next, j));
     // -T1 (V1^H V2) T2 links it to the panels before.
@@ -78,15 +99,6 @@ void factor_panel(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
     trmm(side::left, uplo::upper, op::none, diag::non_unit, j, w, one, t, coupling);
     trmm(side::right, uplo::upper, op::none, diag::non_unit, j, w, -one, t2, coupling);
   }
-}
-
-index first_width(index m, index n) { return first_block_geqrf(m, at_most(m, n), svc_max_threads()); }
-
-}  // namespace
-
-template <class T>
-void qr_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
-  one_pass<true>(m, n, a, tau, t);
 }
 
 template <class T>
@@ -104,7 +116,7 @@ void geqrf(index m, index n, matrix<T> a, T* tau, work<T> w) {
   while (worth_panels(m - i, k - i)) {
     const index columns = at_most(width, k - i), next = i + columns;
     const matrix<T> t{w.data, n};
-    factor_panel(m - i, columns, a.block(i, i), tau + i, t);
+    lapqr(m - i, columns, a.block(i, i), tau + i, t);
     if (!course.advance(next)) return;
     larfb<T>(side::left, adjoint<T>, direction::forward, along::columns, m - i, n - next, columns, a.block(i, i), t,
              a.block(i, next), t.block(columns, 0));
@@ -124,6 +136,7 @@ void geqrf(index m, index n, matrix<T> a, T* tau, work<T> w) {
 RUV_INSTANTIATE(reflect_column)
 RUV_INSTANTIATE(geqr2)
 RUV_INSTANTIATE(qr_panel_t)
+RUV_INSTANTIATE(lapqr)
 RUV_INSTANTIATE(geqrf_work)
 RUV_INSTANTIATE(geqrf)
 

@@ -1,4 +1,7 @@
 // Several reflectors at once: H = 1 - V T V^H.
+#include <algorithm>
+#include <utility>
+
 #include "core/blas.h"
 #include "core/well_spaced.h"
 #include "lapack/auxiliary/matrices.h"
@@ -109,6 +112,27 @@ void larft(direction d, along v_lies, index n, index k, matrix<const T> v, const
       }
       t(j, j) = tau[j];
     });
+  }
+}
+
+void larft_unblocked(direction d, along v_lies, index n, index k, matrix<double> v, const double* tau,
+                     matrix<double> t) {
+  const bool forward = d == direction::forward;
+  const reflector_vectors<const double> all{v, v_lies == along::columns};
+  for (index step = 0; step < k; ++step) {
+    const index i = forward ? step : k - 1 - step, unit = forward ? i : n - k + i;
+    const range before = forward ? range{0, i} : range{i + 1, k - 1 - i};
+    const range places = forward ? range{i, n - i} : range{0, unit + 1};
+    double *const column = &t(before.first, i), &one = all.in_columns ? v(unit, i) : v(i, unit);
+    t(i, i) = 0;
+    std::fill_n(column, before.count, 0);
+    if (tau[i] == 0) continue;
+    const double kept = std::exchange(one, 1);
+    multiply(all, places, before, -tau[i], all.at(places.first, i).data, all.step(), 0.0, column);
+    one = kept;
+    trmv(forward ? uplo::upper : uplo::lower, op::none, diag::non_unit, before.count,
+         t.block(before.first, before.first), column, 1);
+    t(i, i) = tau[i];
   }
 }
 

@@ -26,6 +26,9 @@ enum class direction { forward, backward };
 enum class along { columns, rows };
 template <class T>
 void larft(direction d, along v_lies, index n, index k, matrix<const T> v, const T* tau, matrix<T> t);
+// The same column by column; V gets its ones for a while.
+void larft_unblocked(direction d, along v_lies, index n, index k, matrix<double> v, const double* tau,
+                     matrix<double> t);
 // c := op(H) c or c op(H). work: k columns for the other size of c.
 template <class T>
 void larfb(side at, op trans, direction d, along v_lies, index m, index n, index k, matrix<const T> v,

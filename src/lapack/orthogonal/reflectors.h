@@ -28,6 +28,9 @@ T reflect_row(direction d, index m, index n, matrix<T> a, T* work);
 // is work space.
 template <class T>
 void qr_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t);
+// The same for a panel of any shape, by narrower ones. geqrf has none that is not taller than wide.
+template <class T>
+void lapqr(index m, index n, matrix<T> a, T* tau, matrix<T> t);
 
 // The vectors of reflectors: element `place` of vector j, whichever way they lie.
 template <class T>
