@@ -49,7 +49,7 @@ void print_greedy() {
   values_of<T> room(most);
   for (const index n : {32, 132, 150}) {  // 132 leaves a last block of four rows
     matrix<T> a{a_values.data(), n}, b, c;
-    // Runs on a matrix with a diagonal that outweighs the rest, whole and packed.
+    // Runs on a matrix with a diagonal that outweighs the rest.
     const auto check = [&](const char* name, auto call) {
       std::fill(a_values.begin(), a_values.end(), T(0.1));
       for (index i = 0; i < n; ++i) a(i, i) = T(n);
