@@ -55,7 +55,9 @@ outcome in_process(const settings& settings, const std::function<void()>& work) 
     work_and_exit(settings, work);
   }
 
-  const std::string command = std::string(_pgmptr) + " --gtest_filter=" + test->test_suite_name() + '.' + test->name();
+  // The shell takes away the outer quotation marks; the inner ones are for a path with blanks.
+  const std::string command =
+      std::string("\"\"") + _pgmptr + "\" --gtest_filter=" + test->test_suite_name() + '.' + test->name() + '"';
   set_environment("RUV_TEST_CALL=" + std::to_string(call));
   std::FILE* const child = _popen(command.c_str(), "r");
   set_environment("RUV_TEST_CALL=");
