@@ -42,7 +42,7 @@ inline std::vector<kernels> levels() {
 #undef RUV_KERNEL
   std::erase_if(list, [](const kernels& k) {
     if (k.number == ssse3 && !svc_has_sse41()) return true;  // it has another form then, which the tests do not know
-    return k.number != compat && (k.number > svc_hw_cpu_type() || svc_built_level(k.number) != k.number);
+    return k.number != compat && (k.number > svc_instruction_level() || svc_built_level(k.number) != k.number);
   });
   return list;
 }
