@@ -211,8 +211,8 @@ RUV_API void RUV_CALL cblas_ztrsm(CBLAS_LAYOUT layout, CBLAS_SIDE side, CBLAS_UP
  *
  * Work arrays belong to the caller. lwork is the length of work; -1 asks for the best one, which comes in work[0], and
  * nothing else is done. Other calls leave a length there, too, but not always one that would do. Where a least length
- * is given below, that much will do. For an empty matrix either can be 0: then 1 will do, and 0 is refused. The length
- * bears on speed and on the last digits. */
+ * is given below, that much will do. Either can be 0, as for an empty matrix: then 1 will do, and 0 is refused. The
+ * length bears on speed and on the last digits. */
 
 /* General matrices. getrf: A = P L U; L, without its diagonal of ones, and U take the place of A, and row i has changed
  * places with row ipiv(i), for i = 1, 2, .. min(m, n) in this order. gesv factors, too, and replaces the nrhs columns
@@ -419,8 +419,8 @@ RUV_API void RUV_CALL ztgexc(const int* wantq, const int* wantz, const int* n, v
 
 /* Balancing of a general matrix before its eigenvalues are computed, and the way back for its eigenvectors, the m
  * columns of V. job: 'N' nothing, 'P' rows and columns change places, 'S' they are scaled by powers of 2, 'B' both.
- * Rows ilo to ihi are left to work on. scale: n elements. side: 'R' right vectors, 'L' left ones. info = -3: the matrix
- * has a NaN. */
+ * Rows ilo to ihi are left to work on. scale: n elements. side: 'R' right vectors, 'L' left ones. info = -3: a matrix
+ * to be scaled has a NaN. */
 RUV_API void RUV_CALL dgebal(const char* job, const int* n, double* a, const int* lda, int* ilo, int* ihi,
                              double* scale, int* info);
 RUV_API void RUV_CALL zgebal(const char* job, const int* n, void* a, const int* lda, int* ilo, int* ihi, double* scale,
