@@ -24,8 +24,8 @@ RUV_INLINE V add_together(V a, term<V, T> p, term<V, T> q) {
 // Whole groups among the rows, from the first row or from a 32-byte boundary on.
 template <index Group>
 range whole_groups(range rows, const double* first, bool aligned) {
-  const index peel = aligned ? terms_before_boundary<32>(first) : 0, left = rows.count - peel;
-  return left < Group ? range{rows.first, 0} : range{rows.first + peel, left - left % Group};
+  const index ahead = aligned ? terms_before_boundary<32>(first) : 0, left = rows.count - ahead;
+  return left < Group ? range{rows.first, 0} : range{rows.first + ahead, left - left % Group};
 }
 
 // The conjugate of a product.
