@@ -13,7 +13,7 @@ enum class axpy_order {
   im_first   // (y + im) + re
 };
 
-// For vectors whose elements are neighbours in memory. The own form of ssse3 has another order.
+// For vectors whose elements are neighbours in memory. Without SSE4.1 ssse3 has others, see axpy.cpp.
 inline constexpr axpy_order adjacent_axpy =
     per_level(axpy_order::joined, axpy_order::joined, axpy_order::joined, axpy_order::re_first, axpy_order::re_first,
               axpy_order::joined, axpy_order::re_first);

@@ -1,3 +1,4 @@
+// Plane rotations: worked values of their construction, and pairs that are turned, at every length and increment.
 #include "core/blas.h"
 #include "ruvalis.h"
 #include "support/judge.h"

@@ -23,9 +23,9 @@ static void add(index n, cplx alpha, const cplx* x, cplx* y) {
   sweep<cplx>({0, n}, [&]<class V>(V, index i) { store(y, i, add_product<O>(alpha, load<V>(x, i), load<V>(y, i))); });
 }
 
-// The own form of ssse3 works on whole vectors of memory, so its orders follow the addresses. Where y alone lies
-// between two of them, a vector holds the imaginary part of one element and the real part of the next: the products
-// with x.re come first, but for the very first and the very last part.
+// Without SSE4.1 ssse3 works on whole vectors of memory, so its orders follow the addresses. Where y alone lies between
+// two of them, a vector holds the imaginary part of one element and the real part of the next: the products with x.re
+// come first, but for the very first and the very last part.
 static void add_by_address(index n, cplx alpha, const cplx* x, cplx* y) {
   const bool even_x = terms_before_boundary<16>(x) == 0, even_y = terms_before_boundary<16>(y) == 0;
   if (even_x == even_y) return add<axpy_order::re_first>(n, alpha, x, y);

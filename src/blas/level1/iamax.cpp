@@ -149,8 +149,8 @@ template <extreme E, class T>
 static index find(index n, const T* x, index incx) {
   if (n < 1 || incx < 1) return 0;
   if (incx != 1) return find_in_stages<E, T>(n, strided(x, n, incx), 0);
-  if constexpr (!is_complex<T> &&
-                level_from(processor_type::sse42))  // below, choosing between lanes takes three instructions
+  // Below sse42 choosing between lanes takes three instructions.
+  if constexpr (!is_complex<T> && level_from(processor_type::sse42))
     if (n >= 16)
       if (const index place = find_by_blocks<E>(n, x)) return place;
   constexpr stages p = plan<T>;

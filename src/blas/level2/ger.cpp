@@ -36,7 +36,7 @@ void update(index m, index n, T alpha, const T* x_array, index incx, const T* y_
       bool all = true;
       unrolled<4>([&](auto k) { all = touches(j + k, t[k]) && all; });
       if (!all) return unrolled<4>([&](auto k) { one(j + k); });
-      sweep<T, 1>({0, m}, [=, to = a.block(0, j)]<class V>(V, index i) {  // copies, for the elements may be anything's
+      sweep<T, 1>({0, m}, [=, to = a.block(0, j)]<class V>(V, index i) {  // copies, which no store below can change
         const V xi = load<V>(x, i);
         V a[4];  // all are read first: what has just been written may lie a multiple of a page away, and delay them
         unrolled<4>([&](auto k) { a[k] = plus_multiple<X>(load<V>(to.column(k), i), t[k], xi); });

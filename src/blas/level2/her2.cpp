@@ -78,7 +78,7 @@ struct rank_two {
       const T t1 = reproducible ? mul(alpha, conj(yj)) : mul(conj(yj), alpha), t2 = conj_product(xj, alpha);
       if constexpr (is_complex<T>) column[j] = chain(column[j], term{xj, t1}, term{yj, t2});
       const range rows = rows_of(j);
-      const X x = this->x, y = this->y;  // copies, for the elements may be anything's
+      const X x = this->x, y = this->y;  // copies, which no store below can change
       const auto in_turn = [=]<class V>(V a, index i) {
         return chain(a, term{load<V>(x, i), t1}, term{load<V>(y, i), t2});
       };

@@ -41,6 +41,7 @@ inline void multiply_up_to_sse3(gemm_arguments<double>& g) {
   if (m % lanes == 0 && (!has_crossed_rows || g.k % 4 != 3)) choose_packing(whole, m, n, g.k);
   const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first)
       __attribute__((always_inline)) {
+    // The slices behind the first are whole groups of four steps, and crossed. When the first one is, too, is frozen.
     const bool crossed = !first || ((slice.count + 1) % 4 <= 1 && (in_place || g.beta == 1));
     packed.multiply(rows, columns, slice, first ? g.beta : 1, crossed);
   };

@@ -45,7 +45,7 @@ class columns {
   }
   RUV_INLINE void update(term_order o, range rows) const {
     const auto each = [&](auto add) {
-      sweep<T, 1>(rows, [add, c = *this]<class V>(V, index i) {  // a copy, for the elements may be anything's
+      sweep<T, 1>(rows, [add, c = *this]<class V>(V, index i) {  // a copy, which no store below can change
         const V x = load<V>(c.x, i), y = load<V>(c.y, i);
         unrolled<K>([&](auto k) { store(c.a[k], i, add(load<V>(c.a[k], i), term{x, c.t1[k]}, term{y, c.t2[k]})); });
       });
