@@ -200,23 +200,21 @@ struct subnormal<kernel, void (*)(side, uplo, op, diag, index, index, T, matrix<
 };
 
 // Shapes on both sides of the limits from which on a kernel forms its sums in another order, where those are larger
-// than the dimensions above or between them.
-const std::vector<dimensions> dgemv_limits = {{29, 3}, {30, 3}, {148, 8}, {149, 8}, {589, 7}, {590, 7}},
-                              zgemv_limits = {{38, 4},  {39, 4},  {239, 6}, {240, 6}, {243, 4},
-                                              {244, 4}, {263, 2}, {264, 2}, {295, 2}, {296, 2}},
-                              dsyr2_limits = {{182}, {183}},
-                              ztbsv_limits = {{63, 5}, {64, 5}, {399, 5}, {400, 5}, {700, 5}, {701, 5}},
-                              dgemm_limits = {{600, 9, 11},    {601, 9, 11},   {111, 101, 11}, {112, 101, 11},
-                                              {111, 599, 11},  {111, 601, 11}, {11, 601, 112}, {12, 601, 112},
-                                              {299, 81, 299},  {300, 81, 300}, {260, 79, 260}, {260, 81, 259},
-                                              {249, 9, 107},   {250, 9, 107},  {300, 100, 11}, {120, 100, 107},
-                                              {120, 101, 107}, {150, 9, 100}},
-                              dsymm_limits = {{3, 512}, {3, 513}, {5, 1001}},
-                              zsymm_limits = {{3, 512}, {3, 513}, {5, 1001}},
-                              dtrmm_limits = {{512, 3}, {513, 3}, {131, 1027}, {1027, 131}},
-                              ztrmm_limits = {{131, 513}, {513, 131}, {35, 1027}, {1027, 35}},
-                              dtrsm_limits = {{512, 3}, {513, 3}, {1027, 131}},
-                              dsyrk_limits = {{511, 20}, {512, 20}, {513, 20}};
+// than the dimensions above or between them. Beside a triangle a long matrix is taken in parts: two columns or rows
+// behind whole parts are so few that they are summed in another way, which tells where a part ends.
+const std::vector<dimensions>
+    dgemv_limits = {{29, 3}, {30, 3}, {148, 8}, {149, 8}, {589, 7}, {590, 7}},
+    zgemv_limits = {{38, 4}, {39, 4}, {239, 6}, {240, 6}, {243, 4}, {244, 4}, {263, 2}, {264, 2}, {295, 2}, {296, 2}},
+    dsyr2_limits = {{182}, {183}}, ztbsv_limits = {{63, 5}, {64, 5}, {399, 5}, {400, 5}, {700, 5}, {701, 5}},
+    dgemm_limits = {{600, 9, 11},   {601, 9, 11},   {111, 101, 11}, {112, 101, 11},  {111, 599, 11},  {111, 601, 11},
+                    {11, 601, 112}, {12, 601, 112}, {299, 81, 299}, {300, 81, 300},  {260, 79, 260},  {260, 81, 259},
+                    {249, 9, 107},  {250, 9, 107},  {300, 100, 11}, {120, 100, 107}, {120, 101, 107}, {150, 9, 100}},
+    dsymm_limits = {{3, 512}, {3, 513}, {5, 1001}}, zsymm_limits = {{3, 512}, {3, 513}, {5, 1001}},
+    dtrmm_limits = {{512, 3}, {513, 3}, {130, 80}, {80, 514}, {140, 514}, {280, 1026}, {520, 1026}, {1026, 140}},
+    ztrmm_limits = {{70, 258},   {258, 70},   {140, 514},  {150, 514}, {514, 140}, {70, 1026},
+                    {140, 1026}, {150, 1026}, {160, 1026}, {1026, 70}, {1026, 140}},
+    dtrsm_limits = {{300, 70}, {512, 3}, {513, 3}, {258, 80}, {1026, 280}},
+    dsyrk_limits = {{511, 20}, {512, 20}, {513, 20}};
 // Smaller products may find room on the stack, on some systems more of them than on others.
 const std::vector<dimensions> gemm_with_buffer = {{3, 9, 70}, {18, 33, 70}, {153, 16, 33}, {70, 153, 290}};
 
@@ -429,18 +427,19 @@ struct {
      "c1b1Th6XvRu df9bZBdsMmJ 36falydAvJL",
      zsymm_limits},
     {"dtrmm", "NT", print_of<dtrmm_slot>,
-     "4c7fxmGxu+pKeUTS 45fbNYSj+bW5uols 8db71sN36OnS5Zls addaS7ueuApM86ce 02f3CvbySceXbYTS 702f5ZM3LiR9DIy1 "
-     "3585gBvpsDg420tt "
-     "02f3CvbySceXbYTS 702f5ZM3LiR9DIy1 3585gBvpsDg420tt",
+     "14593KevhAuDvmXvYemM 197d3X5Ih2wWfHQpAHeJ d978ucqL5OA676aLAHtD 53a5B-mA9ixjOCtPwYW7 d1c4BsNE9MLz052eYemK "
+     "f25bMiJHR72Z76RFxSqx f5b0OHcg3BbUlTu6hl7l "
+     "d1c4BsNE9MLz052eYemK f25bMiJHR72Z76RFxSqx f5b0OHcg3BbUlTu6hl7l",
      dtrmm_limits},
     {"ztrmm", "NTC", print_of<ztrmm_slot>,
-     "7272pxOfYuJ940j1Q 7272pxOfYuJ940j1Q 7272pxOfYuJ940j1Q 86bcFgNUZEXFAe-0y 86bcFgNUZEXFAe-0y 888b1ww4m7+c8l4hj "
-     "2805XyX4h41XXLSLZ "
-     "86bcFgNUZEXFAe-0y 888b1ww4m7+c8l4hj 2805XyX4h41XXLSLZ",
+     "ed8emN-8lJtwDPcRpJLgM3AD ed8emN-8lJtwDPcRpJLgM3AD ed8emN-8lJtwDPcRpJLgM3AD 9c77l-tO5wTAZIKVAsewtOhn "
+     "9c77l-tO5wTAZIKVAsewtOhn 8322S7M97uRaCS6s3yghEUmV 702dYsmKWxBP6v8v6pLFJKVY "
+     "9c77l-tO5wTAZIKVAsewtOhn 8322S7M97uRaCS6s3yghEUmV 702dYsmKWxBP6v8v6pLFJKVY",
      ztrmm_limits},
     {"dtrsm", "NT", print_of<dtrsm_slot>,
-     "54d4yeZNwrUzcDw fde4uUd9OQJ3-z6 da9e-1q6pfOnOz6 c521jAAovMuyZjy 9c26Ur-bga6rND9 9b9eu-obpY2dIfx aa28TLLkdIT0DDy "
-     "9c26Ur-bga6rND9 9b9eu-obpY2dIfx aa28TLLkdIT0DDy",
+     "a181eqbxPuLeG0QWc 6dd4hWFgtny9+XELN 580fDLzILUQhTATLN a41cjuUhTdFyHYgik a557jlUh4LFJUrlWB ba5aupponFFOKYqrR "
+     "02b1KkgyeixSOk403 "
+     "a557jlUh4LFJUrlWB ba5aupponFFOKYqrR 02b1KkgyeixSOk403",
      dtrsm_limits},
     {"dsyrk", "NT", print_of<dsyrk_slot>,
      "d376I0USqzL a287NcAgCzM 1647YQfJWy5 257fWdxvXvV cc62p2cSDFI ff063AM5DQc 67d9HEOkanv "
