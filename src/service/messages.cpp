@@ -76,8 +76,10 @@ void xerbla(const char* name, int code, int name_length) {
     svc_print_message(message::internal_condition, -code, routine);
 }
 
-void svc_report_alloc_failure(const void* buffer, const char* tag) {
-  if (!buffer) xerbla(tag, report::no_work_memory, static_cast<int>(std::strlen(tag)));
+bool svc_report_alloc_failure(const void* buffer, const char* tag) {
+  if (buffer) return false;
+  xerbla(tag, report::no_work_memory, static_cast<int>(std::strlen(tag)));
+  return true;
 }
 
 static std::atomic<progress_callback> progress = nullptr;

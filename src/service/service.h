@@ -73,7 +73,7 @@ namespace report {
 enum : int { no_workspace = 1000, incompatible_parameters = 1001, no_work_memory = 1089, coprocessor = 1212 };
 }
 void xerbla(const char* name, int code, int name_length);
-void svc_report_alloc_failure(const void* buffer, const char* tag);  // reports a buffer that is null
+bool svc_report_alloc_failure(const void* buffer, const char* tag);  // reports and answers true when buffer is null
 
 // Long factorizations tell their progress after each step; a nonzero answer stops them.
 using progress_callback = int (*)(int thread, int step, const char* stage, int stage_length);

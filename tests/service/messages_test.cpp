@@ -28,9 +28,12 @@ TEST(messages, reports_have_their_texts) {
 }
 
 TEST(messages, refused_memory_is_reported) {
-  EXPECT_EQ(printed([] { svc_report_alloc_failure("a buffer", "xgemm"); }), "");
-  EXPECT_EQ(printed([] { svc_report_alloc_failure(nullptr, "xgemm"); }),
+  bool refused;
+  EXPECT_EQ(printed([&] { refused = svc_report_alloc_failure(&refused, "xgemm"); }), "");
+  EXPECT_FALSE(refused);
+  EXPECT_EQ(printed([&] { refused = svc_report_alloc_failure(nullptr, "xgemm"); }),
             "\nVaren RUV INTERNAL ERROR: Not enough work memory in function xgemm\n");
+  EXPECT_TRUE(refused);
 }
 
 TEST(progress, goes_to_the_first_callback_installed) {
