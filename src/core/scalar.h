@@ -16,6 +16,7 @@ inline constexpr double precision = 0x1p-52;  // from 1 to the next number
 inline constexpr double rounding = 0x1p-53;   // the largest relative error of one operation
 inline constexpr double root_of_rounding = 0x1.6a09e667f3bcdp-27;
 inline constexpr double least_pivot = safe_minimum / precision;  // rounding errors of smaller numbers are subnormal
+inline constexpr double largest_pivot = 1 / least_pivot;
 
 // y + a x and y - a x: one rounding where the level fuses, two elsewhere.
 RUV_INLINE double madd(double a, double x, double y) {

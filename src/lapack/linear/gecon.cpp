@@ -7,8 +7,6 @@
 namespace ruv {
 namespace {
 
-constexpr double biggest = 1 / least_pivot;
-
 // One solve. x and the scale are made smaller before a step that would lead too far.
 template <class T>
 struct careful_solve {
@@ -77,8 +75,8 @@ struct careful_solve {
       scale = largest = 0;
       return;
     }
-    if (by < 1 && xj > by * biggest)
-      multiply(by > least_pivot ? 1 / xj : by * biggest / xj / std::max(1.0, by_columns ? norms[j] : 0));
+    if (by < 1 && xj > by * largest_pivot)
+      multiply(by > least_pivot ? 1 / xj : by * largest_pivot / xj / std::max(1.0, by_columns ? norms[j] : 0));
     x[j] = ladiv(x[j], d);
   }
 
@@ -88,8 +86,8 @@ struct careful_solve {
     const double xj = magnitude(x[j]);
     if (xj > 1) {
       const double down = 1 / xj;
-      if (norms[j] > (biggest - largest) * down) multiply(0.5 * down);
-    } else if (xj * norms[j] > biggest - largest) {
+      if (norms[j] > (largest_pivot - largest) * down) multiply(0.5 * down);
+    } else if (xj * norms[j] > largest_pivot - largest) {
       multiply(0.5);
     }
     if (count(j) == 0) return;
@@ -102,7 +100,7 @@ struct careful_solve {
   void solve_row(index j) {
     T factor(shrunk);
     double down = 1 / std::max(largest, 1.0);
-    if (norms[j] > (biggest - magnitude(x[j])) * down) {
+    if (norms[j] > (largest_pivot - magnitude(x[j])) * down) {
       down *= 0.5;
       if (const T d = diagonal(j); magnitude(d) > 1) {
         down *= magnitude(d);
@@ -130,7 +128,7 @@ struct careful_solve {
   }
 
   double run() {
-    if (const double widest = amax(n, norms); !(widest <= biggest * margin)) {
+    if (const double widest = amax(n, norms); !(widest <= largest_pivot * margin)) {
       shrunk = margin / (least_pivot * widest);
       scal(n, shrunk, norms, 1);
     }
@@ -139,9 +137,9 @@ struct careful_solve {
     if (least_reciprocal() * shrunk > least_pivot) {
       trsv(half, trans, unit, n, a, x, 1);
     } else {
-      if (largest > biggest * margin) {
-        multiply(biggest * margin / largest);
-        largest = biggest;
+      if (largest > largest_pivot * margin) {
+        multiply(largest_pivot * margin / largest);
+        largest = largest_pivot;
       } else {
         largest /= margin;
       }

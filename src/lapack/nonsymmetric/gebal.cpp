@@ -8,8 +8,6 @@
 namespace ruv {
 namespace {
 
-constexpr double highest = 1 / least_pivot;
-
 template <class T>
 struct balance {
   const index n;
@@ -47,15 +45,15 @@ struct balance {
       row /= by;
       in_row /= by;
     };
-    while (column < row / 2 && std::max({f, column, in_column}) < highest / 2 &&
+    while (column < row / 2 && std::max({f, column, in_column}) < largest_pivot / 2 &&
            std::min(row / 2, in_row) > 2 * least_pivot)
       change(2);
-    while (column / 2 >= row && std::max(row, in_row) < highest / 2 &&
+    while (column / 2 >= row && std::max(row, in_row) < largest_pivot / 2 &&
            std::min({f, column / 2, in_column}) > 2 * least_pivot)
       change(0.5);
     if (column + row >= 0.95 * sum) return 1;
     if (f < 1 && before < 1 && f * before <= least_pivot) return 1;
-    if (f > 1 && before > 1 && before >= highest / f) return 1;
+    if (f > 1 && before > 1 && before >= largest_pivot / f) return 1;
     return f;
   }
 

@@ -69,8 +69,10 @@ struct factored_svd {
     for (matrix<double>* x : {&rest.u, &rest.vt, &rest.from_pole, &rest.from_next, &rest.z, &rest.values, &rest.angles})
       x->data += first;
     for (matrix<int>* x : {&rest.lines, &rest.pairs}) x->data += first;
-    for (double** x : {&rest.c, &rest.s}) *x += first;
-    for (int** x : {&rest.roots, &rest.rotations}) *x += first;
+    rest.c += first;
+    rest.s += first;
+    rest.roots += first;
+    rest.rotations += first;
     return rest;
   }
   matrix<double> leaf(matrix<double> x, index first) const { return x.block(kept ? first : 0, 0); }
