@@ -177,10 +177,10 @@ int is_complex_value(const double*, const double* im, const double*) { return *i
 int is_complex_at_first(const double*, const double* im, const double*) { return ++asked <= 3 && *im != 0; }
 
 TEST_F(generalized_real, schur_forms) {
-  for (const int n : {0, 1, 2, 3, 10, 11, 60, 260})
+  for (const int n : {0, 1, 2, 3, 10, 11, 60, 300})
     for (const std::string kind : {"random", "B singular", "turning", "A tiny", "A huge", "both tiny"})
       for (const bool sorted : {false, true}) {
-        if (n == 260 && kind != "random") continue;
+        if (n == 300 && kind != "random") continue;
         SCOPED_TRACE(testing::Message() << kind << ' ' << n << (sorted ? ", sorted" : ""));
         const double a_size = kind == "A tiny" || kind == "both tiny" ? 0x1p-700
                               : kind == "A huge"                      ? 0x1p900

@@ -128,7 +128,7 @@ void print_greedy_drivers() {
       f(d);
   std::vector<int> integers(32 * most);
   const bool highest = svc_cpu_type() == processor_type::avx2;
-  for (const int n : highest ? std::vector{40, 80, 300, most} : std::vector{40, 80, 200}) {
+  for (const int n : highest ? std::vector{40, 80, 200, 300, most} : std::vector{40, 80, 200}) {
     const auto check = [&]<class... Parameters>(const char* name, void (*driver)(Parameters...),
                                                 std::array<given, sizeof...(Parameters) - 1> arguments) {
       random_numbers numbers;
@@ -155,7 +155,7 @@ void print_greedy_drivers() {
     check("dggev", dggev, {all, all, n, A, n, B, n, D, E, F, U, n, V, n, W, l});
     check("zggev", zggev, {all, all, n, A, n, B, n, D, E, U, n, V, n, W, l, R});
     check("dgges", dgges, {all, all, "N", none, n, A, n, B, n, &k, D, E, F, U, n, V, n, W, l, none});
-    if (n > 80) continue;  // the others need the same for every order, and much time
+    if (n > 200) continue;  // the others need the same for every order, and much time
     check("dggsvd", dggsvd, {"U", all, "Q", n, n, n, &k, &rank, A, n, B, n, D, E, U, n, V, n, Q, n, W, I});
     check("zggsvd", zggsvd, {"U", all, "Q", n, n, n, &k, &rank, A, n, B, n, D, E, U, n, V, n, Q, n, W, R, I});
   }
