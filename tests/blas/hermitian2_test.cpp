@@ -108,9 +108,7 @@ TYPED_TEST(one_triangle, addresses_do_not_matter_in_a_reproducible_run) {
     constexpr index n = 190;
     random_numbers numbers;
     guarded<T> a(n * n, edge::begin, shift), x(n, edge::begin, 3 - shift), y(n, edge::begin, shift);
-    numbers.fill(a);
-    numbers.fill(x);
-    numbers.fill(y);
+    numbers.fill(a, x, y);
     for (const uplo half : halves) {
       her2(half, n, T(0.7), x.data(), 1, y.data(), 1, {a, n});
       hemv(half, n, T(0.7), {a, n}, x.data(), 1, T(0.3), y.data(), 1);

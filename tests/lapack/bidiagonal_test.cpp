@@ -15,10 +15,7 @@ using numbers = std::vector<double>;
 
 struct bidiagonal_matrix {
   numbers d, e;
-  bidiagonal_matrix(index n, index columns, random_numbers& random) : d(n), e(columns - 1) {
-    random.fill(d);
-    random.fill(e);
-  }
+  bidiagonal_matrix(index n, index columns, random_numbers& random) : d(n), e(columns - 1) { random.fill(d, e); }
   dense<double> whole(uplo half, index rows, index columns) const {
     return dense(rows, columns, [&](index i, index j) {
       const bool beside = half == uplo::upper ? j == i + 1 : i == j + 1;

@@ -20,8 +20,7 @@ void solve_pairs(named_prints<T>& keep, random_numbers random) {
   using array = std::vector<T>;
   for (const index n : {3, 10, 40, 130, 270}) {
     array first(n * n), second(n * n);
-    random.fill(first);
-    random.fill(second);
+    random.fill(first, second);
     for (const bool singular : {false, true}) {
       if (singular) std::fill_n(second.begin() + n, n, T(0));
       for (const bool vectors : {false, true}) {
@@ -57,8 +56,7 @@ void solve_pairs(named_prints<T>& keep, random_numbers random) {
   // Zeros on the diagonal of T, some between two elements of H that are small enough together.
   for (const index n : {9, 40}) {
     array h(n * n), t(n * n), q(n * n), z(n * n), values(3 * n);
-    random.fill(h);
-    random.fill(t);
+    random.fill(h, t);
     for (index j = 0; j < n; ++j)
       for (index i = 0; i < n; ++i) {
         T &in_h = h[i + j * n], &in_t = t[i + j * n];
@@ -84,8 +82,7 @@ void decompose_pairs(named_prints<T>& keep, random_numbers numbers) {
   using array = std::vector<T>;
   for (const auto& [m, n, p] : {std::array<index, 3>{3, 3, 3}, {9, 5, 7}, {4, 20, 12}, {40, 33, 20}, {7, 40, 36}}) {
     array a(m * n), b(p * n), u(m * m), v(p * p), q(n * n), work(4 * n + m + p);
-    numbers.fill(a);
-    numbers.fill(b);
+    numbers.fill(a, b);
     std::vector<double> alpha(n), beta(n), real_work(2 * n);
     std::vector<int> places(n);
     pair_ranks ranks;

@@ -68,8 +68,7 @@ void solve_on_either_way(named_prints<double>& keep, random_numbers numbers) {
     const index lda = m + 27, ldb = std::max(m, n);
     const least_squares_work sizes = gelsd_work(m, n, nrhs);
     std::vector<double> a(lda * n), b(ldb * nrhs), s(std::min(m, n)), work(spare ? sizes.best + spare : sizes.least);
-    numbers.fill(a);
-    numbers.fill(b);
+    numbers.fill(a, b);
     std::vector<int> integers(sizes.integers);
     gelsd(m, n, nrhs, {a.data(), lda}, {b.data(), ldb}, s.data(), 1e-3, {work.data(), index(work.size())},
           {integers.data(), index(integers.size())});

@@ -17,8 +17,7 @@ void solve_tridiagonal(named_prints<T>& keep, random_numbers random) {
       numbers d(n), e(n - 1), work(stedc_work<T>(false, n));
       std::vector<T> z(n * n);
       std::vector<int> integers(5 * n);
-      random.fill(d);
-      random.fill(e);
+      random.fill(d, e);
       if (clustered)
         for (index i = 0; i < n; ++i) {
           d[i] = std::array{1, -1, 2, 0}[i % 4];

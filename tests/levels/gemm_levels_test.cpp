@@ -130,8 +130,7 @@ TEST(gemm, lowest_levels_take_the_last_column_apart) {
   for (const auto& [m, k, sliced] : {std::tuple<index, index, bool>{600, 701, true}, {601, 702, false}}) {
     random_numbers numbers;
     std::vector<double> a(m * k), b(k * n), c(m * n), column(m);
-    numbers.fill(a);
-    numbers.fill(b);
+    numbers.fill(a, b);
     const kernels lowest = *level(sse2);
     lowest.dgemm(op::none, op::none, m, n, k, 1, {a.data(), m}, {b.data(), k}, 0, {c.data(), m});
     lowest.dgemv(op::none, m, k, 1, {a.data(), m}, &b[(n - 1) * k], 1, 0, column.data(), 1);

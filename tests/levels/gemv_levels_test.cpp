@@ -91,8 +91,7 @@ TEST(gemv_levels, order_the_factors_of_fused_products) {
   for (const auto& c : cases)
     for (int trial = 0; trial < 20; ++trial) {
       cplx a[8], x[4], y[4];
-      numbers.fill(a);
-      numbers.fill(x);
+      numbers.fill(a, x);
       k->zgemv(c.trans, 2, c.n, cplx(1), {a, 2}, x, c.incx, cplx(0), y, 1);
       cplx u = a[0], v = a[1];
       if (c.trans == op::conj_trans) {

@@ -144,8 +144,7 @@ TEST(hermitian2, rank_one_columns_are_those_of_axpy) {
   random_numbers numbers;
   constexpr index n = 12;
   std::vector<cplx> x(n), before(n * n);
-  numbers.fill(x);
-  numbers.fill(before);
+  numbers.fill(x, before);
   for (const kernels& k : levels()) {
     if (k.number <= sse3) continue;
     std::vector<cplx> got = before, want = before;

@@ -13,8 +13,7 @@ void expect_end_of_part(const std::string& name, index order, index end, Multipl
   const index columns = end + 1;
   random_numbers numbers;
   std::vector<T> square(order * order), from(order * columns);
-  numbers.fill(square);
-  numbers.fill(from);
+  numbers.fill(square, from);
   std::vector<T> to = from;
   const auto last_column_from = [&](index first) {
     std::copy(from.begin(), from.end(), to.begin());

@@ -17,8 +17,7 @@ TYPED_TEST(reflect, from_the_left_three_rows_apart) {
   for (const index count : {1, 2, 5}) {
     const index n = 3 * count + 4;
     std::vector<T> x(n * n), h(3 * count), first;
-    numbers.fill(x);
-    numbers.fill(h);
+    numbers.fill(x, h);
     for (const kernels& k : all) {
       std::vector<T> got = x;
       if constexpr (std::is_same_v<T, double>)
@@ -60,8 +59,7 @@ TYPED_TEST(reflect, from_the_right) {
   for (const int order : {2, 3})
     for (const index n : {0, 1, 4, 7, 30}) {
       std::vector<T> m(3 * n), h(3);
-      numbers.fill(m);
-      numbers.fill(h);
+      numbers.fill(m, h);
       for (const kernels& k : all) {
         const auto got = applied(k, order, n, m, h);
         for (index i = 0; i < n; ++i) {
@@ -89,8 +87,7 @@ TEST(reflectors, with_all_elements_stored) {
   for (int order = 1; order <= 10; ++order)
     for (int trial = 0; trial < 100; ++trial) {
       std::vector<double> v(order), c(order), columns, rows, first;
-      numbers.fill(v);
-      numbers.fill(c);
+      numbers.fill(v, c);
       wide sum = 0;
       for (int i = 0; i < order; ++i) sum += wide(v[i]) * c[i];
       for (index j = 0; j < n; ++j) columns.insert(columns.end(), c.begin(), c.end());
@@ -125,8 +122,7 @@ TEST(reflect3, of_many_rows_together) {
   random_numbers numbers;
   const index count = 5, m = count + 2, n = 19;
   std::vector<double> h(3 * count), a(m * n);
-  numbers.fill(h);
-  numbers.fill(a);
+  numbers.fill(h, a);
   std::vector<wide> expected(a.begin(), a.end());
   for (index j = 0; j < n; ++j)
     for (index k = 0; k < count; ++k) {

@@ -129,9 +129,7 @@ void expect_same_rows(const char* level, Together together, One one) {
       for (const bool forward : {true, false}) {
         std::vector<T> a(m * n), s(m);
         std::vector<double> c(m);
-        numbers.fill(a);
-        numbers.fill(s);
-        numbers.fill(c);
+        numbers.fill(a, s, c);
         std::vector<T> expected = a;
         for (index i = 0; i < m - 1; ++i) {
           const index k = forward ? i : m - 2 - i;

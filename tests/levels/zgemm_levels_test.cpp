@@ -15,9 +15,7 @@ TEST(zgemm, levels_share_bits_where_they_should) {
       for (const op transa : {N, T, C})
         for (const op transb : {N, T, C}) {
           std::vector<cplx> a(m * k), b(k * n), c(m * n);
-          numbers.fill(a);
-          numbers.fill(b);
-          numbers.fill(c);
+          numbers.fill(a, b, c);
           level.zgemm(transa, transb, m, n, k, {0.7, 0.1}, {a.data(), transa == N ? m : k},
                       {b.data(), transb == N ? k : n}, {0.3, -0.2}, {c.data(), m});
           add(results, c.data(), m * n);

@@ -120,6 +120,11 @@ class random_numbers {
     for (auto& x : array) x = next<std::remove_reference_t<decltype(x)>>();
     return array;
   }
+  // Several arrays, one after the other.
+  template <class... Arrays>
+  void fill(Arrays&... arrays) {
+    (fill(arrays), ...);
+  }
 };
 
 }  // namespace ruv::test
