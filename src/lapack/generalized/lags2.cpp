@@ -22,16 +22,6 @@ double bring_next_to_one(small_triangle<T>& m) {
   return std::scalbn(safe_minimum, std::max(e, 0));
 }
 
-// x = size direction. A real size has the sign.
-double direction_of(double) { return 1; }
-cplx direction_of(cplx x) {
-  if (x == cplx(0)) return cplx(1);
-  if (larger_part(x) < 0x1p-900) x = times_power_of_2(x, 200);  // where it has lost digits its size has lost others
-  return quotient(x, modulus(x));
-}
-double size_along(double x) { return x; }
-double size_along(cplx x) { return modulus(x); }
-
 }  // namespace
 
 template <class T>
