@@ -2,6 +2,8 @@
 // backward are one loop.
 #pragma once
 
+#include <cassert>
+
 #include "core/scalar.h"
 
 namespace ruv::RUV_LEVEL {
@@ -26,7 +28,9 @@ class blocks {
   bool forward;
 
  public:
-  RUV_INLINE blocks(index n, index size, bool forward = true) : rest{0, n > 0 ? n : 0}, size(size), forward(forward) {}
+  RUV_INLINE blocks(index n, index size, bool forward = true) : rest{0, n > 0 ? n : 0}, size(size), forward(forward) {
+    assert(n <= 0 || size > 0);
+  }
   struct end_mark {};
   struct iterator {
     range rest, block;

@@ -171,8 +171,9 @@ constexpr index carried_leaf_order(index n) {
 
 // The multishift iteration for eigenvalues of Hessenberg matrices; `active` rows take part.
 inline constexpr index multishift_from = 75;
+inline constexpr index most_shifts = 256;
 inline index simultaneous_shifts(index active) {
-  index shifts = 256;
+  index shifts = most_shifts;
   if (active < 30)
     shifts = 2;
   else if (active < 60)

@@ -4,6 +4,8 @@
 // orders as double, forms every product from them and returns it.
 #pragma once
 
+#include <cassert>
+
 #include "core/workspace.h"
 
 namespace ruv {
@@ -15,6 +17,7 @@ struct work {
 
   // Hands out the next n elements.
   T* take(index n) {
+    assert(0 <= n && n <= size);
     T* const taken = data;
     data += n;
     size -= n;
@@ -22,7 +25,10 @@ struct work {
   }
   matrix<T> take(index rows, index columns) { return {take(rows * columns), rows}; }
   // What is left behind the next n elements.
-  work after(index n) const { return {data + n, size - n}; }
+  work after(index n) const {
+    assert(0 <= n && n <= size);
+    return {data + n, size - n};
+  }
 };
 
 // A work array of the size that a routine wants: the caller's where it is long enough, else a buffer of the library's

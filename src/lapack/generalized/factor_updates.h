@@ -3,10 +3,14 @@
 // once after all.
 #pragma once
 
+#include <algorithm>
+#include <cassert>
+
 #include "core/blas.h"
 #include "core/view.h"
 #include "core/workspace.h"
 #include "lapack/auxiliary/rotations.h"
+#include "lapack/auxiliary/tuning.h"
 
 namespace ruv {
 
@@ -28,7 +32,7 @@ class factor_updates {
     index first, end;  // the places p, forward
     T factor;          // for column `end` of Z, before them
   };
-  static constexpr index most = 128;
+  static constexpr index most = std::max(block_gghrd, block_hgeqz);
 
   const index n, width;
   const matrix<T> q, z;
@@ -47,7 +51,9 @@ class factor_updates {
  public:
   // Keeps `width` sequences and applies them to as many rows at a time, or none where that is 0.
   factor_updates(index n, index width, bool forward, matrix<T> q, matrix<T> z)
-      : n(n), width(width), q(q), z(z), forward(forward), memory(n * width) {}
+      : n(n), width(width), q(q), z(z), forward(forward), memory(n * width) {
+    assert(width <= most);
+  }
 
   bool keeps() const { return static_cast<bool>(memory); }
   turns& at(index p) { return memory[count * n + p]; }  // of the sequence that is being made

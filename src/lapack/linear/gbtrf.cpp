@@ -69,7 +69,7 @@ void factor_columns(band_factors<T>& f) {
 // band, and the columns right of it that the band's upper edge cuts.
 template <class T>
 struct panel {
-  static constexpr index widest = 32;
+  static constexpr index widest = block_gbtrf(all, all, all);
 
   band_factors<T>& f;
   const range columns;

@@ -1,4 +1,6 @@
 // A = Q R.
+#include <cassert>
+
 #include "core/blas.h"
 #include "lapack/auxiliary/progress.h"
 #include "lapack/auxiliary/tuning.h"
@@ -106,13 +108,14 @@ double geqrf_work(double m, double n) {
   return at_most(m, n) == 0 ? 1 : first_width(m, n) * (n + svc_max_threads());
 }
 
-// In work lies T of a panel, over the scratch of the update, in n rows.
+// The work array is taken as a matrix of n rows: T of a panel stands at its top, the scratch of the update below.
 template <class T>
 void geqrf(index m, index n, matrix<T> a, T* tau, work<T> w) {
   const index k = at_most(m, n);
   if (k == 0) return;
   const progress course{is_complex<T> ? "ZGEQRF" : "DGEQRF"};
   index i = 0, width = at_most(first_width(m, n), w.size / n);
+  assert(width > 0);
   while (worth_panels(m - i, k - i)) {
     const index columns = at_most(width, k - i), next = i + columns;
     const matrix<T> t{w.data, n};
