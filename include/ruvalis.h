@@ -72,8 +72,8 @@ RUV_API int RUV_CALL cblas_izamin(int n, const void* x, int incx);
 
 /* Plane rotations: x := c x + s y, y := c y - s x. rotg makes the c and s that turn (a, b) into (r, 0), and a := r.
  * What drotg puts into b is for programs that store a rotation as one number. Of a complex rotation s is complex, and
- * its conjugate stands in the second row. zrotg_ works with squares: parts above 1e154 give NaN, and those below 1e-162
- * count as 0. */
+ * its conjugate stands in the second row. zrotg_ works with squares: parts above 9e153 may give NaN, and those below
+ * 1e-162 count as 0. */
 RUV_API void RUV_CALL cblas_drot(int n, double* x, int incx, double* y, int incy, double c, double s);
 RUV_API void RUV_CALL cblas_drotg(double* a, double* b, double* c, double* s);
 RUV_API void RUV_CALL zdrot(const int* n, void* zx, const int* incx, void* zy, const int* incy, const double* c,

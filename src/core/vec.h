@@ -7,6 +7,8 @@
 
 namespace ruv::RUV_LEVEL {
 
+// The widest are those of avx and avx2. Kernels that ask whether `lanes` or a vector's size is that of four take two
+// for the only other answer.
 template <int Doubles>
 struct native_vector;
 template <>

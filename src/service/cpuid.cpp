@@ -40,6 +40,7 @@ int svc_instruction_level() {
   __get_cpuid(0x80000001, &extended[0], &extended[1], &extended[2], &extended[3]);
   const auto has = [](unsigned features, unsigned wanted) { return (features & wanted) == wanted; };
   if (has(leaf1[2], bit_OSXSAVE | bit_AVX) && system_saves_avx()) {
+    // Kernels use AVX2 and FMA alone. The others belong to what the level stands for: without them results are avx's.
     const bool avx2 = has(leaf1[2], bit_FMA | bit_PCLMUL) && has(leaf7[1], bit_AVX2 | bit_BMI | bit_BMI2) &&
                       has(extended[2], bit_LZCNT);
     return avx2 ? processor_type::avx2 : processor_type::avx;

@@ -100,7 +100,7 @@ inline cplx times_power_of_2(cplx x, int n) { return {std::scalbn(x.re, n), std:
 template <class T>
 inline constexpr op adjoint = is_complex<T> ? op::conj_trans : op::trans;
 
-// Conjugates a vector in place; twice restores it. The increment is positive.
+// Conjugates a vector in place (lacgv); twice restores it. The increment is positive.
 inline void conjugate(index, double*, index) {}
 inline void conjugate(index n, cplx* x, index inc) {
   for (index i = 0; i < n; ++i) x[i * inc].im = -x[i * inc].im;

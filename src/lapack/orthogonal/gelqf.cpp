@@ -51,6 +51,8 @@ void lq_panel_t(index m, index n, matrix<double> a, double* tau, matrix<double> 
     copy(r + 1, w, 1, t.column(r), 1);
   }
 }
+// The same steps in another order, which is part of the results. Rows are conjugated in a copy, where they are
+// neighbours.
 void lq_panel_t(index m, index n, matrix<cplx> a, cplx* tau, matrix<cplx> t, cplx* v) {
   const cplx one(1), zero(0);
   for (index r = 0; r < m; ++r) {
@@ -101,7 +103,7 @@ double gelqf_used(double m, double n) {
   return at_most(m, n) > crossover_reflectors ? gelqf_work<T>(m, n) : m;
 }
 
-// In work lies T of a panel, over the scratch of the update, in m rows.
+// The work array is taken as a matrix of m rows: T of a panel stands at its top, the scratch of the update below.
 template <class T>
 void gelqf(index m, index n, matrix<T> a, T* tau, work<T> w) {
   const index k = at_most(m, n);

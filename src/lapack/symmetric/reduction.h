@@ -26,8 +26,8 @@ void sytob(uplo half, index n, index width, matrix<T> a, double* d, double* e, T
 template <class T>
 double sytob_work(bool with_q, double n, double width);
 
-// Band to tridiagonal, the second half of it. The band storage has width - 1 more rows, above an upper band and below a
-// lower one. work: at least n elements, or without Q the width.
+// Band to tridiagonal (sbtrd), the second half of it. The band storage has width - 1 more rows, above an upper band and
+// below a lower one. work: at least n elements, or without Q the width.
 template <class T>
 void sbtot(uplo half, index n, index width, matrix<T> band, double* d, double* e, matrix<T> z, work<T> w);
 
