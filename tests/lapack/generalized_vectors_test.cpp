@@ -211,7 +211,7 @@ eigensystem ggev(const dense<T>& a, const dense<T>& b, bool least) {
       const guarded<double> re(n), im(n), denominator(n);
       dggev("V", "V", &n, as, &as.ld, bs, &bs.ld, re, im, denominator, vl, &vl.ld, vr, &vr.ld, work, &lwork, &info);
       alpha = joined(n, re, im);
-      beta = joined(n, denominator, guarded<double>(n));
+      beta = {denominator.begin(), denominator.end()};
     }
   };
   const guarded<T> query(1);

@@ -15,12 +15,10 @@ std::atomic<ruv::index> ruv::test::bytes_in_use = 0;
 
 // The heap that the library gets. To align a work buffer behind its header the library asks for more than it needs: by
 // 64 bytes if the header ends half-way between two boundaries of 128. Here it always does, and those bytes are missing:
-// behind the buffer stands an inaccessible page or, for the sake of alignment, a few bytes that must stay as they are.
-// What nobody has written yet are NaNs.
+// behind the buffer stands an inaccessible page or, for the sake of alignment, a few bytes that must stay unwritten.
 struct heap_block {
   char *pages, *used_end, *end;  // the inaccessible page begins at the end
 };
-constexpr char unwritten = '\xff';
 
 void* ruv::platform::allocate(std::size_t size) {
   if (size >= test::refuse_from || size > PTRDIFF_MAX - 4 * test::page) return nullptr;
@@ -29,7 +27,7 @@ void* ruv::platform::allocate(std::size_t size) {
   if (!pages) return nullptr;
   char *const end = pages + bytes - test::page, *block = end - used;
   block -= (reinterpret_cast<std::uintptr_t>(block) + 2 * sizeof(void*) + 64) % 128;
-  std::fill(block, end, unwritten);
+  std::fill(block, end, test::unwritten);
   reinterpret_cast<heap_block*>(block)[-1] = {pages, block + used, end};
   test::bytes_in_use += used;
   return block;
@@ -37,7 +35,7 @@ void* ruv::platform::allocate(std::size_t size) {
 void ruv::platform::release(void* block) {
   if (!block) return;
   const heap_block bounds = static_cast<heap_block*>(block)[-1];
-  if (std::count(bounds.used_end, bounds.end, unwritten) != bounds.end - bounds.used_end) {
+  if (std::count(bounds.used_end, bounds.end, test::unwritten) != bounds.end - bounds.used_end) {
     std::fputs("something was written behind a work buffer\n", stderr);
     std::abort();
   }

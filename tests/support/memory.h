@@ -1,6 +1,7 @@
 // Arrays against an inaccessible page, and memory that is refused.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <cstdlib>
@@ -11,6 +12,9 @@
 #include "support/system.h"
 
 namespace ruv::test {
+
+// Memory that nobody has written yet is full of these: NaNs, or -1 as integers.
+inline constexpr char unwritten = '\xff';
 
 // n elements that end right before an inaccessible page, or begin right behind one, so that a read or write past them
 // crashes. `shift` moves them that many elements away from the page, for the sake of their address.
@@ -28,6 +32,7 @@ class guarded {
     bytes = (used / page + 3) * page;  // one to use even where n is 0
     pages = fenced_pages(bytes);
     if (!pages) std::abort();
+    std::fill(pages + page, pages + bytes - page, unwritten);
     first = reinterpret_cast<T*>(e == edge::begin ? pages + page : pages + bytes - page - used) +
             (e == edge::begin ? shift : 0);
   }
