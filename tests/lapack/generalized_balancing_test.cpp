@@ -12,7 +12,7 @@ TYPED_TEST(generalized, balancing) {
   const index n = 9;
   for (const balancing job : {balancing::permute, balancing::scale, balancing::both})
     for (const bool graded : {false, true}) {
-      SCOPED_TRACE(testing::Message() << static_cast<int>(job) << graded);
+      SCOPED_TRACE(testing::Message() << "job " << static_cast<int>(job) << (graded ? ", graded" : ""));
       const dense<T> some = this->random(n, n), other = this->random(n, n), vectors = this->random(n, 4);
       const auto element = [&](const dense<T>& x) {
         return dense(n, n, [&](index row, index column) {

@@ -118,10 +118,8 @@ double orghr_work(double first, double end) {
 template <class T>
 void orghr(index n, index first, index end, matrix<T> a, const T* tau, work<T> w) {
   if (n == 0) return;
-  for (index j = n; j-- > 0;) {
-    const bool inside = j > first && j < end;
-    for (index i = 0; i < n; ++i) a(i, j) = inside && i > j && i < end ? a(i, j - 1) : T(i == j);
-  }
+  for (index j = n; j-- > 0;)
+    for (index i = 0; i < n; ++i) a(i, j) = j > first && i > j && i < end ? a(i, j - 1) : T(i == j);
   const index order = end - first - 1;
   if (order > 0) orgqr<T>(order, order, order, a.block(first + 1, first + 1), tau + first, w);
 }
