@@ -169,6 +169,22 @@ TYPED_TEST(singular_values, nothing_and_no_numbers) {
   });
 }
 
+// An infinite element makes the matrix scaled, and ends the search. What is left beside the values in front of it comes
+// back to its size as they do.
+TEST(singular_values, left_in_front_of_an_infinity) {
+  constexpr index n = 5, length = 500;
+  dense<cplx> a(n, n, [](index i, index j) { return cplx(i == j ? i + 1.0 : 0); }), u = a, vt = a;
+  a(0, 1) = cplx(0.5);
+  a(2, 2) = cplx(infinity);
+  std::vector<double> s(n), beside(length);
+  std::vector<cplx> work(length);
+  std::vector<int> integers(8 * n);
+  EXPECT_GT(gesdd<cplx>(svd_job::some, n, n, a, s.data(), u, vt, {work.data(), length}, beside.data(), integers.data()),
+            0);
+  EXPECT_NEAR(s[1], 1, 1e-15);
+  EXPECT_NEAR(beside[0], 0.5, 1e-15);
+}
+
 // Of finite numbers without a finite modulus only the largest value is lost.
 TEST(singular_values, of_a_modulus_beyond_the_range) {
   const auto a = dense(3, 3, [](index i, index j) {

@@ -199,6 +199,19 @@ TYPED_TEST(symmetric, no_numbers) {
         }
 }
 
+// An infinite element makes the matrix scaled, and ends the search. The values in front of it are found, but of those
+// of a complex matrix only the first info - 1 come back to their size.
+TYPED_TEST(symmetric, values_in_front_of_an_infinity) {
+  using T = TypeParam;
+  const dense a(5, 5, [](index i, index j) { return T(i == j ? i + 1.0 : i + j == 6 ? infinity : 0); });
+  for (const bool vectors : {false, true}) {
+    const solved<T> got = solve(vectors, CblasLower, a, true);
+    EXPECT_EQ(got.info, 2);
+    EXPECT_NEAR(got.values[0], 1, 1e-15);
+    EXPECT_NEAR(got.values[1], is_complex<T> ? 0 : 2, 1e-15);
+  }
+}
+
 // Of finite numbers without a finite modulus only the largest values are lost.
 TEST(symmetric, modulus_beyond_the_range) {
   const dense<cplx> a = dense(3, 3, [](index i, index j) {
