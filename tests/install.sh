@@ -14,6 +14,7 @@ trap 'rm -rf "$prefix"' EXIT
 cmake --install "$1" --prefix "$prefix/installed" >/dev/null
 cd "$prefix"
 libraries=$(dirname "$(find installed -name libruvalis.so)")  # a relative name, as the whole one may have blanks
+ls "$libraries/libruvalis.so.1" >/dev/null  # the name that programs linked with it ask for
 
 export PKG_CONFIG_PATH="$libraries/pkgconfig"
 # shellcheck disable=SC2046

@@ -137,6 +137,8 @@ TYPED_TEST(linear, singular_and_indefinite_matrices) {
           const argument<T> ps(p, CblasColMajor);
           EXPECT_EQ(lapack<T>(dposv, zposv, half, n, 2, ps, ps.ld, bs, bs.ld), k);
           EXPECT_TRUE(bs.kept_except(none));
+          // What should have had a root stands on the diagonal.
+          EXPECT_TRUE(k == 1 || pivot == 0 || real(ps.now()(k - 1, k - 1)) < pivot);
           for (const bool refused : {false, true}) {
             const argument<T> packed_p(p, packed(half == 'U' ? CblasUpper : CblasLower, n));
             printed([&] {

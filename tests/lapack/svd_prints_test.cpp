@@ -46,18 +46,22 @@ void decompose_all(named_prints<T>& keep, random_numbers numbers) {
   }
 }
 
-// A work array that is longer than needed is divided by the first dimension of A.
+// A work array that is longer than needed is divided by the first dimension of A. Large matrices are scaled first.
 template <class T>
 void decompose_with_room(named_prints<T>& keep, random_numbers numbers) {
   const index m = 30, n = 12, lda = 39, size = gesdd_work<T>(svd_job::overwrite, m, n).best + 600;
-  std::vector<T> a(lda * n), vt(n * n), work(size);
-  numbers.fill(a);
-  std::vector<double> s(n), reals(5 * m * (m + 1));
-  std::vector<int> integers(8 * n);
-  gesdd<T>(svd_job::overwrite, m, n, {a.data(), lda}, s.data(), {}, {vt.data(), n}, {work.data(), size}, reals.data(),
-           integers.data());
-  keep("gesdd O, room", a);
-  keep("gesdd O, room", vt);
+  for (const bool large : {false, true}) {
+    std::vector<T> a(lda * n), vt(n * n), work(size);
+    numbers.fill(a);
+    for (T& x : a) x = mul(large ? 0x1p460 : 1, x);
+    std::vector<double> s(n), reals(5 * m * (m + 1));
+    std::vector<int> integers(8 * n);
+    gesdd<T>(svd_job::overwrite, m, n, {a.data(), lda}, s.data(), {}, {vt.data(), n}, {work.data(), size}, reals.data(),
+             integers.data());
+    const std::string name = large ? "gesdd O, large" : "gesdd O, room";
+    keep(name, a);
+    keep(name, vt);
+  }
 }
 
 // Where the work array decides on the way, or the shape just does. Rows of 40 right-hand sides are rotated by products.
@@ -82,13 +86,14 @@ TEST(prints, of_singular_values) {
     decompose_with_room(keep, numbers);
     solve_on_either_way(keep, numbers);
   };
-  expect_prints(run,
-                "dgelsd f64e\ndgelsd, paths bd7a\n"
-                "dgesdd A 6db7\ndgesdd N 950b\ndgesdd O 4407\ndgesdd O, room 2ac3\ndgesdd S 9529\n"
-                "zgesdd A 4157\nzgesdd N 89c4\nzgesdd O fb43\nzgesdd O, room 19ac\nzgesdd S 208a\n",
-                "dgelsd 1a16\ndgelsd, paths b387\n"
-                "dgesdd A 5e36\ndgesdd N 9378\ndgesdd O 579f\ndgesdd O, room 8d37\ndgesdd S 30a6\n"
-                "zgesdd A 33af\nzgesdd N 89c4\nzgesdd O a15c\nzgesdd O, room 19ac\nzgesdd S d992\n");
+  expect_prints(
+      run,
+      "dgelsd f64e\ndgelsd, paths bd7a\n"
+      "dgesdd A 6db7\ndgesdd N 950b\ndgesdd O 4407\ndgesdd O, large d710\ndgesdd O, room 2ac3\ndgesdd S 9529\n"
+      "zgesdd A 4157\nzgesdd N 89c4\nzgesdd O fb43\nzgesdd O, large bf32\nzgesdd O, room 19ac\nzgesdd S 208a\n",
+      "dgelsd 1a16\ndgelsd, paths b387\n"
+      "dgesdd A 5e36\ndgesdd N 9378\ndgesdd O 579f\ndgesdd O, large 2682\ndgesdd O, room 8d37\ndgesdd S 30a6\n"
+      "zgesdd A 33af\nzgesdd N 89c4\nzgesdd O a15c\nzgesdd O, large bf32\nzgesdd O, room 19ac\nzgesdd S d992\n");
 }
 
 }  // namespace ruv::test
