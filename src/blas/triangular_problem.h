@@ -59,6 +59,10 @@ struct triangular_problem {
 struct block_size {
   index order, width = all;
   bool adds_nothing = false;  // the last block of a product calls gemm for no rows: it makes +0 of -0
+  template <class T>
+  RUV_INLINE bool hold_all_of(const triangular_problem<T>& p) const {
+    return !adds_nothing && p.order <= order && p.width <= width;
+  }
 };
 
 // Cuts the triangle into blocks along its diagonal, these into smaller ones, as often as there are sizes, and calls
@@ -71,6 +75,8 @@ struct block_size {
 template <task What, class T, class Diagonal>
 void by_nested_blocks(const triangular_problem<T>& whole, const block_size* sizes, int depth, T alpha,
                       Diagonal diagonal) {
+  // Sizes that would cut nothing are passed over: small problems would spend much of their time on the loops.
+  for (; depth > 0 && sizes->hold_all_of(whole); --depth) ++sizes;
   if (depth == 0) return diagonal(whole);
   constexpr bool solve = What == task::solve;
   const bool forward = whole.depends_on_earlier() == solve;
