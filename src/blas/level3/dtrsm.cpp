@@ -145,18 +145,12 @@ void solve_on_left(const triangular_problem<double>& p) {
 
 // Column by column. Rows do not depend on each other: as many are taken at a time as the first cache holds.
 void solve_on_right(const triangular_problem<double>& p) {
-  const bool forward = p.depends_on_earlier();
   const well_spaced a(part_of(p.half), p.order, p.order, p.a, p.width >= 16 ? largest_copy : 0);
   for (const range rows : blocks(p.width, 64)) {
     const matrix<double> b = p.b.block(rows.first, 0);
     const triangular_problem<double> some{p.at, p.half, p.trans, p.unit, p.order, rows.count, a.block, b};
     const well_spaced found = scratch_area(rows.count, p.order, b);
-    for (index solved = 0; solved < p.order; ++solved) {
-      const index j = forward ? solved : p.order - 1 - solved;
-      const double reciprocal = p.unit == diag::unit ? 1 : 1 / some.a(j, j);
-      add_columns_to(j, found.block, {forward ? 0 : j + 1, solved}, forward, some, -1,
-                     [=]<class V>(V x) { return x * V(reciprocal); });
-    }
+    take_columns<task::solve>(some, found.block);
   }
 }
 
