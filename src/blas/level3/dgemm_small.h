@@ -59,28 +59,6 @@ struct column_updates : gemm_arguments<double> {
   // Up to four rows fill too little of a vector: lanes are columns instead, `at_once` of them, packed times alpha.
   static constexpr int at_once = 4 * lanes;
 
-  // Row i of these columns takes the terms of some columns of A, whose elements start at x.
-  RUV_INLINE void add_to_row(double* row, const double* x, const double* panel, index depth) const {
-    using enum row_order;
-    const index ld = a.ld;
-    many<real_vector, 4> y;
-    for (int v = 0; v < 4; ++v) y[v] = load<real_vector>(row, v * lanes);
-    const auto add_groups = [&]<int... Q>(auto how, std::integer_sequence<int, Q...>) {
-      for (constexpr int count = sizeof...(Q); depth >= count; depth -= count) {
-        const real_vector factors[] = {spread<real_vector>(x + Q * ld)...};
-        unrolled<4>([&](auto v) {
-          y[v] = add_terms<how()>(y[v], term{factors[Q], load<real_vector>(panel, Q * at_once + v * lanes)}...);
-        });
-        x += count * ld;
-        panel += count * at_once;
-      }
-    };
-    if (fused && m == 4) add_groups(std::integral_constant<row_order, octet>(), std::make_integer_sequence<int, 8>());
-    if (fused && m < 4) add_groups(std::integral_constant<row_order, quad>(), std::make_integer_sequence<int, 4>());
-    add_groups(std::integral_constant<row_order, in_turn>(), std::make_integer_sequence<int, 4>());
-    add_groups(std::integral_constant<row_order, in_turn>(), std::make_integer_sequence<int, 1>());
-    for (int v = 0; v < 4; ++v) store(row, v * lanes, y[v]);
-  }
   void add_to_rows(range columns) const {
     constexpr index most = 128;
     alignas(32) double panel[at_once * most], row[at_once] = {};
@@ -90,7 +68,7 @@ struct column_updates : gemm_arguments<double> {
                           [alpha = alpha](auto x) { return x * decltype(x)(alpha); });
       for (index i = 0; i < m; ++i) {
         for (index j = 0; j < columns.count; ++j) row[j] = c(i, columns.first + j);
-        add_to_row(row, &a(i, slice.first), panel, slice.count);
+        add_to_row<4>(m, row, 1, &a(i, slice.first), a.ld, panel, slice.count);
         for (index j = 0; j < columns.count; ++j) c(i, columns.first + j) = row[j];
       }
     }
