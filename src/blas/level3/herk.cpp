@@ -9,8 +9,8 @@ namespace {
 
 constexpr index order = 32;  // of the diagonal blocks, and the most terms that a sum takes before it goes into C
 
-// Rows of op(A) for one diagonal block, term by term: row i of term l is re[l][i] and im[l][i]. What lies past the
-// block is multiplied along with it, but never stored.
+// Rows of op(A) for one diagonal block, term by term: row i of term l is re[l][i] and im[l][i]. Zeros fill the last
+// tile up; they are multiplied along with the block, but never stored.
 struct slice {
   double re[order][order], im[order][order];
 };
@@ -20,7 +20,7 @@ enum class block_case { plain, lower, upper };
 
 // Rows side by side in vectors, columns next to each other.
 constexpr int tile_rows = lanes, tile_columns = 4;
-static_assert(order % tile_rows == 0 && order % tile_columns == 0, "the last tiles of a block read past it");
+static_assert(order % tile_rows == 0 && order % tile_columns == 0, "the last tiles of a block fit its slice");
 struct tile {
   real_vector re[tile_columns]{}, im[tile_columns]{};
   RUV_INLINE friend tile operator+(tile a, const tile& b) {
@@ -125,16 +125,19 @@ void add_slice(uplo half, index n, index k, double alpha, const slice& terms, ma
   const auto add = update.plain                 ? add_slice<block_case::plain>
                    : update.half == uplo::upper ? add_slice<block_case::upper>
                                                 : add_slice<block_case::lower>;
-  slice terms{};
+  slice terms;
   for (const range b : blocks(update.n, order)) {
     const op_matrix<const cplx> rows(update.rows(a, b), update.plain ? op::none : op::trans);
+    const index filled = ceiling(b.count, tile_columns) * tile_columns;
     for (const range chunk : blocks(update.k, order)) {
-      for (index l = 0; l < chunk.count; ++l)
+      for (index l = 0; l < chunk.count; ++l) {
         for (index i = 0; i < b.count; ++i) {
           const cplx x = rows(i, chunk.first + l);
           terms.re[l][i] = x.re;
           terms.im[l][i] = x.im;
         }
+        for (index i = b.count; i < filled; ++i) terms.re[l][i] = terms.im[l][i] = 0;
+      }
       add(update.half, b.count, chunk.count, alpha, terms, c.block(b.first, b.first));
     }
   }
