@@ -27,7 +27,8 @@ struct column_sums {
   X x;  // a pointer if x is contiguous, for complex numbers if x and y are
   T alpha;
   strided<T> y;
-  bool tested = boundary<T> != 0 && !reproducible();  // may addresses have a say?
+  // May addresses have a say? Below 29 real rows they have none where the level fuses, and the mode need not be asked.
+  bool tested = boundary<T> != 0 && (!fused || is_complex<T> || rows >= 29) && !reproducible();
 
   static constexpr bool contiguous = neighbours<X>;
 
