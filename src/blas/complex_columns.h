@@ -45,8 +45,8 @@ RUV_INLINE S grouped_sum(grouping how, S s, index n, Step step) {
       return lane_sum<grouped<1, 0, 2, 1, 3>>(s, n, step);  // joined as the lanes of a vector are
     case grouping::runs:
       return lane_sum<grouped<1, 0, 1, 2, 1>>(s, n, step);
-    default:
-      return lane_sum<>(s, n, step);
+    default:  // in turn, two in each turn of the loop: one alone takes a quarter longer at some addresses
+      return lane_sum<grouped<1, 0, 0>>(s, n, step);
   }
 }
 
@@ -58,8 +58,7 @@ RUV_INLINE split_vector sum_of_products(grouping how, split_vector s, index n, c
                                         const split_vector* x, leads by) {
   const auto step_led_by = [=](lead_by first) {
     return [=](split_vector s, index k) {
-      split_vector element = x[k];
-      if constexpr (lanes == 4) element = {in_register(element.re), in_register(element.im)};
+      const split_vector element(in_register(x[k].re), in_register(x[k].im));
       return s + times(factors + k, element, first);
     };
   };
