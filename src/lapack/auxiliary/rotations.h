@@ -15,15 +15,20 @@ struct rotation {
   T s, r{};
 };
 rotation<cplx> lartg(cplx f, cplx g);
-inline rotation<double> rotation_in_range(double f, double g) {
-  const double r = std::sqrt(f * f + g * g), c = f / r, s = g / r;
-  if (std::fabs(f) > std::fabs(g) && c < 0) return {-c, -s, -r};
-  return {c, s, r};
+// The real one belongs to innermost loops, also of kernels.
+RUV_INLINE rotation<double> rotation_in_range(double f, double g) {
+  // Where f is the larger one c is not negative. No processor foresees these signs, so they are found without a jump,
+  // while the root is on its way.
+  const bool turned = (std::fabs(f) > std::fabs(g)) & (f < 0);
+  const double r = std::sqrt(f * f + g * g), sign = 1 - 2 * turned;
+  return {sign * f / r, sign * g / r, sign * r};
 }
 rotation<double> scaled_rotation(double f, double g);  // whose squares may leave the range, or 0
-inline rotation<double> lartg(double f, double g) {
-  const double size = std::max(std::fabs(g), std::fabs(f));
-  return f != 0 && g != 0 && size > 0x1p-484 && size < 0x1p484 ? rotation_in_range(f, g) : scaled_rotation(f, g);
+RUV_INLINE rotation<double> lartg(double f, double g) {
+  const auto squares_fit = [](double x) { return std::fabs(x) > 0x1p-484 && std::fabs(x) < 0x1p484; };
+  if (squares_fit(f) && squares_fit(g)) return rotation_in_range(f, g);
+  const rotation<double> scaled = scaled_rotation(f, g);
+  return {scaled.c, scaled.s, scaled.r};  // one by one: else Clang has all rotations pass through memory
 }
 
 // (left.c left.s; -left.s left.c) (f g; 0 h) (right.c -right.s; right.s right.c) = (largest 0; 0 smallest), in size;
