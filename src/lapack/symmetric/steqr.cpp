@@ -8,30 +8,11 @@
 namespace ruv {
 namespace {
 
-// One step from row `last` back to row `first`. A rotation, if it is wanted, goes where the element of e stands that is
-// between the two rows which it turns.
-void sweep(const tridiagonal::block& b, index first, index last, double* cosines, double* sines) {
-  // `pivot` begins as d(last) less the shift: the eigenvalue of the first two rows that lies nearer to d(first).
+// Where a sweep from row `last` back to row `first` begins: d(last) less the shift, the eigenvalue of the first two
+// rows that lies nearer to d(first).
+double shifted(const tridiagonal::block& b, index first, index last) {
   const double half = (b.d(first + 1) - b.d(first)) / (2 * b.e(first)), length = lapy2(half, 1);
-  double pivot = b.d(last) - b.d(first) + b.e(first) / (half >= 0 ? half + length : half - length);
-  double s = 1, c = 1, taken = 0;  // from d by the rotation before
-  for (index i = last - 1; i >= first; --i) {
-    const double bulge = s * b.e(i), rest = c * b.e(i);
-    const auto turn = lartg(pivot, bulge);
-    c = turn.c;
-    s = turn.s;
-    if (i + 1 < last) b.e(i + 1) = turn.r;
-    const double before = b.d(i + 1) - taken, r = (b.d(i) - before) * s + 2 * c * rest;
-    taken = s * r;
-    b.d(i + 1) = before + taken;
-    pivot = c * r - rest;
-    if (cosines) {
-      cosines[b.place(i)] = c;
-      sines[b.place(i)] = b.step > 0 ? -s : s;
-    }
-  }
-  b.d(first) -= taken;
-  b.e(first) = pivot;
+  return b.d(last) - b.d(first) + b.e(first) / (half >= 0 ? half + length : half - length);
 }
 
 // The rotations of several sweeps over one block, which turn the columns of Z all at once: each sweep has a column of
@@ -58,20 +39,25 @@ struct sweeps_over_columns {
     return !is_short(n) ? most * (2 * (n - 1) + parts * n + 4 * most) : 0;
   }
 
-  // Where the next sweep goes.
-  double* cosines() const { return rotations.column(2 * count); }
-  double* sines() const { return rotations.column(2 * count + 1); }
-
-  // Adds it, with the columns of Z that it turns.
-  void add(index from, index to) {
-    const auto apply_at_once = [&](auto columns, index rows) {
-      lasr(side::right, forward, rows, to - from + 1, cosines() + from, sines() + from, columns);
+  // Adds one that goes from row `from` of a block back to row `to`.
+  void add(const tridiagonal::block& b, index to, index from) {
+    const index step = forward ? 1 : -1, start = b.place(from - 1);  // where its first rotation belongs
+    const auto sweep = [&](index rows, matrix<double> turned) {
+      steqr_sweep(from - to, step, shifted(b, to, from), &b.d(from), &b.e(from - 1), rows, turned);
     };
-    if (is_short(n)) return apply_at_once(real_columns(from), parts * n);
-    if (!buffer) return apply_at_once(z.block(0, from), n);
-    cover_same_lines(rotations, count, first, last, from, to);
-    first = at_most(first, from);
-    last = at_least(last, to);
+    if (!z) return sweep(0, {});
+    if (is_short(n)) {  // the next column lies where the sweep goes
+      const matrix<double> columns = real_columns(forward ? start : start + 1);
+      return sweep(parts * n, {columns.data, step * columns.ld});
+    }
+    sweep(0, rotations.block(start, 2 * count));
+    const index upper = at_most(start, b.place(to)), lower = upper + from - to;
+    if (!buffer)
+      return lasr(side::right, forward, n, lower - upper + 1, rotations.column(0) + upper, rotations.column(1) + upper,
+                  z.block(0, upper));
+    cover_same_lines(rotations, count, first, last, upper, lower);
+    first = at_most(first, upper);
+    last = at_least(last, lower);
     if (++count == most) apply();
   }
   void apply() {
@@ -122,9 +108,7 @@ int steqr(index n, double* d, double* e, matrix<T> z, double* work) {
       } else {
         if (sweeps == most) break;
         ++sweeps;
-        sweep(b, first, last, z ? turns.cosines() : nullptr, z ? turns.sines() : nullptr);
-        const index upper = at_most(b.place(first), b.place(last - 1));
-        if (z) turns.add(upper, upper + last - first);
+        turns.add(b, first, last);
       }
     }
     turns.apply();

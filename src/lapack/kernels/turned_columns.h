@@ -1,0 +1,33 @@
+// What a sweep over a tridiagonal or bidiagonal matrix turns with each of its rotations.
+//
+// A rotation waits for a root and two quotients, and the next one waits for it. Columns that are turned meanwhile cost
+// next to nothing.
+#pragma once
+
+#include "blas/rotation.h"
+#include "core/sweep.h"
+
+namespace ruv::RUV_LEVEL {
+
+// Neighbouring columns, where there are rows. Else the matrix, if there is one, keeps the rotations `step` apart, 1 or
+// -1: cosines in column 0 and sines in column 1.
+struct turned_columns {
+  index rows, step;
+  matrix<double> a;
+  RUV_INLINE void turn(index k, double c, double s) const {
+    if (rows > 0) {
+      double *const column = a.column(k), *const next = a.column(k + 1);
+      sweep<double, 1>({0, rows}, [=, turn = rotation(c, s)]<class V>(V, index i) {
+        V u = load<V>(column, i), v = load<V>(next, i);
+        turn(u, v);
+        store(column, i, u);
+        store(next, i, v);
+      });
+    } else if (a) {
+      a(k * step, 0) = c;
+      a(k * step, 1) = step > 0 ? s : -s;
+    }
+  }
+};
+
+}  // namespace ruv::RUV_LEVEL
