@@ -33,16 +33,16 @@ RUV_INLINE void fetch_share(const T* column, index ld, index i) {
 }
 
 // y(i) takes a_k(i) t_k from each column, and s_k takes conj(a_k(i)) x(i), for the rows given. The sums are
-// grouped as stated; their products are always rounded. `next` is the distance to the four columns that follow, where
-// the vectors have increment 1.
-template <class... Groups, int... Columns, class T, class X, class Y>
+// grouped as stated; their products are always rounded. `next` is the distance to the four columns that follow, if they
+// are to be fetched.
+template <class... Groups, int... Columns, class T, class X, class Y, class... Next>
 RUV_INLINE auto both_ways(column_order<Columns...>, many<T, sizeof...(Columns)> s, range rows, const T* const* a,
-                          const many<T, sizeof...(Columns)>& t, X x, Y y, index ahead = 0, index next = 0) {
+                          const many<T, sizeof...(Columns)>& t, X x, Y y, index ahead = 0, Next... next) {
   constexpr int count = sizeof...(Columns);
   const auto step = [&](auto s, index i) {
     using V = std::remove_cvref_t<decltype(s[0])>;
     i += rows.first;
-    if constexpr (count == 4 && neighbours<X>) fetch_share<lanes_of<V>>(a[0] + next, a[1] - a[0], i);
+    (fetch_share<lanes_of<V>>(a[0] + next, a[1] - a[0], i), ...);
     const V xi = load<V>(x, i);
     V ai[count];
     for (int k = 0; k < count; ++k) {
