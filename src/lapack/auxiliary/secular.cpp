@@ -14,7 +14,7 @@ double near_root(double a, double b, double c) {
   a /= size;
   b /= size;
   c /= size;
-  return c == 0 ? b / a : root_of(-a, -b, -c);
+  return c == 0 ? b / a : root_of(-a, -b, -c, a * a - 4 * b * c);
 }
 
 }  // namespace

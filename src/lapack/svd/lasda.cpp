@@ -80,7 +80,7 @@ bool solve(double* d, columns_of_v v, const merge_record& r, double* work) {
   lascl(size, 1, k, z);
   for (index i = 0; i < k; ++i) product[i] = 1;
   for (index j = 0; j < k; ++j) {
-    if (!lasd4(k, j, poles, z, size * size, d + j, difference, sum)) {
+    if (!lasd4(k, j, 1, poles, z, size * size, d + j, {difference, k}, {sum, k})) {
       xerbla("DLASD4", -1, 6);
       xerbla("DLASD8", -1, 6);
       return false;

@@ -11,16 +11,6 @@
 namespace ruv {
 namespace {
 
-// Puts the vectors of D + rho z z^T in place of the distances.
-void small_vectors(const rank_one& m, matrix<double> v) {
-  m.adjust_weights(v, m.z);
-  for (index j = 0; j < m.left; ++j) {
-    for (index i = 0; i < m.left; ++i) v(i, j) = m.weights[i] / v(i, j);
-    const double inverse = 1 / nrm2(m.left, v.column(j), 1);
-    for (index i = 0; i < m.left; ++i) v(i, j) *= inverse;
-  }
-}
-
 template <class T>
 struct carried {
   const index rows;            // of Q, 0 where only the values are wanted
@@ -58,7 +48,11 @@ bool carried<T>::join(range block, index half, double rho) const {
 
   const matrix<double> v{vectors, left};
   if (!m.solve(v)) return false;
-  if (left > 2) small_vectors(m, v);
+  if (left > 2)
+    for (index j = 0; j < left; ++j) {
+      const double inverse = 1 / nrm2(left, v.column(j), 1);
+      for (index i = 0; i < left; ++i) v(i, j) *= inverse;
+    }
   multiply(block, sorted, v, left);
   for (double* const row : ends) {
     for (index i = 0; i < n; ++i) m.z[i] = row[m.columns[i]];

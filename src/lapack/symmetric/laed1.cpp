@@ -68,19 +68,9 @@ void merge::pack() {
 
 // Vectors of D + rho z z^T in the first columns of Q, with their elements in the order of the packed columns.
 void merge::vectors(double* s) const {
-  if (left == 1) return;
-  if (left == 2) {
-    for (index j = 0; j < 2; ++j) {
-      const double pair[] = {q(0, j), q(1, j)};
-      q(0, j) = pair[place[0]];
-      q(1, j) = pair[place[1]];
-    }
-    return;
-  }
-  adjust_weights(q, s);
   for (index j = 0; j < left; ++j) {
-    for (index i = 0; i < left; ++i) s[i] = weights[i] / q(i, j);
-    const double length = nrm2(left, s, 1);
+    copy(left, q.column(j), 1, s, 1);
+    const double length = left > 2 ? nrm2(left, s, 1) : 1;
     for (index i = 0; i < left; ++i) q(i, j) = s[place[i]] / length;
   }
 }

@@ -52,10 +52,6 @@ heevd_work heevd_sizes(bool vectors, uplo half, double n);
 // elements; integers: 4 n. False if a root is not found.
 bool laed1(index n, index n1, double* d, matrix<double> q, int* by_value, double rho, double* work, int* integers);
 
-// Root i of 1/rho + sum of z_j^2 / (d_j - x) = 0, for ascending d, and the distances d_j - x. For n = 2 the vector of
-// length 1 that belongs to it takes the place of these, and for n = 1 a 1.
-bool laed4(index n, index i, const double* d, const double* z, double rho, double* distance, double* x);
-
 // The eigenvalues of (a b; b c), the larger in size first, and the vector (c s) of the first.
 struct pair_of_values {
   double larger, smaller;
