@@ -195,13 +195,14 @@ TEST(bidiagonal, one_more_column_or_row) {
       }
 }
 
-// A matrix with one more column, too.
+// A matrix with one more column, too. Without memory each is searched for by itself, and has the same bits.
 TEST(bidiagonal, values_alone) {
   random_numbers random;
   for (const index n : {5, 25, 26, 60, 130})
     for (const bool one_more : {false, true}) {
       const bidiagonal_matrix b(n, n + one_more, random);
-      const auto values = [&](bool kept) {
+      const auto values = [&](bool kept, bool refused = false) {
+        const memory_refused none_left(refused ? 1 : SIZE_MAX);
         numbers d = b.d, e = b.e;
         e.resize(n + 1);
         factored_arrays arrays(n + 1);
@@ -217,6 +218,7 @@ TEST(bidiagonal, values_alone) {
       for (const bool kept : {true, false}) {
         const numbers found = values(kept);
         for (index i = 0; i < n; ++i) EXPECT_NEAR(found[i], d[i], 1e-14) << n << ", " << one_more << ", value " << i;
+        EXPECT_EQ(values(kept, true), found) << n << ", " << one_more;
       }
     }
 }

@@ -2,6 +2,7 @@
 // matrices of the leaves, and what each merge did. So they serve a few right-hand sides in far fewer steps.
 #pragma once
 
+#include "core/blas.h"
 #include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/work.h"
 #include "lapack/svd/merge.h"
@@ -24,17 +25,14 @@ struct merge_record {
 
   // x[i] / (pole[i]^2 - value[j]^2) for every i; with z for x that is the right singular vector to value j.
   void over_differences(index j, const double* x, double* result) const {
-    const double v = value[j], next = j + 1 < roots ? pole[j + 1] : 0;
-    for (index i = 0; i < j; ++i) result[i] = x[i] / (pole[i] - pole[j] - from_pole[j]) / (pole[i] + v);
-    result[j] = x[j] / -from_pole[j] / (pole[j] + v);
-    for (index i = j + 1; i < roots; ++i) result[i] = x[i] / (pole[i] - next - from_next[j]) / (pole[i] + v);
+    const index k = j + 1;
+    over_poles(k, x, pole, pole[j], from_pole[j], value[j], result);
+    if (k < roots) over_poles(roots - k, x + k, pole + k, pole[k], from_next[j], value[j], result + k);
   }
   // Element i of the normalised right singular vector to every value.
   void right_elements(index i, double* result) const {
-    const double x = z[i], p = pole[i];
-    for (index j = 0; j < i; ++j) result[j] = x / (p - pole[j + 1] - from_next[j]) / (p + value[j]) / length[j];
-    result[i] = x / -from_pole[i] / (p + value[i]) / length[i];
-    for (index j = i + 1; j < roots; ++j) result[j] = x / (p - pole[j] - from_pole[j]) / (p + value[j]) / length[j];
+    over_roots(i, z[i], pole[i], pole + 1, from_next, value, length, result);
+    over_roots(roots - i, z[i], pole[i], pole + i, from_pole + i, value + i, length + i, result + i);
   }
 };
 
