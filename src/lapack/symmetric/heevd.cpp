@@ -47,7 +47,8 @@ int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> spac
     if (vectors) a(0, 0) = T(1);
     return 0;
   }
-  const index width = space.size < heevd_sizes<T>(vectors, half, n).best ? 0 : band_width<T>(vectors, n);
+  index width = band_width<T>(vectors, n);
+  if (width > 0 && space.size < heevd_sizes<T>(vectors, half, n).best) width = 0;
   return heevd_through_band(width, vectors, half, n, a, w, space, real_work, integers);
 }
 RUV_INSTANTIATE(heevd)
