@@ -14,6 +14,16 @@
 
 namespace ruv {
 
+// What std::min and std::max give, without a jump for the processor to guess at: Clang makes one where traps count.
+inline double lesser(double x, double y) {
+  __asm__("minsd %1, %0" : "+x"(y) : "x"(x));
+  return y;
+}
+inline double greater(double x, double y) {
+  __asm__("maxsd %1, %0" : "+x"(y) : "x"(x));
+  return y;
+}
+
 inline double squared(cplx x) { return x.re * x.re + x.im * x.im; }
 inline bool in_range(double square) { return square >= safe_minimum && square <= largest_number; }
 

@@ -90,20 +90,21 @@ void block::transform() {
   const double s = shift;
   double d = q(first) - s, least_d = d, least_e = q(first + 1);
   for (index k = first; k < last - 2; ++k) {
-    const double pivot = d + e(k), ratio = q(k + 1) / pivot, next_e = e(k) * ratio;
+    const double old_e = e(k), pivot = d + old_e, ratio = q(k + 1) / pivot;
     d = d * ratio - s;
     if (s == 0 && d < negligible) d = 0;
-    least_d = std::min(d, least_d);
-    least_e = std::min(next_e, least_e);
+    const double next_e = old_e * ratio;
     new_q(k) = pivot;
     new_e(k) = next_e;
+    least_d = lesser(d, least_d);
+    least_e = lesser(next_e, least_e);
   }
   const auto last_step = [&](index k) {
     const double pivot = d + e(k);
     new_q(k) = pivot;
     new_e(k) = q(k + 1) * (e(k) / pivot);
     d = q(k + 1) * (d / pivot) - s;
-    least_d = std::min(d, least_d);
+    least_d = lesser(d, least_d);
   };
   end_transform(d, least_d, least_e, last_step);
 }
