@@ -166,6 +166,25 @@ TEST(bidiagonal, equal_values_stay_in_their_places) {
   EXPECT_TRUE(near(u, one, 1, 0) && near(vt, one, 1, 0));
 }
 
+// Beside right-hand sides U is turned by several sweeps together, else at once: not even the sign of a zero shows
+// which.
+TEST(bidiagonal, vectors_are_the_same_beside_right_hand_sides) {
+  random_numbers random;
+  constexpr index n = 20;
+  for (int trial = 0; trial < 50; ++trial) {
+    bidiagonal_matrix b(n, n, random);
+    for (index i = trial % 7; i < n - 1; i += 5 + trial % 3) b.e[i] = 0;
+    const auto solve = [&](index right_hand_sides) {
+      numbers d = b.d, e = b.e, work(4 * n);
+      dense<double> u = identity<double>(n), c = u;
+      EXPECT_EQ(bdsqr(uplo::upper, n, d.data(), e.data(), {}, {n, u}, {right_hand_sides, c}, work.data()), 0);
+      return u;
+    };
+    const dense<double> alone = solve(0), beside = solve(3);
+    for (index j = 0; j < n; ++j) ASSERT_TRUE(same_bits(&alone(0, j), &beside(0, j), n)) << trial;
+  }
+}
+
 // B = U S V^T by iteration, where B may have one more column or row. U comes as it is, and transposed. Square matrices
 // may have descending values as well.
 TEST(bidiagonal, one_more_column_or_row) {

@@ -146,4 +146,31 @@ TEST(rotations, of_many_rows_together) {
   }
 }
 
+// A sweep of bdsqr turns columns as its rotations would, which it keeps for others.
+TEST(rotations, of_a_sweep_are_applied_or_kept) {
+  constexpr index n = 5, rows = 7;
+  random_numbers numbers;
+  for (const kernels& k : levels())
+    for (const bool forward : {true, false})
+      for (const double shift : {0.0, 0.5}) {
+        const index step = forward ? 1 : -1, first = forward ? 0 : n - 1, first_turned = forward ? 0 : n - 2;
+        std::vector<double> d(n), e(n - 1), a(2 * n * rows), rotations(4 * (n - 1));
+        numbers.fill(d, e, a);
+        std::vector<double> d_alone = d, e_alone = e, expected = a;
+        const auto columns = [&](index side) { return matrix<double>{&a[(side * n + first) * rows], step * rows}; };
+        const auto kept = [&](index side) { return matrix<double>{&rotations[2 * side * (n - 1)], n - 1}; };
+        k.dbdsqr_sweep(n - 1, step, shift, &d[first], &e[first_turned], rows, columns(0), rows, columns(1));
+        k.dbdsqr_sweep(n - 1, step, shift, &d_alone[first], &e_alone[first_turned], 0, kept(0).block(first_turned, 0),
+                       0, kept(1).block(first_turned, 0));
+        for (const index side : {0, 1})
+          for (index i = 0; i < n - 1; ++i) {
+            const index at = forward ? i : n - 2 - i;
+            double* const column = &expected[(side * n + at) * rows];
+            k.drot(rows, column, 1, column + rows, 1, kept(side)(at, 0), kept(side)(at, 1));
+          }
+        EXPECT_TRUE(same_bits(a.data(), expected.data(), 2 * n * rows)) << k.name << ' ' << forward << ' ' << shift;
+        EXPECT_TRUE(d == d_alone && e == e_alone) << k.name << ' ' << forward << ' ' << shift;
+      }
+}
+
 }  // namespace ruv::test

@@ -38,51 +38,9 @@ bool remove_element(active_block b, double& smallest) {
       return true;
     }
     bound = std::fabs(b.d(i + 1)) * (bound / (bound + std::fabs(b.e(i))));
-    smallest = std::min(smallest, bound);
+    smallest = lesser(smallest, bound);
   }
   return false;
-}
-
-// One sweep. store(i, first, second) gets the two rotations of lines i and i + 1: of columns, then of rows.
-template <class Store>
-void sweep_shifted(active_block b, double shift, Store store) {
-  const double start = b.d(0);
-  double f = start < 0 ? (1 - shift / start) * (start + shift) : (shift / start + 1) * (start - shift), g = b.e(0);
-  for (index i = 0; i < b.last; ++i) {
-    double &d = b.d(i), &e = b.e(i), &next = b.d(i + 1);
-    const rotation<double> right = lartg(f, g);
-    if (i > 0) b.e(i - 1) = right.r;
-    f = right.c * d + right.s * e;
-    e = right.c * e - right.s * d;
-    g = right.s * next;
-    next *= right.c;
-    const rotation<double> left = lartg(f, g);
-    d = left.r;
-    f = left.c * e + left.s * next;
-    next = left.c * next - left.s * e;
-    if (i + 1 < b.last) {
-      g = left.s * b.e(i + 1);
-      b.e(i + 1) *= left.c;
-    }
-    store(i, right, left);
-  }
-  b.e(b.last - 1) = f;
-}
-
-// Without a shift no number is subtracted, and even the smallest singular values keep their digits.
-template <class Store>
-void sweep_unshifted(active_block b, Store store) {
-  rotation<double> right{1, 0, 0}, left{1, 0, 0};
-  for (index i = 0; i < b.last; ++i) {
-    right = lartg(b.d(i) * right.c, b.e(i));
-    if (i > 0) b.e(i - 1) = left.s * right.r;
-    left = lartg(left.c * right.r, b.d(i + 1) * right.s);
-    b.d(i) = left.r;
-    store(i, right, left);
-  }
-  const double h = b.d(b.last) * right.c;
-  b.d(b.last) = h * left.c;
-  b.e(b.last - 1) = h * left.s;
 }
 
 double most_steps(index n) { return 6.0 * n * n; }
@@ -106,24 +64,6 @@ double choose_shift(index n, active_block b, double smallest, double largest) {
   return start > 0 && shift / start * (shift / start) < rounding ? 0 : shift;
 }
 
-// A sweep over rows first to last. One that goes back works on B^T: there the first rotations are of rows of B.
-void sweep(active_block b, double shift, index first, index last, two_sided_sweeps& sweeps) {
-  const bool forward = sweeps.forward;
-  const matrix<double> firsts = forward ? sweeps.for_right() : sweeps.for_left(),
-                       seconds = forward ? sweeps.for_left() : sweeps.for_right();
-  const auto store = [&](index i, const rotation<double>& one, const rotation<double>& two) {
-    const index at = forward ? first + i : last - 1 - i;
-    firsts(at, 0) = one.c;
-    firsts(at, 1) = forward ? one.s : -one.s;
-    seconds(at, 0) = two.c;
-    seconds(at, 1) = forward ? two.s : -two.s;
-  };
-  if (shift == 0)
-    sweep_unshifted(b, store);
-  else
-    sweep_shifted(b, shift, store);
-}
-
 // Makes B diagonal; false where that takes too long.
 bool iterate(index n, double* d, double* e, const all_vectors& all, double* work) {
   const double negligible = negligible_size(n, d, e);
@@ -135,7 +75,7 @@ bool iterate(index n, double* d, double* e, const all_vectors& all, double* work
     index first = last;
     double largest = std::fabs(d[last]);
     for (; first > 0 && !(std::fabs(e[first - 1]) <= negligible); --first)
-      for (const double x : {d[first - 1], e[first - 1]}) largest = std::max(largest, std::fabs(x));
+      for (const double x : {d[first - 1], e[first - 1]}) largest = greater(largest, std::fabs(x));
     if (first > 0) e[first - 1] = 0;
     if (first == last) {
       --last;
@@ -162,10 +102,9 @@ bool iterate(index n, double* d, double* e, const all_vectors& all, double* work
     if (remove_element(b, smallest)) continue;
     old_first = first;
     old_last = last;
-    sweep(b, choose_shift(n, b, smallest, largest), first, last, sweeps);
+    sweeps.add(first, last, choose_shift(n, b, smallest, largest), d, e);
     steps += last - first;
     if (std::fabs(b.e(b.last - 1)) <= negligible) b.e(b.last - 1) = 0;
-    if (!all.none()) sweeps.add(first, last);
   }
   sweeps.apply();
   return last <= 0;

@@ -52,25 +52,50 @@ struct all_vectors {
   index longest() const { return at_least(at_least(vt.length, u.length), c.length); }
 };
 
-// The rotations of several sweeps in one direction, which are applied together. Each sweep has a column of cosines and
-// one of sines for either side of B, with identities where it reaches less far than others.
+// The rotations of several sweeps in one direction. Short columns are turned at once, other lines by all sweeps
+// together: each sweep has a column of cosines and one of sines for either side of B.
 class two_sided_sweeps {
+  struct one_side {
+    const vectors& v;
+    matrix<double> rotations;
+  };
   const all_vectors& all;
   const index n;
   const workspace<double> buffer;
   const index capacity;
-  const matrix<double> left, right;
-  index count, first, last;  // so many sweeps, over these lines
+  const one_side left, right;
+  index count = 0, first = 0, last = 0;  // so many sweeps, over these lines
 
   // One sweep over short lines is applied as it is.
   static index buffer_size(index n, index length) {
     const index sweeps = block_bdsqr(n);
     return length == 0 || (sweeps == 1 && length <= short_line) ? 0 : sweeps * (length + 4 * n + 4 * sweeps);
   }
-  void clear() {
-    count = 0;
-    first = n;
-    last = 0;
+  // c takes the rotations of u: they are kept for both.
+  bool turned_at_once(const vectors& v) const {
+    return v.are_columns && v.length > 0 && v.length <= short_line && (&v == &all.vt || all.c.length == 0);
+  }
+  // Lines that a sweep does not reach, though the first one did, get identities. These change no number, but the sign
+  // of some zeros.
+  void pass(index begin, index end) const {
+    for (index k = 0; k < end - begin; ++k) {
+      const index i = forward ? begin + k : end - 1 - k;
+      for (const auto& [v, rotations] : {left, right}) {
+        rotations(i, 2 * count) = 1;
+        rotations(i, 2 * count + 1) = 0;
+        if (turned_at_once(v)) v.rotate(i, 1, 0);
+      }
+    }
+  }
+  // What the next sweep turns on this side of B, from line `start` on: columns; or it has no rows and keeps rotations.
+  struct turned {
+    index rows;
+    matrix<double> a;
+  };
+  turned next(const one_side& s, index start) const {
+    const matrix<double> a = s.v.a;
+    if (turned_at_once(s.v)) return {s.v.length, {a.column(start), forward ? a.ld : -a.ld}};
+    return {0, s.rotations.block(forward ? start : start - 1, 2 * count)};
   }
 
  public:
@@ -82,29 +107,31 @@ class two_sided_sweeps {
         n(n),
         buffer(buffer_size(n, all.longest())),
         capacity(buffer ? block_bdsqr(n) : 1),
-        left{buffer ? buffer : work, n - 1},
-        right(left.block(0, 2 * capacity)) {
-    clear();
-  }
-  // Where the next sweep goes.
-  matrix<double> for_left() const { return left.block(0, 2 * count); }
-  matrix<double> for_right() const { return right.block(0, 2 * count); }
+        left{all.u, {buffer ? buffer : work, n - 1}},
+        right{all.vt, left.rotations.block(0, 2 * capacity)} {}
 
-  void add(index from, index to) {
-    for (const matrix<double>& rotations : {left, right}) cover_same_lines(rotations, count, first, last, from, to);
-    first = at_most(from, first);
-    last = at_least(to, last);
+  // One sweep over rows `from` to `to`, which are among those of the sweep before it. One that goes back works on B^T:
+  // there the first rotations are of rows of B.
+  void add(index from, index to, double shift, double* d, double* e) {
+    if (count == 0) {
+      first = from;
+      last = to;
+    }
+    const index start = forward ? from : to;
+    const turned columns = next(forward ? right : left, start), rows = next(forward ? left : right, start);
+    forward ? pass(first, from) : pass(to, last);
+    bdsqr_sweep(to - from, forward ? 1 : -1, shift, d + start, e + (forward ? from : to - 1), columns.rows, columns.a,
+                rows.rows, rows.a);
+    forward ? pass(to, last) : pass(first, from);
     if (++count == capacity) apply();
   }
   void apply() {
-    if (count > 0) {
-      const index lines = last - first + 1;
-      double* const work = buffer ? buffer + 4 * n * capacity : nullptr;
-      all.vt.rotate_all(forward, first, lines, count, right.block(first, 0), work);
-      all.u.rotate_all(forward, first, lines, count, left.block(first, 0), work);
-      all.c.rotate_all(forward, first, lines, count, left.block(first, 0), work);
-    }
-    clear();
+    double* const work = buffer ? buffer + 4 * n * capacity : nullptr;
+    for (const vectors* v : {&all.vt, &all.u, &all.c})
+      if (count > 0 && !turned_at_once(*v))
+        v->rotate_all(forward, first, last - first + 1, count, (v == &all.vt ? right : left).rotations.block(first, 0),
+                      work);
+    count = 0;
   }
 };
 
