@@ -40,10 +40,11 @@ struct scaled_sum {
 
 template <class X>
 double scaled_norm(index n, X numbers) {
-  scaled_sum sum;
-  index i = 0;
-  for (; n - i >= 4; i += 4) sum.add(load<vec<double, 4>>(numbers, i));
-  for (; i < n; ++i) sum.add(numbers[i]);
+  if (n <= 0) return 0;
+  scaled_sum sum{magnitude(numbers[0])};
+  index i = 1;
+  for (; (n - i) % 4 != 0; ++i) sum.add(numbers[i]);  // by whole vectors later, when few numbers are still larger
+  for (; i < n; i += 4) sum.add(load<vec<double, 4>>(numbers, i));
   return sum.scale * __builtin_sqrt(sum.ssq);
 }
 
