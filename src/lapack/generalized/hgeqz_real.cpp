@@ -109,22 +109,19 @@ void real_qz::double_shift(index first) {
                u12 = t(k, last) / t(last, last);
   const double b11 = over_t(first, first), b21 = over_t(next, first), b12 = over_t(first, next),
                b22 = over_t(next, next), b32 = over_t(first + 2, next), v12 = t(first, next) / t(next, next);
-  double start = (a11 - b11) * (a22 - b11) - a12 * a21 + a21 * u12 * b11 + (b12 - b11 * v12) * b21;
-  double v[2] = {((b22 - b11) - b21 * v12 - (a11 - b11) - (a22 - b11) + a21 * u12) * b21, b32 * b21};
+  double v[] = {(a11 - b11) * (a22 - b11) - a12 * a21 + a21 * u12 * b11 + (b12 - b11 * v12) * b21,
+                ((b22 - b11) - b21 * v12 - (a11 - b11) - (a22 - b11) + a21 * u12) * b21, b32 * b21};
 
   // The columns right of a window see the reflectors of its rows together.
-  constexpr index window = 32;
+  constexpr index window = 16;
   reflector of_rows[window];
   for (index top = first, end; top < last - 1; top = end) {
     end = at_most(last - 1, top + window);
     for (index j = top; j < end; ++j) {
-      if (j > first) {
-        v[0] = h(j + 1, j - 1);
-        v[1] = h(j + 2, j - 1);
-      }
-      const double tau = larfg(3, j > first ? h(j, j - 1) : start, v, 1);
-      if (j > first) h(j + 1, j - 1) = h(j + 2, j - 1) = 0;
-      const reflector& rows = of_rows[j - top] = {tau, v[0], v[1]};
+      double* const column = j > first ? &h(j, j - 1) : v;
+      const double tau = larfg(3, column[0], column + 1, 1);
+      const reflector& rows = of_rows[j - top] = {tau, column[1], column[2]};
+      column[1] = column[2] = 0;
       for (const matrix<double>& x : {h, t}) refl3_rows(1, end + 2 - j, &rows.tau, x.block(j, j));
       if (q) rows.to_columns(q, j, 0, n);
       const reflector back = triangular_again(t, j);
