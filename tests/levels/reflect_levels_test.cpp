@@ -42,6 +42,42 @@ TYPED_TEST(reflect, from_the_left_three_rows_apart) {
   }
 }
 
+// One from the left turns rows as one from the right turns columns that hold their conjugates; here, too, every level
+// gives the same.
+TYPED_TEST(reflect, from_either_side) {
+  using T = TypeParam;
+  constexpr bool real = std::is_same_v<T, double>;
+  random_numbers numbers;
+  const index n = 7;
+  for (const int order : {2, 3}) {
+    if (!real && order == 3) continue;
+    std::vector<T> x(order * n), turned(order * n), w(3), first;
+    numbers.fill(x, w);
+    w[0] = T(1);
+    for (index i = 0; i < order * n; ++i) turned[i / order + i % order * n] = conjugate(x[i]);
+    const T tau = narrow(times(widen(T(0.7)), widen(conjugate(w[1]))));  // tau p is real
+    for (const kernels& k : levels()) {
+      auto rows = x, columns = turned;
+      if constexpr (real) {
+        k.drefl_rounded(side::left, order, n, tau, w[1], w[2], {rows.data(), order});
+        k.drefl_rounded(side::right, order, n, tau, w[1], w[2], {columns.data(), n});
+      } else {
+        k.zrefl_rounded(side::left, n, tau, w[1], {rows.data(), order});
+        k.zrefl_rounded(side::right, n, tau, w[1], {columns.data(), n});
+      }
+      if (first.empty()) first = rows;
+      EXPECT_TRUE(rows == first) << k.name;
+      for (index i = 0; i < order * n; ++i) {
+        auto sum = widen(T(0));
+        for (index l = 0; l < order; ++l) sum += times(widen(conjugate(w[l])), widen(x[i / order * order + l]));
+        const auto want = widen(x[i]) - times(times(widen(conjugate(tau)), sum), widen(w[i % order]));
+        EXPECT_LT(std::abs(widen(rows[i]) - want), 1e-14) << k.name << ", " << i;
+        EXPECT_TRUE(columns[i / order + i % order * n] == conjugate(rows[i])) << k.name << ", " << i;
+      }
+    }
+  }
+}
+
 template <class T>
 std::vector<T> applied(const kernels& k, int order, index n, std::vector<T> m, const std::vector<T>& h) {
   T *x = m.data(), *y = x + n, *z = y + n;
@@ -120,7 +156,7 @@ TEST(reflectors, with_all_elements_stored) {
 // Several reflectors from the left, each one row further down. A column does not depend on its neighbours.
 TEST(reflect3, of_many_rows_together) {
   random_numbers numbers;
-  const index count = 5, m = count + 2, n = 19;
+  const index count = 5, m = count + 2, n = 31;
   std::vector<double> h(3 * count), a(m * n);
   numbers.fill(h, a);
   std::vector<wide> expected(a.begin(), a.end());

@@ -87,31 +87,13 @@ void sweep(const hessenberg<double>& a, index top, index last, index number) {
   const range all = reach(a, top, last);
   for (index k = start; k < last; ++k) {
     const index order = at_most(3, last - k + 1);
-    if (k > start)
-      for (index i = 0; i < order; ++i) v[i] = h(k + i, k - 1);
-    const double t1 = larfg(order, v[0], v + 1, 1), v2 = v[1], v3 = order == 3 ? v[2] : 0, t2 = t1 * v2, t3 = t1 * v3;
-    if (k > start) {
-      h(k, k - 1) = v[0];
-      for (index i = 1; i < order; ++i) h(k + i, k - 1) = 0;
-    } else if (k > top) {
-      h(k, k - 1) *= 1 - t1;  // what would come below it is next to nothing
-    }
-    const auto reflect = [=](double& x, double& y, double* z) {
-      const double sum = z ? x + v2 * y + v3 * *z : x + v2 * y;
-      x -= sum * t1;
-      y -= sum * t2;
-      if (z) *z -= sum * t3;
-    };
-    const auto reflect_columns = [&](matrix<double> x, index from, index to) {
-      double *const c = x.column(k), *const d = x.column(k + 1), *const e = x.column(k + 2);
-      if (order == 3)
-        for (index i = from; i < to; ++i) reflect(c[i], d[i], e + i);
-      else
-        for (index i = from; i < to; ++i) reflect(c[i], d[i], nullptr);
-    };
-    for (index j = k; j < all.end(); ++j) reflect(h(k, j), h(k + 1, j), order == 3 ? &h(k + 2, j) : nullptr);
-    reflect_columns(h, all.first, at_most(k + 4, last + 1));
-    if (a.z) reflect_columns(a.z, a.rows.first, a.rows.end());
+    double* const column = k > start ? &h(k, k - 1) : v;
+    const double tau = larfg(order, column[0], column + 1, 1), p = column[1], q = order == 3 ? column[2] : 0;
+    for (index i = 1; i < order; ++i) column[i] = 0;
+    if (k == start && k > top) h(k, k - 1) *= 1 - tau;  // what would come below it is next to nothing
+    refl_rounded(side::left, order, all.end() - k, tau, p, q, h.block(k, k));
+    refl_rounded(side::right, order, at_most(k + 4, last + 1) - all.first, tau, p, q, h.block(all.first, k));
+    if (a.z) refl_rounded(side::right, order, a.rows.count, tau, p, q, a.z.block(a.rows.first, k));
   }
 }
 
@@ -190,29 +172,16 @@ void sweep(const hessenberg<cplx>& a, index top, index last, index number) {
   const index start = begin_sweep(h, shift(h, top, last, number), top, last, v);
   const range all = reach(a, top, last);
   for (index k = start; k < last; ++k) {
-    if (k > start) {
-      v[0] = h(k, k - 1);
-      v[1] = h(k + 1, k - 1);
-    }
-    const cplx t1 = larfg(2, v[0], v + 1, 1), v2 = v[1];
-    if (k > start) {
-      h(k, k - 1) = v[0];
-      h(k + 1, k - 1) = cplx(0.0);
-    }
-    const double t2 = mul(t1, v2).re;
-    const auto reflect = [=](cplx factor, cplx w, cplx& x, cplx& y) {
-      const cplx sum = mul(factor, x) + mul(t2, y);
-      x = x - sum;
-      y = y - mul(sum, w);
-    };
-    for (index j = k; j < all.end(); ++j) reflect(conj(t1), v2, h(k, j), h(k + 1, j));
-    for (index i = all.first; i < at_most(k + 3, last + 1); ++i) reflect(t1, conj(v2), h(i, k), h(i, k + 1));
-    if (a.z)
-      for (index i = a.rows.first; i < a.rows.end(); ++i) reflect(t1, conj(v2), a.z(i, k), a.z(i, k + 1));
+    cplx* const column = k > start ? &h(k, k - 1) : v;
+    const cplx tau = larfg(2, column[0], column + 1, 1), p = column[1];
+    column[1] = cplx(0.0);
+    refl_rounded(side::left, all.end() - k, tau, p, h.block(k, k));
+    refl_rounded(side::right, at_most(k + 3, last + 1) - all.first, tau, p, h.block(all.first, k));
+    if (a.z) refl_rounded(side::right, a.rows.count, tau, p, a.z.block(a.rows.first, k));
     if (k > start || start == top) continue;
     // The reflector would turn the phase of H(k, k - 1), and no more. That stays real, as row and column k are
     // turned back, and with them all that follow but the next.
-    const cplx x = phase(cplx(1.0) - t1);
+    const cplx x = phase(cplx(1.0) - tau);
     h(k + 1, k) = mul(h(k + 1, k), conj(x));
     if (k + 2 <= last) h(k + 2, k + 1) = mul(h(k + 2, k + 1), x);
     for (index j = k; j <= last; ++j)
