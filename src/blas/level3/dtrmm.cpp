@@ -1,4 +1,6 @@
 // B := alpha op(A) B or B := alpha B op(A) for a triangular A
+#include <cassert>
+
 #include "blas/panels.h"
 #include "blas/scale.h"
 #include "blas/triangular_problem.h"
@@ -91,6 +93,7 @@ template <int V>
 [[gnu::noinline]] void multiply_columns(const triangular_problem<double>& p, matrix<const double> a, range columns,
                                         double alpha, bool odd_last) {
   constexpr int width = V * lanes;
+  assert(p.order <= largest_block);
   alignas(32) double x[largest_block * width];
   const matrix<double> b = p.b.block(0, columns.first);
   pack_panel<width>(columns.count, p.order, p.order, op_matrix<const double>(b, op::trans), x,
