@@ -160,7 +160,8 @@ void solve_side_by_side(const triangular_problem<double>& p, matrix<const double
 // without it few are taken at a time.
 void solve_all_columns(const triangular_problem<double>& p) {
   const well_spaced a(part_of(p.half), p.order, p.order, p.a, p.trans == op::none && p.width >= 16 ? largest_copy : 0);
-  constexpr index few = 131 * 16;  // one vector of columns has room here for all 256 rows of the largest block
+  // Room for 16 columns of a block of 128 rows and up to three more, or for four of the largest block, which has 256.
+  constexpr index few = 16 * (128 + 3);
   alignas(32) double on_stack[few];
   const index wanted = p.order * 4 * lanes;
   const workspace<double> buffer(wanted > few && p.width > lanes ? wanted : 0);
