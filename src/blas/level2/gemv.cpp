@@ -15,7 +15,8 @@ namespace {
 template <class T>
 constexpr int boundary = is_complex<T> ? per_level(0, 0, 0, 0, 0, 32, 32) : per_level(0, 16, 16, 16, 16, 32, 32);
 
-// Which factor of a product comes first. It shows in complex products where the level fuses.
+// Which factor of a product comes first, in row 0 and in those below it. It shows in complex products where the level
+// fuses.
 enum class factors { a_first, x_first, x_first_after_row_0 };
 
 // y(j) := y(j) + alpha s(j) for all columns j of A, where s(j) is the sum of the products of column j and x. It starts
@@ -111,9 +112,10 @@ struct column_sums {
   }
 
   RUV_INLINE void real() const {
-    // The upper levels go by each increment alone, the others by both.
-    const bool by_each = level_from(processor_type::sse42), both = contiguous && y.inc == 1;
-    const bool x_decides = by_each ? contiguous : both, in_pairs = by_each ? y.inc == 1 : both;
+    // Columns beyond the last group are summed in pairs where y is contiguous, and begin at a boundary of x, not of A,
+    // where x is. The lower levels want both contiguous for either.
+    const bool both = contiguous && y.inc == 1, each = level_from(processor_type::sse42);
+    const bool in_pairs = each ? y.inc == 1 : both, x_decides = each ? contiguous : both;
     index j = sum_groups<4, factors::a_first, grouped<lanes, 0>>(0, columns, 589);
     if (in_pairs && columns - j >= 2) {
       const index ahead = ahead_of(x_decides ? &x[0] : below(j + 1), 29);
