@@ -11,10 +11,10 @@ using enum summation;
 static constexpr summation adjacent = per_level(by_8, by_8, chunks_left, paired, paired, by_16, by_16);
 static constexpr summation apart = per_level(by_8, by_8, two_lanes, by_8, by_8, by_16, by_16);
 static constexpr summation complex_apart = lanes == 4 ? by_16 : by_8;
-// Where a sum runs from the first element to the last even if the increment is negative, or if it is -1. Elsewhere it
-// starts at the far end.
+// Where a sum runs from the first element to the last even if the increment is negative, or only if it is -1. Elsewhere
+// it starts at the far end.
 static constexpr bool always_forward = level_up_to(processor_type::sse2) || level_from(processor_type::avx);
-static constexpr bool adjacent_forward = always_forward || level_is(processor_type::sse3);
+static constexpr bool adjacent_forward = level_is(processor_type::sse3);
 
 template <summation O, class X>
 static double sum(index n, X x, index ahead = 0) {
