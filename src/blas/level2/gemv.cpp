@@ -65,17 +65,15 @@ struct column_sums {
     neighbouring_sums<vectors> s;
     for (int v = 0; v < vectors; ++v) s[v] = row(0, v) * V(x0);
     s = lane_sum<Groups...>(s, rows, step, ahead);
-    if (y.inc == 1)
-      for (int v = 0; v < vectors; ++v) store(&y[j], v * lanes, madd(V(alpha), s[v], load<V>(&y[j], v * lanes)));
-    else
-      for (int k = 0; k < K; ++k) add(j + k, s[k / lanes][k % lanes]);
+    for (int v = 0; v < vectors; ++v) store(&y[j], v * lanes, madd(V(alpha), s[v], load<V>(&y[j], v * lanes)));
   }
 
   // K sums side by side.
   template <int K, factors F, class... Groups>
   void sum_columns(index j, index ahead) const {
-    // Lanes of two save nothing, nor do vectors of an x whose elements lie apart.
-    if constexpr (lanes == 4 && !is_complex<T> && contiguous && K > 1) return sum_neighbours<K, Groups...>(j, ahead);
+    // Lanes of two save nothing, nor do vectors of an x or y whose elements lie apart.
+    if constexpr (lanes == 4 && !is_complex<T> && contiguous && K > 1)
+      if (y.inc == 1) return sum_neighbours<K, Groups...>(j, ahead);
     const auto product = []<class V>(V a, V x, bool x_first) {
       if (Conjugated && x_first) return mul_conj(x, a);
       a = conj_if<Conjugated>(a);
