@@ -27,9 +27,10 @@ using order_by_vectors = std::conditional_t<per_vector<T> == 1, column_order<3, 
 // Fetches the rows from i on of four columns, each cache line once: a step of W rows asks for its share of the lines.
 template <int W, class T>
 RUV_INLINE void fetch_share(const T* column, index ld, index i) {
-  constexpr int rows_in_line = 64 / sizeof(T);
-  for (int k = 0; k < 4 * W / rows_in_line; ++k)
-    __builtin_prefetch(column + i + (i % rows_in_line * 4 / rows_in_line + k) * ld, 0, 2);
+  constexpr std::size_t rows_in_line = 64 / sizeof(T);  // unsigned: remainders take fewer steps
+  constexpr index lines = 4 * W / rows_in_line;
+  const index share = i % rows_in_line * 4 / rows_in_line;
+  for (index k = 0; k < lines; ++k) __builtin_prefetch(column + i + (share + k) * ld, 0, 2);
 }
 
 // y(i) takes a_k(i) t_k from each column, and s_k takes conj(a_k(i)) x(i), for the rows given. The sums are
