@@ -80,11 +80,8 @@ class two_sided_sweeps {
   void pass(index begin, index end) const {
     for (index k = 0; k < end - begin; ++k) {
       const index i = forward ? begin + k : end - 1 - k;
-      for (const auto& [v, rotations] : {left, right}) {
-        rotations(i, 2 * count) = 1;
-        rotations(i, 2 * count + 1) = 0;
-        if (turned_at_once(v)) v.rotate(i, 1, 0);
-      }
+      for (const vectors* v : {&left.v, &right.v})
+        if (turned_at_once(*v)) v->rotate(i, 1, 0);
     }
   }
   // What the next sweep turns on this side of B, from line `start` on: columns; or it has no rows and keeps rotations.
@@ -117,6 +114,7 @@ class two_sided_sweeps {
       first = from;
       last = to;
     }
+    for (const one_side& s : {left, right}) cover_same_lines(s.rotations, count, first, last, from, to);
     const index start = forward ? from : to;
     const turned columns = next(forward ? right : left, start), rows = next(forward ? left : right, start);
     forward ? pass(first, from) : pass(to, last);
