@@ -3,6 +3,7 @@
 #pragma once
 
 #include "blas/triangular_problem.h"
+#include "core/pairs.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -73,42 +74,23 @@ RUV_INLINE split_vector sum_of_products(grouping how, split_vector s, index n, c
 
 // Some columns of B, whose rows move into lanes and back, from the first one to the last or the other way round. Which
 // lane a column has makes no difference. Those that are left over repeat the last column, so that all can be stored.
-template <int Lanes>
 class columns_in_lanes {
-  cplx* column[Lanes];
+  cplx* column[lanes];
   index step;
 
  public:
   RUV_INLINE columns_in_lanes(const triangular_problem<cplx>& p, range columns, bool forward) {
     const op_matrix<cplx> b(p.block_of_b(0, columns.first), p.at == side::left ? op::none : op::trans);
-    unrolled<Lanes>([&](auto j) { column[j] = b.at(forward ? 0 : p.order - 1, at_most(j, columns.count - 1)); });
+    unrolled<lanes>([&](auto j) { column[j] = b.at(forward ? 0 : p.order - 1, at_most(j, columns.count - 1)); });
     step = forward ? b.row_step : -b.row_step;
   }
   RUV_INLINE split_vector row(index i) const {
-    const auto number = [&](int j) { return load<one_number<cplx>>(column[j], i * step).v; };
-    if constexpr (Lanes == 2) {
-      const auto a = number(0), b = number(1);
-      return {__builtin_shufflevector(a, b, 0, 2), __builtin_shufflevector(a, b, 1, 3)};
-    } else {
-      const auto a = __builtin_shufflevector(number(0), number(1), 0, 1, 2, 3);
-      const auto b = __builtin_shufflevector(number(2), number(3), 0, 1, 2, 3);
-      return {__builtin_shufflevector(a, b, 0, 4, 2, 6), __builtin_shufflevector(a, b, 1, 5, 3, 7)};
-    }
+    real_vector re, im;
+    take_apart([&](int j) { return load<one_number<cplx>>(column[j], i * step).v; }, re, im);
+    return {re, im};
   }
   RUV_INLINE void set_row(index i, split_vector x) const {
-    const vec<double, Lanes> re = x.re, im = x.im;
-    const auto set = [&](int j, one_number<cplx> number) { store(column[j], i * step, number); };
-    if constexpr (Lanes == 2) {
-      set(0, __builtin_shufflevector(re.v, im.v, 0, 2));
-      set(1, __builtin_shufflevector(re.v, im.v, 1, 3));
-    } else {
-      const auto a = __builtin_shufflevector(re.v, im.v, 0, 4, 2, 6);
-      const auto b = __builtin_shufflevector(re.v, im.v, 1, 5, 3, 7);
-      set(0, __builtin_shufflevector(a, a, 0, 1));
-      set(1, __builtin_shufflevector(a, a, 2, 3));
-      set(2, __builtin_shufflevector(b, b, 0, 1));
-      set(3, __builtin_shufflevector(b, b, 2, 3));
-    }
+    put_together(x.re, x.im, [&](int j, one_number<cplx> number) { store(column[j], i * step, number); });
   }
 };
 
