@@ -203,6 +203,7 @@ TEST(auxiliary_real, rotations_keep_their_signs) {
     const rotation<double> got = lartg(f, g);
     EXPECT_TRUE(got.c == c && got.s == s && got.r == r) << f << ' ' << g;
   }
+  EXPECT_EQ(lartg(-infinity, 1.).r, infinity);  // c is a NaN, and has no sign
 }
 
 TEST(auxiliary_real, singular_values_of_a_triangle) {
