@@ -200,8 +200,8 @@ struct subnormal<kernel, void (*)(side, uplo, op, diag, index, index, T, matrix<
 };
 
 // Shapes on both sides of the limits from which on a kernel forms its sums in another order, where those are larger
-// than the dimensions above or between them. Beside a triangle a long matrix is taken in parts: two columns or rows
-// behind whole parts are so few that they are summed in another way, which tells where a part ends.
+// than the dimensions above, between them, or for a single column. Beside a triangle a long matrix is taken in parts:
+// two columns or rows behind whole parts are so few that they are summed in another way, which tells where a part ends.
 const std::vector<dimensions>
     dgemv_limits = {{29, 3}, {30, 3}, {148, 8}, {149, 8}, {589, 7}, {590, 7}},
     zgemv_limits = {{38, 4}, {39, 4}, {239, 6}, {240, 6}, {243, 4}, {244, 4}, {263, 2}, {264, 2}, {295, 2}, {296, 2}},
@@ -213,7 +213,7 @@ const std::vector<dimensions>
     dtrmm_limits = {{512, 3}, {513, 3}, {130, 80}, {80, 514}, {140, 514}, {280, 1026}, {520, 1026}, {1026, 140}},
     ztrmm_limits = {{70, 258},   {258, 70},   {140, 514},  {150, 514}, {514, 140}, {70, 1026},
                     {140, 1026}, {150, 1026}, {160, 1026}, {1026, 70}, {1026, 140}},
-    dtrsm_limits = {{300, 70}, {512, 3}, {513, 3}, {258, 80}, {1026, 280}},
+    dtrsm_limits = {{300, 70}, {512, 3}, {513, 3}, {258, 80}, {1026, 280}, {15, 1}, {17, 1}},
     dsyrk_limits = {{511, 20}, {512, 20}, {513, 20}};
 // Smaller products may find room on the stack, on some systems more of them than on others.
 const std::vector<dimensions> gemm_with_buffer = {{3, 9, 70}, {18, 33, 70}, {153, 16, 33}, {70, 153, 290}};
@@ -437,9 +437,9 @@ struct {
      "9c77l-tO5wTAZIKVAsewtOhn 8322S7M97uRaCS6s3yghEUmV 702dYsmKWxBP6v8v6pLFJKVY",
      ztrmm_limits},
     {"dtrsm", "NT", print_of<dtrsm_slot>,
-     "a181eqbxPuLeG0QWc 6dd4hWFgtny9+XELN 580fDLzILUQhTATLN a41cjuUhTdFyHYgik a557jlUh4LFJUrlWB ba5aupponFFOKYqrR "
-     "02b1KkgyeixSOk403 "
-     "a557jlUh4LFJUrlWB ba5aupponFFOKYqrR 02b1KkgyeixSOk403",
+     "5834e8rt7x1CLlc5KWc fe43hG8B-gfIyCWw9LN 62a0DG8yZI8JQ8EsQLN dcc8jG8bnhV5F45YWik f422j8rLnh7AFzEm8WB "
+     "94aauGEnlov9FSVjXrR 4f05KdCogyfAx-VTA03 "
+     "f422j8rLnh7AFzEm8WB 94aauGEnlov9FSVjXrR 4f05KdCogyfAx-VTA03",
      dtrsm_limits},
     {"dsyrk", "NT", print_of<dsyrk_slot>,
      "d376I0USqzL a287NcAgCzM 1647YQfJWy5 257fWdxvXvV cc62p2cSDFI ff063AM5DQc 67d9HEOkanv "

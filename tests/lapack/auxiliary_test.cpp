@@ -195,10 +195,16 @@ TYPED_TEST(auxiliary, rotations_of_numbers_of_any_size) {
 }
 
 TEST(auxiliary_real, rotations_keep_their_signs) {
+  const double root = std::sqrt(2);
   const struct {
     double f, g, c, s, r;
-  } cases[] = {
-      {3, 4, 0.6, 0.8, 5}, {-4, 3, 0.8, -0.6, -5}, {-3, 4, -0.6, 0.8, 5}, {0, -2, 0, 1, -2}, {-2, 0, 1, 0, -2}};
+  } cases[] = {{3, 4, 0.6, 0.8, 5},
+               {-4, 3, 0.8, -0.6, -5},
+               {-3, 4, -0.6, 0.8, 5},
+               {0, -2, 0, 1, -2},
+               {-2, 0, 1, 0, -2},
+               // Neither is the larger one.
+               {-1, 1, -1 / root, 1 / root, root}};
   for (const auto& [f, g, c, s, r] : cases) {
     const rotation<double> got = lartg(f, g);
     EXPECT_TRUE(got.c == c && got.s == s && got.r == r) << f << ' ' << g;

@@ -80,18 +80,30 @@ void solve_on_either_way(named_prints<double>& keep, random_numbers numbers) {
   }
 }
 
+// A bidiagonal matrix whose singular values lie close together.
+void decompose_clusters(named_prints<cplx>&) {}
+void decompose_clusters(named_prints<double>& keep) {
+  const index n = 52;
+  std::vector<double> d(n), e(n - 1, 1e-4), u(n * n), vt(n * n), work(3 * n * n + 4 * n);
+  for (index i = 0; i < n; ++i) d[i] = i % 5 + 1;
+  std::vector<int> integers(8 * n);
+  bdsdc(uplo::upper, n, d.data(), e.data(), {u.data(), n}, {vt.data(), n}, work.data(), integers.data());
+  for (const auto* x : {&d, &u, &vt}) keep("bdsdc", *x);
+}
+
 TEST(prints, of_singular_values) {
   const auto run = [](auto& keep, auto numbers) {
     decompose_all(keep, numbers);
     decompose_with_room(keep, numbers);
     solve_on_either_way(keep, numbers);
+    decompose_clusters(keep);
   };
   expect_prints(
       run,
-      "dgelsd f64e\ndgelsd, paths bd7a\n"
+      "dbdsdc bdc9\ndgelsd f64e\ndgelsd, paths bd7a\n"
       "dgesdd A 6db7\ndgesdd N 950b\ndgesdd O 4407\ndgesdd O, large d710\ndgesdd O, room 2ac3\ndgesdd S 9529\n"
       "zgesdd A 4157\nzgesdd N 89c4\nzgesdd O fb43\nzgesdd O, large bf32\nzgesdd O, room 19ac\nzgesdd S 208a\n",
-      "dgelsd 1a16\ndgelsd, paths b387\n"
+      "dbdsdc bdc9\ndgelsd 1a16\ndgelsd, paths b387\n"
       "dgesdd A 5e36\ndgesdd N 9378\ndgesdd O 579f\ndgesdd O, large 2682\ndgesdd O, room 8d37\ndgesdd S 30a6\n"
       "zgesdd A 33af\nzgesdd N 89c4\nzgesdd O a15c\nzgesdd O, large bf32\nzgesdd O, room 19ac\nzgesdd S d992\n");
 }

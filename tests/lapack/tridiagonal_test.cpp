@@ -54,13 +54,16 @@ std::vector<tridiagonal> problems() {
         "one value in each half", n, [=](index i) { return i < n / 2 ? 1.5 : 1; }, in_the_middle));
   }
   // The merge has two values left, and hardly moves one of them: by how much needs all digits.
-  tridiagonal two = built(
-      "two values left, one of them hardly coupled", 26, [](index i) { return 2 + 0.03 * double(i); }, constant(1e-15));
-  two.d[11] = 1;
-  two.d[12] = two.d[13] = 1.3;
-  two.e[11] = 1e-8;
-  two.e[12] = 0.2;
-  all.push_back(two);
+  for (const auto& [name, value] : {std::pair{"two values left, the smaller one hardly coupled", 1.0},
+                                    {"two values left, the larger one hardly coupled", 1.3}}) {
+    tridiagonal two = built(
+        name, 26, [](index i) { return 2 + 0.03 * double(i); }, constant(1e-15));
+    two.d[11] = value;
+    two.d[12] = two.d[13] = 1.3;
+    two.e[11] = 1e-8;
+    two.e[12] = 0.2;
+    all.push_back(two);
+  }
   all.push_back({"squares that are subnormal", 3, {2, -5.0633e-162, 6.64386e-157}, {2, 2}});
   all.push_back({"products that underflow", 3, {-2 * 8.7e40, 0, -8.7e40}, {8.34e-143, -1.34e-139}});
   all.push_back({"a subnormal cosine", 3, {0x1.8p-608, 0x1p-409, 0}, {0x1.cp169, 0x1p-396}});
