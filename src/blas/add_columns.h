@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "core/fetch.h"
 #include "core/partial_sums.h"
 #include "core/sweep.h"
 #include "core/terms.h"
@@ -76,8 +77,10 @@ RUV_INLINE index add_rows(index i, index end, A a, T alpha, X x, index j, Y y, s
   const V factors[] = {mul(V(x[j + C]), V(alpha))...};
   const index left = end - (end - i) % lanes_of<V>;
   RUV_FEW_TURNS
-  for (; i < left; i += lanes_of<V>)
+  for (; i < left; i += lanes_of<V>) {
+    if constexpr (fetched<A>) (fetch_rows<sizeof...(C)>(a.column(C), i), ...);
     store(y, i, add_terms<O>(load<V>(y, i), column_term(load_factor<V>(a.column(C), i), factors[C])...));
+  }
   return left;
 }
 
@@ -128,9 +131,8 @@ RUV_INLINE void add_to_row(index rows, double* row, double alpha, const double* 
 }
 
 // Full blocks are for vectors that both have increment 1 (`contiguous`). With `all` rows ahead no step is whole.
-template <class T>
-RUV_INLINE void add_columns(index m, index n, T alpha, matrix<const T> a, strided<const T> x, T* y, bool contiguous,
-                            index ahead) {
+template <class T, class A>
+RUV_INLINE void add_columns(index m, index n, T alpha, A a, strided<const T> x, T* y, bool contiguous, index ahead) {
   index j = 0;
   const auto blocks_of = [&]<column_block B>(std::integral_constant<column_block, B>) __attribute__((always_inline)) {
     for (; n - j >= B.columns; j += B.columns) add_block<B>(m, alpha, a, x, j, y, ahead);

@@ -15,7 +15,7 @@ RUV_INLINE void update_column(range rows, T* column, const T* next, F f) {
   constexpr int vectors = lanes == 4 ? 1 : 4;  // in a turn of the loop: columns are short, but small vectors many
   each_row<T, vectors>(
       column, rows, [=]<class V>(V a, index i) __attribute__((flatten)) {
-        __builtin_prefetch(next + i, 0, 2);
+        __builtin_prefetch(next + i);
         return f(a, i);
       });
 }

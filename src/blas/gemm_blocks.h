@@ -127,12 +127,26 @@ void pack_block(const op_matrix<const T>& a, range rows, range slice, T* to, Val
 // Tiles are as large as the registers hold sums: twelve vectors, or six.
 inline constexpr int tile_sums = sixteen_registers ? 12 : 6;
 
-// How much of A and B is packed at a time: 256 KiB of A for the second-level cache, six times as much of B for the
-// third. No result depends on it.
+// The sums of a shallow product are soon done, and would wait for a C that comes from memory. So each tile has those
+// rows fetched that stand two or more tiles below its first; so many are left from there on.
+template <int Columns, class T>
+RUV_INLINE void fetch_below(const matrix<T>& tile, index rows) {
+  constexpr index distance = 16;
+  if (rows <= distance) return;
+  for (int q = 0; q < Columns; ++q) __builtin_prefetch(&tile(distance, q));
+}
+
+// How much of A and B is packed at a time: 256 KiB of A for the second-level cache, which are more rows where A is
+// shallow; of B six times as many columns as A has rows at least, for the third. No result depends on it.
 template <class T>
-inline constexpr index block_rows = 1024 / sizeof(T);
+inline constexpr index least_rows = 1024 / sizeof(T);
 template <class T>
-inline constexpr index block_columns = 6 * block_rows<T>;
+inline constexpr index block_columns = 6 * least_rows<T>;
+template <class T>
+RUV_INLINE index block_rows(index m, index depth) {
+  // Small products spare the quotient.
+  return m <= least_rows<T> || depth > 128 ? least_rows<T> : 256 / depth * least_rows<T>;
+}
 
 // Packs blocks of A, times alpha, and of B, m rows and n columns in all, and calls multiply(packed, rows, columns,
 // slice, first slice?) for each pair. False if there is no work space for them; that has been reported under the tag.
@@ -143,10 +157,10 @@ bool multiply_packed(Packed& packed, index m, index n, const slicing& slices, co
   using T = std::remove_reference_t<decltype(*packed.packed_a)>;
   static_assert(Packed::of_a.wide % Packed::of_a.narrow == 0 && Packed::of_b.wide % Packed::of_b.narrow == 0,
                 "the last panels have room for what is left of a wide one");
-  static_assert(block_rows<T> % 4 == 0 && block_columns<T> % 4 == 0,
+  static_assert(least_rows<T> % 4 == 0 && block_columns<T> % 4 == 0,
                 "rows and columns that fill no vector or pair, summed in orders of their own, are the last of all");
-  const index depth = panel_depth(at_most(slices.size, slices.depth));
-  const index size_a = round_up(at_most(m, block_rows<T>), Packed::of_a.narrow) * depth;
+  const index depth = panel_depth(at_most(slices.size, slices.depth)), height = block_rows<T>(m, depth);
+  const index size_a = round_up(at_most(m, height), Packed::of_a.narrow) * depth;
   const index size_b = round_up(at_most(n, block_columns<T>), Packed::of_b.narrow) * depth;
   quick_workspace<T, 8192 / sizeof(T)> space(size_a + size_b, tag);
   if (!space) return false;
@@ -156,7 +170,7 @@ bool multiply_packed(Packed& packed, index m, index n, const slicing& slices, co
     for (index s = 0; s < slices.count(); ++s) {
       if (packed.packs_b)
         pack_block<Packed::of_b>(packed.b.transposed(), columns, slices[s], packed.packed_b, [](auto x) { return x; });
-      for (const range rows : blocks(m, block_rows<T>)) {
+      for (const range rows : blocks(m, height)) {
         if (packed.packs_a) pack_block<Packed::of_a>(packed.a, rows, slices[s], packed.packed_a, packed.for_a());
         multiply(packed, rows, columns, slices[s], s == 0);
       }

@@ -30,7 +30,7 @@ RUV_INLINE void fetch_share(const T* column, index ld, index i) {
   constexpr std::size_t rows_in_line = 64 / sizeof(T);  // unsigned: remainders take fewer steps
   constexpr index lines = 4 * W / rows_in_line;
   const index share = i % rows_in_line * 4 / rows_in_line;
-  for (index k = 0; k < lines; ++k) __builtin_prefetch(column + i + (share + k) * ld, 0, 2);
+  for (index k = 0; k < lines; ++k) __builtin_prefetch(column + i + (share + k) * ld);
 }
 
 // y(i) takes a_k(i) t_k from each column, and s_k takes conj(a_k(i)) x(i), for the rows given. The sums are

@@ -206,7 +206,7 @@ const std::vector<dimensions>
     dgemv_limits = {{29, 3}, {30, 3}, {148, 8}, {149, 8}, {589, 7}, {590, 7}},
     zgemv_limits = {{38, 4}, {39, 4}, {239, 6}, {240, 6}, {243, 4}, {244, 4}, {263, 2}, {264, 2}, {295, 2}, {296, 2}},
     dsyr2_limits = {{182}, {183}}, ztbsv_limits = {{63, 5}, {64, 5}, {399, 5}, {400, 5}, {700, 5}, {701, 5}},
-    dgemm_limits = {{600, 9, 11},   {601, 9, 11},   {111, 101, 11}, {112, 101, 11},  {111, 599, 11},  {111, 601, 11},
+    dgemm_limits = {{600, 9, 11},   {601, 9, 107},  {111, 101, 11}, {112, 101, 11},  {111, 599, 11},  {111, 601, 11},
                     {11, 601, 112}, {12, 601, 112}, {299, 81, 299}, {300, 81, 300},  {260, 79, 260},  {260, 81, 259},
                     {249, 9, 107},  {250, 9, 107},  {300, 100, 11}, {120, 100, 107}, {120, 101, 107}, {150, 9, 100}},
     dsymm_limits = {{3, 512}, {3, 513}, {5, 1001}}, zsymm_limits = {{3, 512}, {3, 513}, {5, 1001}},
@@ -414,9 +414,9 @@ struct {
      "3adenep3cJyyCz1nj c098AmV-+H-8+hovc 6e167R2z1WsSxQV0I",
      ztbsv_limits},
     {"dgemm", "NT", print_of<dgemm_slot>,
-     "463ata0oIi5kUaTxHZ7gA220DT 7e97Dpq23R5mBrzyevnUlO2c+a ea09-r+0OQeQSdk2C9bueAZa5P 9215j5PdHseU52GNuK6CiSZrxL "
-     "3c90fc5iHseU5FMXuK6jXSZrxB e92frC9EHseUrkBzwK6S1ZZrx- b828sC9EHseUoHYzkK67ILZrx- "
-     "3c90fc5iHseU5FMXuK6jXSZrxB e92frC9EHseUrkBzwK6S1ZZrx- b828sC9EHseUoHYzkK67ILZrx-",
+     "7537ta0oIi5kUN8xHZ7gsG20DK 1f7aDpq23R5mBrsyevnU5N2c+J 3fda-r+0OQeQSQX2C9bumUZa5s c0d9j5PdHseU5UQNuK6ChTZrx0 "
+     "4458fc5iHseU5MqXuK6jcTZrxy 4dfcrC9EHseUr13zwK6SraZrxB d5d0sC9EHseUoYOzkK67OaZrxB "
+     "4458fc5iHseU5MqXuK6jcTZrxy 4dfcrC9EHseUr13zwK6SraZrxB d5d0sC9EHseUoYOzkK67OaZrxB",
      dgemm_limits},
     {"dsymm", "NT", print_of<dsymm_slot>,
      "8dfetmX2J8Z bfcetWpa1xB 3799txnh1xM a528fZBSE0T 5478fKFpSxt 64012Di3Cwy 46f8YR4Ds-y "

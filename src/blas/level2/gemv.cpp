@@ -21,10 +21,10 @@ enum class factors { a_first, x_first, x_first_after_row_0 };
 
 // y(j) := y(j) + alpha s(j) for all columns j of A, where s(j) is the sum of the products of column j and x. It starts
 // as the product of row 0, not as that product added to 0, so `rows` and x begin with row 1.
-template <bool Conjugated, class T, class X>
+template <bool Conjugated, class T, class A, class X>
 struct column_sums {
   index columns, rows;
-  matrix<const T> a;
+  A a;
   T x0;
   X x;  // a pointer if x is contiguous, for complex numbers if x and y are
   T alpha;
@@ -58,7 +58,10 @@ struct column_sums {
         for (int v = 0; v < vectors; ++v) s[v] = s[v] + row(i + 1, v) * V(x[i]);
       } else {
         const V xi = load<V>(x, i);
-        for (int k = 0; k < K; ++k) s[k] = s[k] + load<V>(below(j + k), i) * xi;
+        for (int k = 0; k < K; ++k) {
+          if constexpr (fetched<A>) fetch_rows<K>(below(j + k), i);
+          s[k] = s[k] + load<V>(below(j + k), i) * xi;
+        }
       }
       return s;
     };
@@ -85,7 +88,10 @@ struct column_sums {
     const auto step = [&](auto s, index i) {
       using V = std::remove_reference_t<decltype(s[0])>;
       const V xi = load_factor<V>(x, i);
-      for (int k = 0; k < K; ++k) s[k] = s[k] + product(load_factor<V>(below(j + k), i), xi, F != factors::a_first);
+      for (int k = 0; k < K; ++k) {
+        if constexpr (fetched<A>) fetch_rows<K>(below(j + k), i);
+        s[k] = s[k] + product(load_factor<V>(below(j + k), i), xi, F != factors::a_first);
+      }
       return s;
     };
     s = lane_sum<Groups...>(s, rows, step, ahead);
@@ -193,8 +199,8 @@ template <class T>
   }
 }
 
-template <bool Conjugated, class T>
-void add_column_sums(index m, index n, T alpha, matrix<const T> a, strided<const T> x, strided<T> y) {
+template <bool Conjugated, class A, class T>
+void add_column_sums(index m, index n, T alpha, A a, strided<const T> x, strided<T> y) {
   const bool contiguous = x.inc == 1 && (!is_complex<T> || y.inc == 1);
   // Only time is won by a copy of x: sums keep the order that they have for elements that lie apart.
   const workspace<T> copy(n > 4 && collide(m, x.inc * static_cast<index>(sizeof(T))) ? m : 0, keep::if_small);
@@ -204,14 +210,14 @@ void add_column_sums(index m, index n, T alpha, matrix<const T> a, strided<const
   }
   const strided<const T> rest(x.lowest({1, m - 1}), m - 1, x.inc);
   if (contiguous)
-    column_sums<Conjugated, T, const T*>{n, m - 1, a, x[0], rest.first, alpha, y}.add_all();
+    column_sums<Conjugated, T, A, const T*>{n, m - 1, a, x[0], rest.first, alpha, y}.add_all();
   else
-    column_sums<Conjugated, T, strided<const T>>{n, m - 1, a, x[0], rest, alpha, y}.add_all();
+    column_sums<Conjugated, T, matrix<const T>, strided<const T>>{n, m - 1, a, x[0], rest, alpha, y}.add_all();
 }
 
-template <class T>
-RUV_INLINE void multiply(op trans, index m, index n, T alpha, matrix<const T> a, const T* x, index incx, T beta, T* y,
-                         index incy) {
+template <class A, class T>
+RUV_INLINE void multiply_by(A a, op trans, index m, index n, T alpha, const T* x, index incx, T beta, T* y,
+                            index incy) {
   if (m <= 0 || n <= 0) return;
   const bool plain = trans == op::none;
   const index terms = plain ? n : m, results = plain ? m : n;
@@ -222,11 +228,27 @@ RUV_INLINE void multiply(op trans, index m, index n, T alpha, matrix<const T> a,
   if (plain && incy == 1)
     add_columns(m, n, alpha, a, from, y, incx == 1, terms_to_align<boundary<T>>(y));
   else if (plain)
-    add_to_apart(m, n, alpha, a, from, to);
+    add_to_apart<T>(m, n, alpha, a, from, to);
   else if (is_complex<T> && trans == op::conj_trans)
     add_column_sums<is_complex<T>>(m, n, alpha, a, from, to);
   else
     add_column_sums<false>(m, n, alpha, a, from, to);
+}
+
+// The same for a matrix that comes from memory, where its rows meet neighbours: in a function of its own, as small
+// matrices would pay for its registers.
+template <class T>
+[[gnu::noinline]] void multiply_far(op trans, index m, index n, T alpha, matrix<const T> a, const T* x, index incx,
+                                    T beta, T* y, index incy) {
+  const far_matrix<const T> far{a};
+  multiply_by(far, trans, m, n, alpha, x, incx, beta, y, incy);
+}
+
+template <class T>
+RUV_INLINE void multiply(op trans, index m, index n, T alpha, matrix<const T> a, const T* x, index incx, T beta, T* y,
+                         index incy) {
+  if (comes_from_memory<T>(m * n)) return multiply_far(trans, m, n, alpha, a, x, incx, beta, y, incy);
+  multiply_by(a, trans, m, n, alpha, x, incx, beta, y, incy);
 }
 
 // y := alpha A x + beta y for few rows. They stay in registers while they take the terms of all columns, in the orders

@@ -188,7 +188,7 @@ struct dot_products : gemm_arguments<double> {
   }
 };
 
-inline void multiply_unpacked(const gemm_arguments<double>& g) {
+inline void multiply_columns(const gemm_arguments<double>& g) {
   if (g.transa == op::none) {
     scale(part::full, g.m, g.n, g.c, g.beta);
     column_updates{g}.add();
@@ -197,6 +197,13 @@ inline void multiply_unpacked(const gemm_arguments<double>& g) {
     if (g.k == 0) return dots.empty_sums();
     g.transb == op::none ? dots.columns() : dots.rows();
   }
+}
+
+// Some columns of a large C at a time stay in a cache, while they take one group of terms after the other.
+inline void multiply_unpacked(const gemm_arguments<double>& g) {
+  constexpr index some = 16, small = 4096;
+  if (g.n <= some || g.m * g.n <= small) return multiply_columns(g);
+  for (const range columns : blocks(g.n, some)) multiply_columns(subproduct(g, {0, g.m}, columns, {0, g.k}));
 }
 
 }  // namespace ruv::RUV_LEVEL

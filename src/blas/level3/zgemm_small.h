@@ -25,9 +25,11 @@ struct complex_updates : gemm_arguments<cplx> {
   // Returns the first column of op(A) that is left.
   template <column_block B, class A>
   index sweep(A columns, range of_c, index l) const {
+    // Beside a single column of op(A) the fetches would take longer than the sums.
+    using column_of_c = std::conditional_t<B.columns == 1, cplx*, far_column<cplx>>;
     for (; k - l >= B.columns; l += B.columns)
       for (index j = of_c.first; j < of_c.end(); ++j)
-        add_block<B>(m, alpha, columns, column_of_b{{b, transb}, j}, l, c.column(j), 0);
+        add_block<B>(m, alpha, columns, column_of_b{{b, transb}, j}, l, column_of_c{c.column(j)}, 0);
     return l;
   }
   template <column_block Eight, class A>
@@ -35,6 +37,8 @@ struct complex_updates : gemm_arguments<cplx> {
     for (const range of_c : blocks(n, 16)) {
       index l = sweep<Eight>(columns, of_c, 0);
       l = sweep<four_columns<cplx>>(columns, of_c, l);
+      l = sweep<column_block{3, row_order::in_turn}>(columns, of_c, l);
+      l = sweep<column_block{2, row_order::in_turn}>(columns, of_c, l);
       sweep<one_column>(columns, of_c, l);
     }
   }
@@ -101,7 +105,7 @@ struct complex_dot_products : gemm_arguments<cplx> {
     }
   }
 
-  void add() const {
+  RUV_INLINE void add() const {
     using twos = std::conditional_t<lanes == 2, grouped<1, 0>, grouped<2, 0>>;
     using fours = std::conditional_t<lanes == 2, grouped<1, 0>, grouped<2, 0, 0>>;
     for (index j = 0; j < n; ++j) {
@@ -113,17 +117,21 @@ struct complex_dot_products : gemm_arguments<cplx> {
   }
 };
 
+// The arguments are a copy of its own: those of others would be read again after each element that is stored.
+template <op A, op B>
+void add_dot_products(const gemm_arguments<cplx>& g) {
+  complex_dot_products<A, B>{g}.add();
+}
+
 inline void multiply_unpacked(const gemm_arguments<cplx>& g) {
   constexpr op N = op::none, T = op::trans, C = op::conj_trans;
   if (g.transa == N || (g.transa == T && g.transb == C)) {
     scale(part::full, g.m, g.n, g.c, g.beta);
     complex_updates{g}.add();
   } else if (g.transa == T) {
-    g.transb == N ? complex_dot_products<T, N>{g}.add() : complex_dot_products<T, T>{g}.add();
+    g.transb == N ? add_dot_products<T, N>(g) : add_dot_products<T, T>(g);
   } else {
-    g.transb == N   ? complex_dot_products<C, N>{g}.add()
-    : g.transb == T ? complex_dot_products<C, T>{g}.add()
-                    : complex_dot_products<C, C>{g}.add();
+    g.transb == N ? add_dot_products<C, N>(g) : g.transb == T ? add_dot_products<C, T>(g) : add_dot_products<C, C>(g);
   }
 }
 

@@ -1,0 +1,47 @@
+// Memory answers late, and what is read from several places at once is not always foreseen by the processor: here it is
+// asked ahead of time. Where a cache has the numbers already, that costs up to a third of the speed.
+#pragma once
+
+#include "core/vec.h"
+#include "core/view.h"
+
+namespace ruv::RUV_LEVEL {
+
+// Do so many numbers come from memory?
+template <class T>
+RUV_INLINE bool comes_from_memory(index count) {
+  return count * sizeof(T) > 12 << 20;
+}
+
+// For the reader of row i. From so many columns side by side 8 KB are on their way.
+template <int Columns, class T>
+RUV_INLINE void fetch_rows(const T* column, index i) {
+  __builtin_prefetch(column + i + 8192 / Columns / sizeof(T));
+}
+
+// A matrix that comes from memory. Loops that have a form for it ask whether its type is `fetched`.
+template <class T>
+struct far_matrix : matrix<T> {
+  RUV_INLINE far_matrix block(index i, index j) const { return {matrix<T>::block(i, j)}; }
+};
+template <class A>
+inline constexpr bool fetched = false;
+template <class T>
+inline constexpr bool fetched<far_matrix<T>> = true;
+
+// A column that comes from memory. Its rows are loaded from the first to the last.
+template <class T>
+struct far_column {
+  T* first;
+};
+template <class V, class T>
+RUV_INLINE V load(far_column<T> x, index i) {
+  fetch_rows<1>(x.first, i);
+  return load<V>(x.first, i);
+}
+template <class T, class V>
+RUV_INLINE void store(far_column<T> x, index i, V value) {
+  store(x.first, i, value);
+}
+
+}  // namespace ruv::RUV_LEVEL
