@@ -110,7 +110,13 @@ struct column_sums {
   RUV_INLINE index sum_groups(index j, index end, index from = 0) const {
     static_assert(boundary<T> == 0 || Group * sizeof(T) % boundary<T> == 0);
     const index ahead = ahead_of(below(Group - 1), from);
-    for (; contiguous && end - j >= 8; j += 8) sum_eight<F, Groups...>(j, ahead);
+    if constexpr (contiguous) {
+      // From the last to the first: a reduction multiplies with A^H and A in turn, and A leaves its last columns in a
+      // cache, where A^H then leaves the first ones.
+      const index whole = j + (end - j) / 8 * 8;
+      for (index from = whole; from > j;) sum_eight<F, Groups...>(from -= 8, ahead);
+      j = whole;
+    }
     for (; end - j >= Group; j += Group) sum_columns<Group, F, Groups...>(j, ahead);
     return j;
   }
