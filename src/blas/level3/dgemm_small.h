@@ -201,7 +201,7 @@ inline void multiply_columns(const gemm_arguments<double>& g) {
 
 // Some columns of a large C at a time stay in a cache, while they take one group of terms after the other.
 inline void multiply_unpacked(const gemm_arguments<double>& g) {
-  constexpr index some = 16, small = 4096;
+  constexpr index some = 16, small = 65536;
   if (g.n <= some || g.m * g.n <= small) return multiply_columns(g);
   for (const range columns : blocks(g.n, some)) multiply_columns(subproduct(g, {0, g.m}, columns, {0, g.k}));
 }
