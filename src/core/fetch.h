@@ -29,14 +29,16 @@ inline constexpr bool fetched = false;
 template <class T>
 inline constexpr bool fetched<far_matrix<T>> = true;
 
-// A column that comes from memory. Its rows are loaded from the first to the last.
+// A column among others that are passed one by one: who loads a row has one fetched that stands so many numbers
+// further, in the next column or behind it.
 template <class T>
 struct far_column {
   T* first;
+  index distance;
 };
 template <class V, class T>
 RUV_INLINE V load(far_column<T> x, index i) {
-  fetch_rows<1>(x.first, i);
+  __builtin_prefetch(x.first + x.distance + i);
   return load<V>(x.first, i);
 }
 template <class T, class V>

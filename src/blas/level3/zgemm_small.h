@@ -25,11 +25,10 @@ struct complex_updates : gemm_arguments<cplx> {
   // Returns the first column of op(A) that is left.
   template <column_block B, class A>
   index sweep(A columns, range of_c, index l) const {
-    // Beside a single column of op(A) the fetches would take longer than the sums.
-    using column_of_c = std::conditional_t<B.columns == 1, cplx*, far_column<cplx>>;
+    const index distance = (m < 256 ? 8 : 1) * c.ld;
     for (; k - l >= B.columns; l += B.columns)
       for (index j = of_c.first; j < of_c.end(); ++j)
-        add_block<B>(m, alpha, columns, column_of_b{{b, transb}, j}, l, column_of_c{c.column(j)}, 0);
+        add_block<B>(m, alpha, columns, column_of_b{{b, transb}, j}, l, far_column<cplx>{c.column(j), distance}, 0);
     return l;
   }
   template <column_block Eight, class A>
