@@ -145,7 +145,8 @@ int main(int argc, char** argv) {
     return 0;
   }
   for (const routine& r : routines()) {
-    benchmark::RegisterBenchmark(r.name.c_str(), share_of_core, r)->ArgsProduct({r.orders});
+    auto* const shares = benchmark::RegisterBenchmark(r.name.c_str(), share_of_core, r)->ArgsProduct({r.orders});
+    if (r.orders.back() == 1000) shares->Arg(2000);  // beyond the caches; the tables would take too long
     benchmark::RegisterBenchmark(("powers/" + r.name).c_str(), beside_neighbours, r)->ArgsProduct({powers});
   }
   benchmark::Initialize(&argc, argv);
