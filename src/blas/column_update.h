@@ -9,7 +9,7 @@
 namespace ruv::RUV_LEVEL {
 
 // column(i) := f(column(i), i) for the rows given. Columns can be too short for the processor to foresee the next one,
-// so that is fetched into the second-level cache meanwhile.
+// so that is fetched meanwhile.
 template <class T, class F>
 RUV_INLINE void update_column(range rows, T* column, const T* next, F f) {
   constexpr int vectors = lanes == 4 ? 1 : 4;  // in a turn of the loop: columns are short, but small vectors many

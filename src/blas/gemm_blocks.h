@@ -127,8 +127,8 @@ void pack_block(const op_matrix<const T>& a, range rows, range slice, T* to, Val
 // Tiles are as large as the registers hold sums: twelve vectors, or six.
 inline constexpr int tile_sums = sixteen_registers ? 12 : 6;
 
-// The sums of a shallow product are soon done, and would wait for a C that comes from memory. So each tile has those
-// rows fetched that stand two or more tiles below its first; so many are left from there on.
+// The sums of a shallow product are soon done, and would wait for a C that comes from memory. So a tile has rows
+// fetched that stand two tiles below its own or further, if so many are left.
 template <int Columns, class T>
 RUV_INLINE void fetch_below(const matrix<T>& tile, index rows) {
   constexpr index distance = 16;

@@ -7,13 +7,13 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Do so many numbers come from memory?
+// Do so many numbers come from memory, though they have been used before?
 template <class T>
 RUV_INLINE bool comes_from_memory(index count) {
   return count * sizeof(T) > 12 << 20;
 }
 
-// For the reader of row i. From so many columns side by side 8 KB are on their way.
+// For who reads row i of this column and of others, so many in all: 8 KB of them are on their way.
 template <int Columns, class T>
 RUV_INLINE void fetch_rows(const T* column, index i) {
   __builtin_prefetch(column + i + 8192 / Columns / sizeof(T));

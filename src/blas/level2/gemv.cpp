@@ -241,13 +241,11 @@ RUV_INLINE void multiply_by(A a, op trans, index m, index n, T alpha, const T* x
     add_column_sums<false>(m, n, alpha, a, from, to);
 }
 
-// The same for a matrix that comes from memory, where its rows meet neighbours: in a function of its own, as small
-// matrices would pay for its registers.
+// The same for a matrix that comes from memory: in a function of its own, as small ones would pay for its registers.
 template <class T>
 [[gnu::noinline]] void multiply_far(op trans, index m, index n, T alpha, matrix<const T> a, const T* x, index incx,
                                     T beta, T* y, index incy) {
-  const far_matrix<const T> far{a};
-  multiply_by(far, trans, m, n, alpha, x, incx, beta, y, incy);
+  multiply_by(far_matrix<const T>{a}, trans, m, n, alpha, x, incx, beta, y, incy);
 }
 
 template <class T>

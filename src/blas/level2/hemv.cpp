@@ -149,7 +149,7 @@ void two_columns(bool upper, index n, index j, T alpha, matrix<const T> m, X x, 
 template <class T, class X, class Y>
 void add_product(bool upper, index n, T alpha, matrix<const T> a, X x, Y y, index ahead = 0) {
   constexpr index group = parts_apart<T> && !neighbours<X> ? 2 : 4;
-  const bool far = n * n * sizeof(T) > 2 << 20;  // what is read once is in no large cache yet
+  const bool far = n * n * sizeof(T) > 2 << 20;  // read only once, it is in no large cache yet
   index j = 0;
   for (; n - j >= group; j += group) {
     if constexpr (group == 2) {

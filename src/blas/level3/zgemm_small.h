@@ -25,7 +25,7 @@ struct complex_updates : gemm_arguments<cplx> {
   // Returns the first column of op(A) that is left.
   template <column_block B, class A>
   index sweep(A columns, range of_c, index l) const {
-    const index distance = (m < 256 ? 8 : 1) * c.ld;
+    const index distance = (m < 256 ? 8 : 1) * c.ld;  // short columns are soon passed
     for (; k - l >= B.columns; l += B.columns)
       for (index j = of_c.first; j < of_c.end(); ++j)
         add_block<B>(m, alpha, columns, column_of_b{{b, transb}, j}, l, far_column<cplx>{c.column(j), distance}, 0);

@@ -63,6 +63,7 @@ struct symmetric_product {
     const auto pass = [&](auto... next) {
       s = both_ways<grouped<W, 0>>(order_by_vectors<T>(), s, rows, columns, t, x, y, 0, next...);
     };
+    // A reduction reads the same matrix again and again: unless it is large it stays in a cache.
     const bool far = comes_from_memory<T>(n * n / 2);
     if (rows.count > 0 && far) pass((Upper ? -4 : 4) * a.ld);
     if (rows.count > 0 && !far) pass();
