@@ -29,12 +29,13 @@ inline constexpr bool fetched = false;
 template <class T>
 inline constexpr bool fetched<far_matrix<T>> = true;
 
-// A column among others that are passed one by one: who loads a row has one fetched that stands so many numbers
-// further, in the next column or behind it.
+// Column j of a matrix with m rows, of which one column after the other is passed: who loads a number has one fetched
+// that stands in the same row of the next column or, as short ones are soon passed, of a later one.
 template <class T>
 struct far_column {
   T* first;
   index distance;
+  RUV_INLINE far_column(matrix<T> a, index m, index j) : first(a.column(j)), distance((m < 256 ? 8 : 1) * a.ld) {}
 };
 template <class V, class T>
 RUV_INLINE V load(far_column<T> x, index i) {

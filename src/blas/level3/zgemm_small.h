@@ -25,10 +25,9 @@ struct complex_updates : gemm_arguments<cplx> {
   // Returns the first column of op(A) that is left.
   template <column_block B, class A>
   index sweep(A columns, range of_c, index l) const {
-    const index distance = (m < 256 ? 8 : 1) * c.ld;  // short columns are soon passed
     for (; k - l >= B.columns; l += B.columns)
       for (index j = of_c.first; j < of_c.end(); ++j)
-        add_block<B>(m, alpha, columns, column_of_b{{b, transb}, j}, l, far_column<cplx>{c.column(j), distance}, 0);
+        add_block<B>(m, alpha, columns, column_of_b{{b, transb}, j}, l, far_column(c, m, j), 0);
     return l;
   }
   template <column_block Eight, class A>
@@ -51,6 +50,12 @@ struct complex_updates : gemm_arguments<cplx> {
       add<column_block{8, in_turn, in_turn, in_turn}>(transposed_a{a});
   }
 };
+
+// x[0] and x[step] in the lanes of a vector.
+RUV_INLINE vec<cplx, 2> beside(const cplx* x, index step) {
+  using one = vec<cplx, 1>;
+  return __builtin_shufflevector(load<one>(x, 0).v, load<one>(x, step).v, 0, 1, 2, 3);
+}
 
 // Every element of C is a sum over a column of A.
 template <op A, op B>
@@ -86,6 +91,41 @@ struct complex_dot_products : gemm_arguments<cplx> {
     }
   }
 
+  // The same for all whole fours of rows, which stand in the lanes of two vectors: a few terms would not fill them.
+  // Returns the first row that is left.
+  template <class... Groups>
+  RUV_INLINE index sum_fours_in_lanes(index j) const {
+    using V = vec<cplx, 2>;
+    using four = many<V, 2>;
+    const V factor(alpha), of_c(beta);
+    const far_column to(c, m, j);
+    index i = 0;
+    for (; m - i >= 4; i += 4) {
+      const auto add = [&](V s, index row, index l, bool a_first) {
+        V x = beside(&a(l, row), a.ld), y = B == op::none ? b(l, j) : b(j, l);
+        if constexpr (A == op::conj_trans) x = conj(x);
+        if constexpr (B == op::conj_trans) y = conj(y);
+        return s + (a_first ? mul(x, y) : mul(y, x));
+      };
+      // One term, or two that go to sums of their own.
+      const auto step = [&]<class S>(S s, index l) {
+        for (int v = 0; v < 2; ++v)
+          if constexpr (std::is_same_v<S, four>)
+            s[v] = add(s[v], i + 2 * v, l, a_leads<cplx>());
+          else
+            for (int w = 0; w < 2; ++w) s[v][w] = add(s[v][w], i + 2 * v, l + w, a_leads<V>());
+        return s;
+      };
+      const four s = lane_sum<Groups...>(four{}, k, step);
+      for (int v = 0; v < 2; ++v) {
+        const index row = i + 2 * v;
+        const V product = mul(s[v], factor);
+        store(to, row, beta == cplx(0) ? product : mul(load<V>(to, row), of_c) + product);
+      }
+    }
+    return i;
+  }
+
   // The last row of an odd number.
   RUV_INLINE void sum_last_row(index j) const {
     using eights = grouped<2, 0, 0, 0, 0>;
@@ -108,8 +148,11 @@ struct complex_dot_products : gemm_arguments<cplx> {
     using twos = std::conditional_t<lanes == 2, grouped<1, 0>, grouped<2, 0>>;
     using fours = std::conditional_t<lanes == 2, grouped<1, 0>, grouped<2, 0, 0>>;
     for (index j = 0; j < n; ++j) {
+      using of_four = std::conditional_t<B == op::none, twos, fours>;
       index i = 0;
-      for (; m - i >= 4; i += 4) sum_rows<4, std::conditional_t<B == op::none, twos, fours>>(i, j);
+      if constexpr (lanes == 4)
+        if (k < 8) i = sum_fours_in_lanes<of_four>(j);
+      for (; m - i >= 4; i += 4) sum_rows<4, of_four>(i, j);
       if (m - i >= 2) sum_rows<2, fours>(i, j);
       if (m % 2 != 0) sum_last_row(j);
     }
