@@ -129,11 +129,12 @@ inline constexpr int tile_sums = sixteen_registers ? 12 : 6;
 
 // The sums of a shallow product are soon done, and would wait for a C that comes from memory. So a tile has rows
 // fetched that stand two tiles below its own or further, if so many are left.
-template <int Columns, class T>
-RUV_INLINE void fetch_below(const matrix<T>& tile, index rows) {
-  constexpr index distance = 16;
-  if (rows <= distance) return;
-  for (int q = 0; q < Columns; ++q) __builtin_prefetch(&tile(distance, q));
+template <int Rows, int Columns, class T>
+RUV_INLINE void fetch_below(const matrix<T>& tile, index left) {
+  constexpr index distance = 16, rows_in_line = 64 / sizeof(T);
+  if (left <= distance) return;
+  for (int q = 0; q < Columns; ++q)
+    for (index r = 0; r < Rows; r += rows_in_line) __builtin_prefetch(&tile(distance + r, q));
 }
 
 // How much of A and B is packed at a time: 256 KiB of A for the second-level cache, which are more rows where A is

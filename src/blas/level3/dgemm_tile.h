@@ -122,7 +122,7 @@ struct real_blocks {
       };
       index i = lower_half ? rows_above(columns.first + j, rows.first, height) : 0;
       for (; i + height <= rows.count; i += height) {
-        fetch_below<tile_columns>(to.block(i, 0), rows.count - i);
+        fetch_below<height, tile_columns>(to.block(i, 0), rows.count - i);
         if (has_crossed_rows && crossed && i % 4 == 0 && i + 4 <= rows.count)
           tile_at(std::integer_sequence<int, vectors, has_crossed_rows>(), i);
         else

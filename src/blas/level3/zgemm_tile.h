@@ -95,7 +95,7 @@ struct complex_blocks {
         down = of_a.at(i, rows.count);
         const cplx *const x = packed_a + i * stride, *const y = packed_b + j * stride;
         const matrix<cplx> to = c.block(rows.first + i, columns.first + j);
-        fetch_below<of_b.wide>(to, rows.count - i);
+        fetch_below<of_a.wide, of_b.wide>(to, rows.count - i);
         if constexpr (rows_in_lanes)
           tile(down, at_most(across, columns.count - j), slice.count, x, y, beta, to);
         else
