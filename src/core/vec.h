@@ -276,6 +276,11 @@ RUV_INLINE V load(const X& x, index i) {
     return r;
   }
 }
+// x[0] and x[step] in the lanes of a vector.
+RUV_INLINE vec<cplx, 2> beside(const cplx* x, index step) {
+  using one = vec<cplx, 1>;
+  return __builtin_shufflevector(load<one>(x, 0).v, load<one>(x, step).v, 0, 1, 2, 3);
+}
 // The number at x in every lane. Said in so many words, lest a compiler loads neighbours as one vector and then takes
 // it apart again, which costs more.
 template <class V>

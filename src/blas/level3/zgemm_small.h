@@ -51,12 +51,6 @@ struct complex_updates : gemm_arguments<cplx> {
   }
 };
 
-// x[0] and x[step] in the lanes of a vector.
-RUV_INLINE vec<cplx, 2> beside(const cplx* x, index step) {
-  using one = vec<cplx, 1>;
-  return __builtin_shufflevector(load<one>(x, 0).v, load<one>(x, step).v, 0, 1, 2, 3);
-}
-
 // Every element of C is a sum over a column of A.
 template <op A, op B>
 struct complex_dot_products : gemm_arguments<cplx> {
