@@ -114,7 +114,7 @@ struct column_sums {
       // From the last to the first: a reduction multiplies with A^H and A in turn, and A leaves its last columns in a
       // cache, where A^H then leaves the first ones.
       const index whole = j + (end - j) / 8 * 8;
-      for (index from = whole; from > j;) sum_eight<F, Groups...>(from -= 8, ahead);
+      for (index eight = whole; eight > j;) sum_eight<F, Groups...>(eight -= 8, ahead);
       j = whole;
     }
     for (; end - j >= Group; j += Group) sum_columns<Group, F, Groups...>(j, ahead);
