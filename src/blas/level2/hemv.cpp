@@ -67,7 +67,7 @@ struct stored_columns {
     const auto pass = [&](auto... next) {
       if (upper && !is_complex<T>)
         return both_ways<by_vectors>(column_order<2, 3, 0, 1>{}, s, rows, a, t, x, y, ahead, next...);
-      return both_ways<by_vectors>(order_by_vectors<T>(), s, rows, a, t, x, y, is_complex<T> ? 0 : ahead, next...);
+      return both_ways<by_vectors>(order_by_vectors<T>(), s, rows, a, t, x, y, ahead, next...);
     };
     const index next = 4 * (a[1] - a[0]);
     if constexpr (!neighbours<X>) {  // increments other than 1
