@@ -49,6 +49,7 @@ TYPED_TEST(distance_of_columns, shows_in_no_bit) {
   using operand = matrix<T>;
   const auto triangle = [](operand x) { laset<T>(part::lower, m - 1, m - 1, T(0), T(0), x.block(1, 0)); };
   const std::pair<const char*, std::function<void(operand, operand, operand)>> routines[] = {
+      {"ger", [&](operand a, operand, operand) { geru(18, m, T(2), &other(0, 0), 1, &general(0, 0), -1, a); }},
       {"gelqf", [&](operand a, operand, operand) { gelqf<T>(m, n, a, tau.data(), w); }},
       {"orglq", [&](operand a, operand, operand) { orglq<T>(n, n, n, a, tau.data(), w); }},
       {"geqp3",
