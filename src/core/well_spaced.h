@@ -16,6 +16,24 @@ RUV_INLINE bool collide(index n, index bytes) {
   return power >= 8 * cache_line && n > 8 * at_least(1, 64 * cache_line / power);
 }
 
+// The one of two distances at which more elements collide.
+RUV_INLINE index more_crowded(index a, index b) { return (a & -a) > (b & -b) ? a : b; }
+
+// f(range) for n elements or short columns that lie so many bytes apart and are written. They wait for their lines to
+// come into the first cache, and the processor fetches more and more of these meanwhile. Where they collide they drive
+// each other out before they are written, and take three times as long: so no more than eight may wait at a time.
+inline constexpr index short_column = 288;  // in bytes; writing longer ones takes so long that none has to wait
+template <class F>
+RUV_INLINE void in_turns(index n, index bytes, F f) {
+  constexpr index fewest = 32;  // that are worth it
+  if (n < fewest || !collide(n, bytes)) [[likely]]
+    return f(range{0, n});
+  for (const range some : blocks(n, 8)) {
+    f(some);
+    __builtin_ia32_mfence();
+  }
+}
+
 // Hosts know nothing of the memory that a copy takes. So the thread keeps small ones only, and none has more bytes than
 // this: larger matrices stay where they are, and take up to a seventh longer. Only a routine that would take several
 // times as long copies `all`.
@@ -33,8 +51,8 @@ class well_spaced {
   const bool filled;
   const workspace<char> buffer;
 
-  void move(matrix<const value> from, matrix<value> to) const {
-    for (index j = 0; j < n; ++j) {
+  void move(range columns, matrix<const value> from, matrix<value> to) const {
+    for (index j = columns.first; j < columns.end(); ++j) {
       const range rows = stored(which, j, m, n);
       __builtin_memcpy(to.column(j) + rows.first, from.column(j) + rows.first, rows.count * sizeof(T));
     }
@@ -57,11 +75,14 @@ class well_spaced {
         filled(filled),
         buffer(collide(n, a.ld * sizeof(T)) && n < largest / distance ? (n + 1) * distance : 0, keep::if_small),
         block(buffer ? matrix<T>(copy()) : a) {
-    if (buffer && filled) move(given, copy());
+    if (buffer && filled) move({0, n}, given, copy());
   }
   ~well_spaced() {
     if constexpr (!std::is_const_v<T>)
-      if (buffer && filled) move(copy(), given);
+      if (buffer && filled) {
+        const auto give_back = [this](range columns) { move(columns, copy(), given); };
+        m * sizeof(T) > short_column ? give_back({0, n}) : in_turns(n, given.ld * sizeof(T), give_back);
+      }
   }
 };
 

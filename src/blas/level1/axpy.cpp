@@ -4,7 +4,7 @@
 #include "core/kernels.h"
 #include "core/sums.h"
 #include "core/sweep.h"
-#include "core/view.h"
+#include "core/well_spaced.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -15,7 +15,9 @@ void daxpy(index n, double alpha, const double* x, index incx, double* y, index 
                          [&]<class V>(V, index i) { store(y, i, madd(V(alpha), load<V>(x, i), load<V>(y, i))); });
   const strided from(x, n, incx);
   const strided to(y, n, incy);
-  for (index i = 0; i < n; ++i) to[i] = madd(alpha, from[i], to[i]);
+  in_turns(n, incy * sizeof(double), [=](range some) {
+    for (index i = some.first; i < some.end(); ++i) to[i] = madd(alpha, from[i], to[i]);
+  });
 }
 
 template <axpy_order O>
@@ -47,7 +49,9 @@ void zaxpy(index n, cplx alpha, const cplx* x, index incx, cplx* y, index incy) 
   }
   const strided from(x, n, incx);
   const strided to(y, n, incy);
-  for (index i = 0; i < n; ++i) to[i] = add_product<apart>(alpha, from[i], to[i]);
+  in_turns(n, incy * sizeof(cplx), [=](range some) {
+    for (index i = some.first; i < some.end(); ++i) to[i] = add_product<apart>(alpha, from[i], to[i]);
+  });
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -3,7 +3,7 @@
 
 #include "core/kernels.h"
 #include "core/sums.h"
-#include "core/view.h"
+#include "core/well_spaced.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -30,15 +30,19 @@ RUV_INLINE void write(T* x, bits<T> value) {
 
 template <bool quiet, class T>
 static void copy_each(index n, strided<const T> x, strided<T> y) {
-  for (index i = 0; i < n; ++i) write(&y[i], read<quiet>(&x[i]));
+  in_turns(n, y.inc * sizeof(T), [=](range some) {
+    for (index i = some.first; i < some.end(); ++i) write(&y[i], read<quiet>(&x[i]));
+  });
 }
 template <bool quiet, class T>
 static void swap_each(index n, strided<T> x, strided<T> y) {
-  for (index i = 0; i < n; ++i) {
-    const bits<T> from_x = read<quiet>(&x[i]), from_y = read<quiet>(&y[i]);
-    write(&x[i], from_y);
-    write(&y[i], from_x);
-  }
+  in_turns(n, more_crowded(x.inc, y.inc) * sizeof(T), [=](range some) {
+    for (index i = some.first; i < some.end(); ++i) {
+      const bits<T> from_x = read<quiet>(&x[i]), from_y = read<quiet>(&y[i]);
+      write(&x[i], from_y);
+      write(&y[i], from_x);
+    }
+  });
 }
 
 static constexpr bool quiet_copy = level_up_to(processor_type::ssse3);

@@ -2,7 +2,7 @@
 #include "blas/rotation.h"
 #include "core/kernels.h"
 #include "core/sums.h"
-#include "core/view.h"
+#include "core/well_spaced.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {
@@ -28,7 +28,9 @@ RUV_INLINE void each_pair(index n, T* x, index incx, T* y, index incy, range wid
     i = each<vec<T, per_vector<T>>>(i, wide.end(), x, y, turn);
     each<one_number<T>>(i, n, x, y, turn);
   } else {
-    each<one_number<T>>(0, n, strided(x, n, incx), strided(y, n, incy), turn);
+    in_turns(n, more_crowded(incx, incy) * sizeof(T), [=](range some) {
+      each<one_number<T>>(some.first, some.end(), strided(x, n, incx), strided(y, n, incy), turn);
+    });
   }
 }
 

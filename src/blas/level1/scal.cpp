@@ -1,7 +1,7 @@
 // x := alpha x. No alpha is special: a NaN stays one when it is multiplied by 0.
 #include "core/kernels.h"
 #include "core/sweep.h"
-#include "core/view.h"
+#include "core/well_spaced.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -10,7 +10,9 @@ template <class T>
 static void scale(index n, T alpha, T* x, index incx) {
   if (incx == 1) return sweep<T>({0, n}, [&]<class V>(V, index i) { store(x, i, mul(load<V>(x, i), V(alpha))); });
   const strided to(x, n, incx);
-  for (index i = 0; i < n; ++i) to[i] = mul(to[i], alpha);
+  in_turns(n, incx * sizeof(T), [=](range some) {
+    for (index i = some.first; i < some.end(); ++i) to[i] = mul(to[i], alpha);
+  });
 }
 
 void dscal(index n, double alpha, double* x, index incx) { scale(n, alpha, x, incx); }
@@ -19,7 +21,9 @@ void zscal(index n, cplx alpha, cplx* x, index incx) { scale(n, alpha, x, incx);
 void zdscal(index n, double alpha, cplx* x, index incx) {
   if (incx == 1) return dscal(2 * n, alpha, reinterpret_cast<double*>(x), 1);
   const strided to(x, n, incx);
-  for (index i = 0; i < n; ++i) to[i] = {alpha * to[i].re, alpha * to[i].im};
+  in_turns(n, incx * sizeof(cplx), [=](range some) {
+    for (index i = some.first; i < some.end(); ++i) to[i] = {alpha * to[i].re, alpha * to[i].im};
+  });
 }
 
 }  // namespace ruv::RUV_LEVEL

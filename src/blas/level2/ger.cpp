@@ -57,12 +57,13 @@ void update(index m, index n, T alpha, const T* x_array, index incx, const T* y_
 // out of the cache too early, and takes several times as long.
 template <class T>
 bool reads_too_early(index m, index n, matrix<T> a) {
-  return m * sizeof(T) <= 288 && n >= 16 && collide(n, a.ld * sizeof(T));
+  return m * sizeof(T) <= short_column && n >= 16 && collide(n, a.ld * sizeof(T));
 }
 // Then it has to wait after each eight.
 template <class T>
-[[gnu::noinline]] void in_turns(void (*kernel)(index, index, T, const T*, index, const T*, index, matrix<T>), index m,
-                                index n, T alpha, const T* x, index incx, const T* y, index incy, matrix<T> a) {
+[[gnu::noinline]] void eight_at_a_time(void (*kernel)(index, index, T, const T*, index, const T*, index, matrix<T>),
+                                       index m, index n, T alpha, const T* x, index incx, const T* y, index incy,
+                                       matrix<T> a) {
   const strided<const T> ys(y, n, incy);
   for (const range some : blocks(n, 8)) {
     if (some.first > 0) _mm_lfence();
@@ -73,17 +74,17 @@ template <class T>
 }  // namespace
 
 void dger(index m, index n, double alpha, const double* x, index incx, const double* y, index incy, matrix<double> a) {
-  if (reads_too_early(m, n, a)) return in_turns(dger, m, n, alpha, x, incx, y, incy, a);
+  if (reads_too_early(m, n, a)) return eight_at_a_time(dger, m, n, alpha, x, incx, y, incy, a);
   update<false>(m, n, alpha, x, incx, y, incy, a);
 }
 
 void zgerc(index m, index n, cplx alpha, const cplx* x, index incx, const cplx* y, index incy, matrix<cplx> a) {
-  if (reads_too_early(m, n, a)) return in_turns(zgerc, m, n, alpha, x, incx, y, incy, a);
+  if (reads_too_early(m, n, a)) return eight_at_a_time(zgerc, m, n, alpha, x, incx, y, incy, a);
   update<true>(m, n, alpha, x, incx, y, incy, a);
 }
 
 void zgeru(index m, index n, cplx alpha, const cplx* x, index incx, const cplx* y, index incy, matrix<cplx> a) {
-  if (reads_too_early(m, n, a)) return in_turns(zgeru, m, n, alpha, x, incx, y, incy, a);
+  if (reads_too_early(m, n, a)) return eight_at_a_time(zgeru, m, n, alpha, x, incx, y, incy, a);
   update<false>(m, n, alpha, x, incx, y, incy, a);
 }
 
