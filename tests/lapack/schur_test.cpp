@@ -276,10 +276,13 @@ TYPED_TEST(schur, of_an_infinity_fails) {
   a(0, 0) = T(3);
   a(n - 1, n - 1) = T(5);
   a(1, 2) = T(infinity);
-  schur_found_by_driver<T> s(a, 'V', 'S', false);
-  EXPECT_EQ(std::pair(s.info, s.chosen), std::pair(int(n - 1), 0));
-  EXPECT_DOUBLE_EQ(s.w.room()[0].re, 3);
-  EXPECT_DOUBLE_EQ(s.w.room()[n - 1].re, 5);
+  for (const std::size_t size : {SIZE_MAX, std::size_t(1)}) {  // then without memory for another attempt
+    const memory_refused from(size);
+    schur_found_by_driver<T> s(a, 'V', 'S', false);
+    EXPECT_EQ(std::pair(s.info, s.chosen), std::pair(int(n - 1), 0));
+    EXPECT_DOUBLE_EQ(s.w.room()[0].re, 3);
+    EXPECT_DOUBLE_EQ(s.w.room()[n - 1].re, 5);
+  }
 }
 
 // Once the chosen eigenvalues stand in front, a real SELECT is asked again. Both times it sees them in their true size.
