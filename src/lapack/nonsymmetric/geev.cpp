@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/blas.h"
+#include "core/well_spaced.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/numbers.h"
 #include "lapack/auxiliary/rotations.h"
@@ -16,6 +17,8 @@ namespace ruv {
 template <class T>
 schur_found schur_form(balancing job, bool schur, index n, matrix<T> a, eigenvalues<T> w, matrix<T> q, double* scale,
                        work<T> space) {
+  const well_spaced whole(part::full, n, n, a);
+  a = whole.block;
   const balanced active = gebal(job, compared::lengths, n, a, scale);
   const auto [first, end, nan] = active;
   if (nan) {  // it would spread all over the active part
