@@ -20,13 +20,13 @@ RUV_INLINE bool collide(index n, index bytes) {
 RUV_INLINE index more_crowded(index a, index b) { return (a & -a) > (b & -b) ? a : b; }
 
 // f(range) for n elements or short columns that lie so many bytes apart and are written. They wait for their lines to
-// come into the first cache, and the processor fetches more and more of these meanwhile. Where they collide they drive
-// each other out before they are written, and take three times as long: so no more than eight may wait at a time.
+// come into the first cache, and the processor fetches more and more of these meanwhile. Where all of them belong to
+// one or two sets, they drive each other out before they are written, and take three times as long: so no more than
+// eight may wait at a time.
 inline constexpr index short_column = 288;  // in bytes; writing longer ones takes so long that none has to wait
 template <class F>
 RUV_INLINE void in_turns(index n, index bytes, F f) {
-  constexpr index fewest = 32;  // that are worth it
-  if (n < fewest || !collide(n, bytes)) [[likely]]
+  if (n < 32 || bytes % (32 * cache_line) != 0) [[likely]]
     return f(range{0, n});
   for (const range some : blocks(n, 8)) {
     f(some);
