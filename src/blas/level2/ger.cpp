@@ -53,11 +53,11 @@ void update(index m, index n, T alpha, const T* x_array, index incx, const T* y_
   });
 }
 
-// The processor reads further columns while some still wait to be written. Where short ones collide, it so drives them
-// out of the cache too early, and takes several times as long.
+// The processor reads further columns while some still wait to be written. Where short ones share a few sets of the
+// first cache, it so drives them out too early, and takes several times as long.
 template <class T>
 bool reads_too_early(index m, index n, matrix<T> a) {
-  return m * sizeof(T) <= short_column && n >= 16 && collide(n, a.ld * sizeof(T));
+  return m * sizeof(T) <= short_column && n >= 16 && a.ld * sizeof(T) % (64 * cache_line) == 0;
 }
 // Then it has to wait after each eight.
 template <class T>
