@@ -104,7 +104,9 @@ template <int V>
 }
 
 void multiply_on_left(const triangular_problem<double>& p, double alpha) {
-  const well_spaced a(part_of(p.half), p.order, p.order, p.a, p.trans == op::none && p.width >= 16 ? largest_copy : 0);
+  // Untransposed it is read row by row, across its columns: should these collide, a copy soon pays.
+  const bool copied = p.trans == op::none && (p.width >= 16 || p.order >= 20);
+  const well_spaced a(part_of(p.half), p.order, p.order, p.a, copied ? largest_copy : 0);
   range columns{0, p.width / 2 * 2};
   unrolled<4>([&](auto fewer) {
     constexpr int V = 4 - fewer;

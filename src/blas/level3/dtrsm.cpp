@@ -159,7 +159,9 @@ void solve_side_by_side(const triangular_problem<double>& p, matrix<const double
 // A column comes out the same however many stand beside it. Many need work space where the triangle is large, and
 // without it few are taken at a time.
 void solve_all_columns(const triangular_problem<double>& p) {
-  const well_spaced a(part_of(p.half), p.order, p.order, p.a, p.trans == op::none && p.width >= 16 ? largest_copy : 0);
+  // Untransposed it is read a few rows at a time, across its columns: should these collide, a copy pays from here on.
+  const bool copied = p.trans == op::none && p.order + 2 * p.width > 48;
+  const well_spaced a(part_of(p.half), p.order, p.order, p.a, copied ? largest_copy : 0);
   // Room for 16 columns of a block of 128 rows and up to three more, or for four of the largest block, which has 256.
   constexpr index few = 16 * (128 + 3);
   alignas(32) double on_stack[few];
@@ -198,7 +200,9 @@ void solve_on_left(const triangular_problem<double>& p) {
 
 // Column by column. Rows do not depend on each other: as many are taken at a time as the first cache holds.
 void solve_on_right(const triangular_problem<double>& p) {
-  const well_spaced a(part_of(p.half), p.order, p.order, p.a, p.width >= 16 ? largest_copy : 0);
+  // Transposed it is read row by row, across its columns: should these collide, a copy soon pays.
+  const bool copied = p.trans != op::none && (p.width >= 16 || p.order >= 20);
+  const well_spaced a(part_of(p.half), p.order, p.order, p.a, copied ? largest_copy : 0);
   for (const range rows : blocks(p.width, 64)) {
     const matrix<double> b = p.b.block(rows.first, 0);
     const triangular_problem<double> some{p.at, p.half, p.trans, p.unit, p.order, rows.count, a.block, b};
