@@ -1,7 +1,9 @@
 // C := alpha op(A) op(B) + beta C
 #include "blas/level3/dgemm_last_rows.h"
 #include "blas/sse41.h"
+#include "core/fetch.h"
 #include "core/kernels.h"
+#include "core/well_spaced.h"
 
 // No unnamed namespace here: GCC would draw the packing into the loops around it, and small products would lose a tenth
 // of their speed.
@@ -17,8 +19,12 @@ inline void choose_packing(real_blocks<1>& blocks, index m, index n, index k) {
   const index few_columns = a.column_step % 512 == 0 ? tile_columns : 32;  // which meet A in one pass
   blocks.packs_a =
       a.row_step != 1 || (blocks.alpha != 1 && blocks.alpha != -1) || (n > few_columns && !lies_well(a.column_step));
-  blocks.packs_b =
-      !sixteen_registers || (b.row_step != 1 && m % lanes != 0) || (m > few_rows && !lies_well(b.row_step));
+  // The last rows pass over a transposed B once more. Unpacked it has no zeros behind its last step, and has to stay in
+  // a cache meanwhile, beside C.
+  const bool for_last_rows =
+      b.row_step != 1 && m % lanes != 0 &&
+      (k % depth_granule != 0 || collide(2 * k, b.row_step * sizeof(double)) || comes_from_memory<double>(n * k));
+  blocks.packs_b = !sixteen_registers || for_last_rows || (m > few_rows && !lies_well(b.row_step));
 }
 
 // Up to sse2 the shapes for which B need not be packed have sums of another order: they are frozen.
