@@ -42,4 +42,11 @@ TEST(long_matrices, are_multiplied_in_parts) {
     }
 }
 
+TEST(long_matrices, are_multiplied_by_few_rows_in_parts) {
+  for (const kernels& k : levels()) {
+    const auto dgemm = [&](auto a, index n, auto b, auto c) { k.dgemm(op::none, op::none, 3, n, 17, 0.7, a, b, 0, c); };
+    if (k.number >= avx) expect_end_of_part<double>(k.name + std::string(", dgemm"), 17, 21888, dgemm);
+  }
+}
+
 }  // namespace ruv::test
