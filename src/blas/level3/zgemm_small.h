@@ -86,7 +86,7 @@ struct complex_dot_products : gemm_arguments<cplx> {
   }
 
   // The same for all whole fours of rows, which stand in the lanes of two vectors: a few terms would not fill them.
-  // Returns the first row that is left.
+  // Returns the first row that is left. C has been scaled by then where the level has four lanes, so beta is never 0.
   template <class... Groups>
   RUV_INLINE index sum_fours_in_lanes(index j) const {
     using V = vec<cplx, 2>;
@@ -113,8 +113,7 @@ struct complex_dot_products : gemm_arguments<cplx> {
       const four s = lane_sum<Groups...>(four{}, k, step);
       for (int v = 0; v < 2; ++v) {
         const index row = i + 2 * v;
-        const V product = mul(s[v], factor);
-        store(to, row, beta == cplx(0) ? product : mul(load<V>(to, row), of_c) + product);
+        store(to, row, mul(load<V>(to, row), of_c) + mul(s[v], factor));
       }
     }
     return i;
