@@ -47,6 +47,13 @@ TYPED_TEST(work_space, is_reported_once_when_refused) {
   }
 }
 
+TYPED_TEST(work_space, is_on_the_stack_for_few_terms) {
+  using T = TypeParam;
+  const auto multiply = [&] { gemm(op::none, op::none, 300, 8, 4, T(1), this->x, this->y, T(1), this->z); };
+  RUV_Free_Buffers();
+  EXPECT_EQ(this->said_without_memory(1, multiply), "");
+}
+
 // A block of A and one of B, 256 steps deep, need less than 2 MiB together. They are there for the next call, until the
 // buffers are freed.
 TYPED_TEST(work_space, is_bounded_and_given_back) {
