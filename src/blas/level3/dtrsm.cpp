@@ -198,11 +198,15 @@ void solve_on_left(const triangular_problem<double>& p) {
   solve_all_columns(p.block(second, columns));
 }
 
+// Transposed it is read row by row, across its columns: should these collide, a copy soon pays. Not inline: the loops
+// of who asks would stand elsewhere, and at some levels take a third longer.
+[[gnu::noinline]] index largest_copy_on_right(const triangular_problem<double>& p) {
+  return p.trans != op::none && (p.width >= 16 || p.order >= 20) ? largest_copy : 0;
+}
+
 // Column by column. Rows do not depend on each other: as many are taken at a time as the first cache holds.
 void solve_on_right(const triangular_problem<double>& p) {
-  // Transposed it is read row by row, across its columns: should these collide, a copy soon pays.
-  const bool copied = p.trans != op::none && (p.width >= 16 || p.order >= 20);
-  const well_spaced a(part_of(p.half), p.order, p.order, p.a, copied ? largest_copy : 0);
+  const well_spaced a(part_of(p.half), p.order, p.order, p.a, largest_copy_on_right(p));
   for (const range rows : blocks(p.width, 64)) {
     const matrix<double> b = p.b.block(rows.first, 0);
     const triangular_problem<double> some{p.at, p.half, p.trans, p.unit, p.order, rows.count, a.block, b};
