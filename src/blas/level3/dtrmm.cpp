@@ -1,6 +1,7 @@
 // B := alpha op(A) B or B := alpha B op(A) for a triangular A
 #include <cassert>
 
+#include "blas/level3/triangle_copy.h"
 #include "blas/panels.h"
 #include "blas/scale.h"
 #include "blas/triangular_problem.h"
@@ -104,9 +105,7 @@ template <int V>
 }
 
 void multiply_on_left(const triangular_problem<double>& p, double alpha) {
-  // Untransposed it is read row by row, across its columns: should these collide, a copy soon pays.
-  const bool copied = p.trans == op::none && (p.width >= 16 || p.order >= 20);
-  const well_spaced a(part_of(p.half), p.order, p.order, p.a, copied ? largest_copy : 0);
+  const well_spaced a(part_of(p.half), p.order, p.order, p.a, p.trans == op::none ? copy_for_rows(p) : 0);
   range columns{0, p.width / 2 * 2};
   unrolled<4>([&](auto fewer) {
     constexpr int V = 4 - fewer;

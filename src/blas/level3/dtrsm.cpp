@@ -2,6 +2,7 @@
 #include <cassert>
 
 #include "blas/add_columns.h"
+#include "blas/level3/triangle_copy.h"
 #include "blas/level3/trsm_plain.h"
 #include "blas/panels.h"
 #include "blas/scale.h"
@@ -159,8 +160,9 @@ void solve_side_by_side(const triangular_problem<double>& p, matrix<const double
 // A column comes out the same however many stand beside it. Many need work space where the triangle is large, and
 // without it few are taken at a time.
 void solve_all_columns(const triangular_problem<double>& p) {
-  // Untransposed it is read a few rows at a time, across its columns: should these collide, a copy pays from here on.
-  const bool copied = p.trans == op::none && p.order + 2 * p.width > 48;
+  // Untransposed it is read a few rows at a time, across its columns. So beside few columns of B a copy pays only where
+  // its own lie 4 KB apart.
+  const bool copied = p.trans == op::none && (p.width >= 16 || (p.a.ld % 512 == 0 && p.order + 2 * p.width > 48));
   const well_spaced a(part_of(p.half), p.order, p.order, p.a, copied ? largest_copy : 0);
   // Room for 16 columns of a block of 128 rows and up to three more, or for four of the largest block, which has 256.
   constexpr index few = 16 * (128 + 3);
@@ -198,15 +200,9 @@ void solve_on_left(const triangular_problem<double>& p) {
   solve_all_columns(p.block(second, columns));
 }
 
-// Transposed it is read row by row, across its columns: should these collide, a copy soon pays. Not inline: the loops
-// of who asks would stand elsewhere, and at some levels take a third longer.
-[[gnu::noinline]] index largest_copy_on_right(const triangular_problem<double>& p) {
-  return p.trans != op::none && (p.width >= 16 || p.order >= 20) ? largest_copy : 0;
-}
-
 // Column by column. Rows do not depend on each other: as many are taken at a time as the first cache holds.
 void solve_on_right(const triangular_problem<double>& p) {
-  const well_spaced a(part_of(p.half), p.order, p.order, p.a, largest_copy_on_right(p));
+  const well_spaced a(part_of(p.half), p.order, p.order, p.a, p.trans != op::none ? copy_for_rows(p) : 0);
   for (const range rows : blocks(p.width, 64)) {
     const matrix<double> b = p.b.block(rows.first, 0);
     const triangular_problem<double> some{p.at, p.half, p.trans, p.unit, p.order, rows.count, a.block, b};
