@@ -200,15 +200,19 @@ void solve_on_left(const triangular_problem<double>& p) {
   solve_all_columns(p.block(second, columns));
 }
 
-// Column by column. Rows do not depend on each other: as many are taken at a time as the first cache holds.
+// Column by column. Not inline, and at the start of a cache line: elsewhere its loops take up to a third longer.
+[[gnu::noinline, gnu::aligned(cache_line)]] void solve_rows(const triangular_problem<double>& p, matrix<const double> a,
+                                                            range rows) {
+  const triangular_problem<double> some{p.at,    p.half,     p.trans, p.unit,
+                                        p.order, rows.count, a,       p.b.block(rows.first, 0)};
+  const well_spaced found = scratch_area(some.width, some.order, some.b);
+  take_columns<task::solve>(some, found.block);
+}
+
+// Rows do not depend on each other: as many are taken at a time as the first cache holds.
 void solve_on_right(const triangular_problem<double>& p) {
   const well_spaced a(part_of(p.half), p.order, p.order, p.a, p.trans != op::none ? copy_for_rows(p) : 0);
-  for (const range rows : blocks(p.width, 64)) {
-    const matrix<double> b = p.b.block(rows.first, 0);
-    const triangular_problem<double> some{p.at, p.half, p.trans, p.unit, p.order, rows.count, a.block, b};
-    const well_spaced found = scratch_area(rows.count, p.order, b);
-    take_columns<task::solve>(some, found.block);
-  }
+  for (const range rows : blocks(p.width, 64)) solve_rows(p, a.block, rows);
 }
 
 // t minus n terms, never fused.
