@@ -57,7 +57,7 @@ void update(index m, index n, T alpha, const T* x_array, index incx, const T* y_
 // first cache, it so drives them out too early, and takes several times as long.
 template <class T>
 bool reads_too_early(index m, index n, matrix<T> a) {
-  return m * sizeof(T) <= short_column && n >= 16 && a.ld * sizeof(T) % (64 * cache_line) == 0;
+  return n >= 16 && m * sizeof(T) <= short_column && a.ld * sizeof(T) % (64 * cache_line) == 0;
 }
 // Then it has to wait after each eight.
 template <class T>
@@ -71,9 +71,22 @@ template <class T>
   }
 }
 
+// Real numbers give the same wherever x lies. So elements that lie apart are brought together once for all columns.
+[[gnu::noinline]] void bring_together(index m, index n, double alpha, const double* x_array, index incx,
+                                      const double* y, index incy, matrix<double> a) {
+  constexpr index at_once = 512;
+  alignas(32) double together[at_once];
+  const strided x(x_array, m, incx);
+  for (const range rows : blocks(m, at_once)) {
+    for (index i = 0; i < rows.count; ++i) together[i] = x[rows.first + i];
+    dger(rows.count, n, alpha, together, 1, y, incy, a.block(rows.first, 0));
+  }
+}
+
 }  // namespace
 
 void dger(index m, index n, double alpha, const double* x, index incx, const double* y, index incy, matrix<double> a) {
+  if (n > 8 && incx != 1) return bring_together(m, n, alpha, x, incx, y, incy, a);
   if (reads_too_early(m, n, a)) return eight_at_a_time(dger, m, n, alpha, x, incx, y, incy, a);
   update<false>(m, n, alpha, x, incx, y, incy, a);
 }
