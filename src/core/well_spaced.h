@@ -19,11 +19,13 @@ RUV_INLINE bool collide(index n, index bytes) {
 // The one of two distances at which more elements collide.
 RUV_INLINE index more_crowded(index a, index b) { return (a & -a) > (b & -b) ? a : b; }
 
+// In bytes: writing longer columns takes so long that what was written before is in the cache by then.
+inline constexpr index short_column = 288;
+
 // f(range) for n elements or short columns that lie so many bytes apart and are written. They wait for their lines to
 // come into the first cache, and the processor fetches more and more of these meanwhile. Where all of them belong to
 // one or two sets, they drive each other out before they are written, and take three times as long: so no more than
 // eight may wait at a time.
-inline constexpr index short_column = 288;  // in bytes; writing longer ones takes so long that none has to wait
 template <class F>
 RUV_INLINE void in_turns(index n, index bytes, F f) {
   if (n < 32 || bytes % (32 * cache_line) != 0) [[likely]]
@@ -81,7 +83,10 @@ class well_spaced {
     if constexpr (!std::is_const_v<T>)
       if (buffer && filled) {
         const auto give_back = [this](range columns) { move(columns, copy(), given); };
-        m * sizeof(T) > short_column ? give_back({0, n}) : in_turns(n, given.ld * sizeof(T), give_back);
+        if (m * sizeof(T) > short_column)
+          give_back({0, n});
+        else
+          in_turns(n, given.ld * sizeof(T), give_back);
       }
   }
 };
