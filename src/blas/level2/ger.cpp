@@ -59,7 +59,7 @@ template <class T>
 bool reads_too_early(index m, index n, matrix<T> a) {
   return n >= 16 && m * sizeof(T) <= short_column && a.ld * sizeof(T) % (64 * cache_line) == 0;
 }
-// Then it has to wait after each eight.
+// Then it has to wait after each eight until they are computed; in_turns() waits longer, which would cost more here.
 template <class T>
 [[gnu::noinline]] void eight_at_a_time(void (*kernel)(index, index, T, const T*, index, const T*, index, matrix<T>),
                                        index m, index n, T alpha, const T* x, index incx, const T* y, index incy,
