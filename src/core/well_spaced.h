@@ -41,12 +41,31 @@ RUV_INLINE void in_turns(index n, index bytes, F f) {
 // times as long copies `all`.
 inline constexpr index largest_copy = 17'000'000, largest_scratch = 2'000'000;  // together less than 20 MB
 
+// The rows of each column that a copy holds: those between two straight lines. Of the original nothing else is touched,
+// as callers may keep other data there, or have nothing there at all.
+struct outline {
+  index first, end;            // of column 0 ..
+  index first_step, end_step;  // .. and how far they move down from column to column
+
+  RUV_INLINE outline(index first, index end, index first_step, index end_step)
+      : first(first), end(end), first_step(first_step), end_step(end_step) {}
+  RUV_INLINE outline(part p) : outline(0, all, p == part::lower, 0) {
+    if (p != part::upper && p != part::hessenberg) return;
+    end = p == part::upper ? 1 : 2;
+    end_step = 1;
+  }
+  RUV_INLINE range rows(index j, index m) const {
+    const index from = at_least(0, first + j * first_step), to = at_most(m, end + j * end_step);
+    return {from, at_least(0, to - from)};
+  }
+};
+
 // A part of a matrix for a routine that passes over it many times: in a place of its own if its columns would collide.
 // What becomes of it there goes back at the end of the block, unless T is const.
 template <class T>
 class well_spaced {
   using value = std::remove_const_t<T>;
-  const part which;
+  const outline held;
   const index m, n;
   const index distance;  // between the columns of the copy, in bytes: an odd number of lines leads through all sets
   const matrix<T> given;
@@ -55,8 +74,15 @@ class well_spaced {
 
   void move(range columns, matrix<const value> from, matrix<value> to) const {
     for (index j = columns.first; j < columns.end(); ++j) {
-      const range rows = stored(which, j, m, n);
+      const range rows = held.rows(j, m);
       __builtin_memcpy(to.column(j) + rows.first, from.column(j) + rows.first, rows.count * sizeof(T));
+    }
+  }
+  template <class F>
+  void each_below(range block, index depth, F f) const {
+    for (index j = block.first; j < block.end() && buffer; ++j) {
+      const index first = held.rows(j, m).end();
+      for (index i = first; i < at_most(first + depth, block.end()); ++i) f(given(i, j), copy()(i, j));
     }
   }
   // As far from a boundary as the original: sums may depend on that.
@@ -68,8 +94,8 @@ class well_spaced {
  public:
   const matrix<T> block;  // the copy; or the original, where that will do or memory is refused
 
-  well_spaced(part which, index m, index n, matrix<T> a, index largest = largest_copy, bool filled = true)
-      : which(which),
+  well_spaced(outline held, index m, index n, matrix<T> a, index largest = largest_copy, bool filled = true)
+      : held(held),
         m(m),
         n(n),
         distance((ceiling(m * sizeof(T), cache_line) | 1) * cache_line),
@@ -88,6 +114,17 @@ class well_spaced {
         else
           in_turns(n, given.ld * sizeof(T), give_back);
       }
+  }
+
+  // What stands below the outline in a block on the diagonal, `depth` elements in each column at most. Some steps read
+  // it, although it should be 0, and write there: then it has to come before them, and go back afterwards.
+  void take_below(range block, index depth) const {
+    each_below(block, depth, [](const T& original, value& copied) { copied = original; });
+  }
+  void give_below(range block, index depth) const {
+    each_below(block, depth, [](T& original, const value& copied) {
+      if (__builtin_memcmp(&original, &copied, sizeof(T)) != 0) original = copied;
+    });
   }
 };
 

@@ -137,6 +137,27 @@ TYPED_TEST(level2, general_update_touches_no_column_whose_factor_is_zero) {
   }
 }
 
+// Vectors that a zero keeps from being read may be missing, also where their elements would collide in the caches.
+TYPED_TEST(level2, vectors_that_nothing_needs_may_be_null) {
+  using T = TypeParam;
+  constexpr int n = 100, inc = 512;
+  T* const none = nullptr;
+  const T zero(0), one(1);
+  for (const auto layout : {CblasColMajor, CblasRowMajor})
+    for (const auto half : halves) {
+      std::vector<T> a(n * n, one), y(n, one);
+      for (const auto complex_ger : {cblas_zgeru, cblas_zgerc})
+        for (const auto& [rows, columns, alpha] : {std::tuple{n, n, zero}, {n, 0, one}, {0, n, one}})
+          call<T>(cblas_dger, complex_ger, layout, rows, columns, alpha, none, inc, none, inc, a.data(), n);
+      call<T>(cblas_dsyr, cblas_zher, layout, half, n, 0.0, none, inc, a.data(), n);
+      call<T>(cblas_dsyr2, cblas_zher2, layout, half, n, zero, none, inc, none, inc, a.data(), n);
+      EXPECT_EQ(std::count(a.begin(), a.end(), one), n * n);
+      call<T>(cblas_dsymv, cblas_zhemv, layout, half, n, zero, none, n, none, inc, one, none, inc);
+      call<T>(cblas_dsymv, cblas_zhemv, layout, half, n, zero, none, n, none, inc, zero, y.data(), 1);
+      EXPECT_EQ(std::count(y.begin(), y.end(), zero), n);
+    }
+}
+
 // A := alpha x x' + A, also packed, and A := alpha x y' + conj(alpha) y x' + A
 TYPED_TEST(level2, hermitian_updates) {
   using T = TypeParam;

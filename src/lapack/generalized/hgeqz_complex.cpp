@@ -66,7 +66,7 @@ void complex_qz::step(index first) {
     if (magnitude(h(j, j - 1)) * below <= here * h_negligible) break;
   }
   if (first < last - 1 || exceptional) start = shifted(j);
-  sweep_from(j, lartg(start, mul(h_scale, h(j + 1, j))));
+  push_bulge(j, 1, [&] { sweep_from(j, lartg(start, mul(h_scale, h(j + 1, j)))); });
 }
 
 }  // namespace

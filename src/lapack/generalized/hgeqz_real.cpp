@@ -97,7 +97,7 @@ void real_qz::single_shift(index first, double scale, double w) {
     bring_to_one(beside, here);
     if (std::fabs(h_scale * h(j + 1, j) * beside) <= h_scale * h_negligible * here) break;
   }
-  sweep_from(j, lartg(scale * h(j, j) - w * t(j, j), scale * h(j + 1, j)));
+  push_bulge(j, 1, [&] { sweep_from(j, lartg(scale * h(j, j) - w * t(j, j), scale * h(j + 1, j))); });
 }
 
 // Two shifts at a time: the first column of their product starts a bulge of order 3, which reflectors push down.
@@ -181,7 +181,10 @@ void real_qz::step(index first) {
     return single_shift(first, 1, exceptional_shift);
   }
   const pair_eigenvalues w = last_pair();
-  if (w.im != 0) return first + 1 < last ? double_shift(first) : finish_complex_pair();
+  if (w.im != 0) {
+    if (first + 1 < last) return push_bulge(first, 2, [&] { double_shift(first); });
+    return push_bulge(first, 1, [&] { finish_complex_pair(); });
+  }
   const auto distance = [&](const pair_eigenvalues::value& v) {
     return std::fabs(v.re / v.scale * t(last, last) - h(last, last));
   };

@@ -27,9 +27,10 @@ template <class T>
 struct qz_pair {
   const bool schur;
   const index n, lowest, order;
-  const matrix<T> h, t;
+  const well_spaced<T>&near_h, &near_t;
   const alpha_beta<T> values;
   const matrix<T> q, z;
+  const matrix<T> h = near_h.block, t = near_t.block;
 
   const index most_passes = (is_complex<T> ? 30 : 45) * order;
   // Q and Z take real rotations at once: reflectors come between them.
@@ -43,6 +44,7 @@ struct qz_pair {
   index first_row = schur ? 0 : lowest, columns = schur ? n : lowest + order;
   index sweeps = 0;  // since the last eigenvalue
   T exceptional_shift{0};
+  index passed[2] = {last + 1, last + 1};  // by bulges of one row and of two, from there to the end
 
   // Beside an infinity nothing is negligible: what comes of it shows.
   static double negligible(double norm) {
@@ -62,6 +64,18 @@ struct qz_pair {
     double beside = magnitude(h(j, j - 1)), diagonal = magnitude(h(j, j));
     if constexpr (!is_complex<T>) bring_to_one(beside, diagonal);
     return beside * (h_scale * magnitude(h(j + 1, j))) <= diagonal * (h_scale * h_negligible);
+  }
+
+  // Lets f push a bulge of `size` rows from row `begin` to the last. What stands below H and T on its way joins it, and
+  // is 0 when it has passed.
+  template <class F>
+  void push_bulge(index begin, index size, F f) {
+    if (begin >= passed[size - 1]) return f();
+    passed[size - 1] = begin;
+    const range way{begin, last + 1 - begin};
+    for (const auto* near : {&near_h, &near_t}) near->take_below(way, size);
+    f();
+    for (const auto* near : {&near_h, &near_t}) near->give_below(way, size);
   }
 
   void chase_zero_down(index j);
@@ -99,6 +113,8 @@ struct qz_pair {
 // T(j, j) = 0 inside a block: the zero goes down to the end of the block.
 template <class T>
 void qz_pair<T>::chase_zero_down(index j) {
+  const range way{j - 1, last - j + 2};
+  near_h.take_below(way, 1);
   for (; j < last; ++j) {
     const rotation<T> rows = lartg(t(j, j + 1), t(j + 1, j + 1));
     t(j, j + 1) = rows.r;
@@ -113,6 +129,7 @@ void qz_pair<T>::chase_zero_down(index j) {
     turn_columns(t, j - 1, first_row, j, back);
     factors.turn_columns(j - 1, back);
   }
+  near_h.give_below(way, 1);
 }
 
 // T(j, j) = 0 where a block begins: a rotation takes H(j + 1, j) away, and row j is done. Returns the first row behind
@@ -233,8 +250,9 @@ void qz_pair<T>::sweep_from(index begin, rotation<T> rows) {
 template <class Iteration, class T>
 int solve_pair(bool schur, index n, index first, index end, matrix<T> h, matrix<T> t, const alpha_beta<T>& w,
                const matrix<T>& q, const matrix<T>& z) {
-  const well_spaced near_h(part::full, n, n, h, all), near_t(part::full, n, n, t, all);
-  Iteration pair{{schur, n, first, end - first, near_h.block, near_t.block, w, q, z}};
+  const well_spaced near_h(part::hessenberg, n, n, h, all), near_t(part::upper, n, n, t, all);
+  near_t.take_below({first, end - first}, 1);  // the norm counts it
+  Iteration pair{{schur, n, first, end - first, near_h, near_t, w, q, z}};
   for (index j = end; j < n; ++j) pair.finish(j);
   for (index left = pair.most_passes; pair.last >= first && left > 0; --left) {
     const index row = pair.isolate();
