@@ -28,9 +28,9 @@ RUV_INLINE void each_pair(index n, T* x, index incx, T* y, index incy, range wid
     i = each<vec<T, per_vector<T>>>(i, wide.end(), x, y, turn);
     each<one_number<T>>(i, n, x, y, turn);
   } else {
-    in_turns(n, more_crowded(incx, incy) * sizeof(T), [=](range some) {
-      each<one_number<T>>(some.first, some.end(), strided(x, n, incx), strided(y, n, incy), turn);
-    });
+    const strided xs(x, n, incx), ys(y, n, incy);
+    const auto turn_one = [=](index i) { each<one_number<T>>(i, i + 1, xs, ys, turn); };
+    in_turns(n, more_crowded(incx, incy) * sizeof(T), turn_one, xs, ys);
   }
 }
 
