@@ -27,6 +27,8 @@ RUV_INLINE void each_pair(index n, T* x, index incx, T* y, index incy, range wid
     index i = each<one_number<T>>(0, wide.first, x, y, turn);
     i = each<vec<T, per_vector<T>>>(i, wide.end(), x, y, turn);
     each<one_number<T>>(i, n, x, y, turn);
+  } else if (n < fewest_in_turns) {
+    each<one_number<T>>(0, n, strided(x, n, incx), strided(y, n, incy), turn);
   } else {
     const strided xs(x, n, incx), ys(y, n, incy);
     const auto turn_one = [=](index i) { each<one_number<T>>(i, i + 1, xs, ys, turn); };

@@ -23,7 +23,7 @@ well_spaced<T> for_moves(part form, index n, matrix<T> t, index from, index to) 
 
 // An exchange reads all of the block that it works on, and leaves it alone if it refuses.
 template <class Exchange, class... T>
-bool exchange_near(range block, Exchange exchange, const well_spaced<T>&... near) {
+RUV_INLINE bool exchange_near(range block, Exchange exchange, const well_spaced<T>&... near) {
   (near.take_below(block, block.count), ...);
   const bool done = exchange();
   if (done) (near.give_below(block, block.count), ...);
