@@ -15,8 +15,8 @@ void daxpy(index n, double alpha, const double* x, index incx, double* y, index 
                          [&]<class V>(V, index i) { store(y, i, madd(V(alpha), load<V>(x, i), load<V>(y, i))); });
   const strided from(x, n, incx);
   const strided to(y, n, incy);
-  in_turns(
-      n, incy * sizeof(double), [=](index i) { to[i] = madd(alpha, from[i], to[i]); }, from, to);
+  const auto add = [=](index i) { to[i] = madd(alpha, from[i], to[i]); };
+  in_turns(n, incy * sizeof(double), add, from, to);
 }
 
 template <axpy_order O>
@@ -48,8 +48,8 @@ void zaxpy(index n, cplx alpha, const cplx* x, index incx, cplx* y, index incy) 
   }
   const strided from(x, n, incx);
   const strided to(y, n, incy);
-  in_turns(
-      n, incy * sizeof(cplx), [=](index i) { to[i] = add_product<apart>(alpha, from[i], to[i]); }, from, to);
+  const auto add = [=](index i) { to[i] = add_product<apart>(alpha, from[i], to[i]); };
+  in_turns(n, incy * sizeof(cplx), add, from, to);
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -37,8 +37,8 @@ RUV_INLINE index apart(index n, index bytes) {
 
 template <bool quiet, class T>
 static void copy_each(index n, strided<const T> x, strided<T> y) {
-  in_turns(
-      n, y.inc * sizeof(T), [=](index i) { write(&y[i], read<quiet>(&x[i])); }, x, y);
+  const auto copy = [=](index i) { write(&y[i], read<quiet>(&x[i])); };
+  in_turns(n, y.inc * sizeof(T), copy, x, y);
 }
 template <bool quiet, class T>
 static void swap_each(index n, strided<T> x, strided<T> y) {

@@ -27,7 +27,7 @@ RUV_INLINE void each_pair(index n, T* x, index incx, T* y, index incy, range wid
     index i = each<one_number<T>>(0, wide.first, x, y, turn);
     i = each<vec<T, per_vector<T>>>(i, wide.end(), x, y, turn);
     each<one_number<T>>(i, n, x, y, turn);
-  } else if (n < fewest_in_turns) {
+  } else if (n < fewest_in_turns) {  // a short call would wait for the function object
     each<one_number<T>>(0, n, strided(x, n, incx), strided(y, n, incy), turn);
   } else {
     const strided xs(x, n, incx), ys(y, n, incy);

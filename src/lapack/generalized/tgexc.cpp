@@ -262,8 +262,8 @@ int tgexc(index n, matrix<cplx> a, matrix<cplx> b, matrix<cplx> q, matrix<cplx> 
   const bool down = from < to;
   const index last = down ? to - 1 : to;
   const auto exchange_at = [&](index j) {
-    return exchange_near(
-        {j, 2}, [&] { return exchange(n, j, a, b, q, z); }, near_a, near_b);
+    const auto exchange_both = [&] { return exchange(n, j, a, b, q, z); };
+    return exchange_near({j, 2}, exchange_both, near_a, near_b);
   };
   for (to = down ? from : from - 1; exchange_at(to); to += down ? 1 : -1)
     if (to == last) return 0;
