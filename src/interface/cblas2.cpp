@@ -80,7 +80,7 @@ void multiply(const char* name, CBLAS_LAYOUT layout, op_value trans, int m, int 
   const bool conjugate = trans == op::conj_trans;
   const conjugated_copy<T> xs(conjugate, m);
   if (xs.refused(name)) return;
-  xs.replace(x, incx);
+  if (!(alpha == T(0))) xs.replace(x, incx);  // else x may be null
   const conjugated_in_place<T> ys(conjugate, n, y, incy);
   if (conjugate) {
     alpha = conj(alpha);

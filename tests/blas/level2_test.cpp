@@ -158,6 +158,12 @@ TYPED_TEST(level2, vectors_that_nothing_needs_may_be_null) {
       call<T>(cblas_dsyr, cblas_zher, layout, half, n, 0.0, none, inc, a.data(), n);
       call<T>(cblas_dsyr2, cblas_zher2, layout, half, n, zero, none, inc, none, inc, a.data(), n);
       EXPECT_EQ(std::count(a.begin(), a.end(), one), n * n);
+      for (const auto trans : transpositions) {
+        std::fill(y.begin(), y.end(), one);
+        call<T>(cblas_dgemv, cblas_zgemv, layout, trans, n, n, zero, none, n, none, inc, zero, y.data(), 1);
+        EXPECT_EQ(std::count(y.begin(), y.end(), zero), n);
+      }
+      std::fill(y.begin(), y.end(), one);
       call<T>(cblas_dsymv, cblas_zhemv, layout, half, n, zero, none, n, none, inc, one, none, inc);
       call<T>(cblas_dsymv, cblas_zhemv, layout, half, n, zero, none, n, none, inc, zero, y.data(), 1);
       EXPECT_EQ(std::count(y.begin(), y.end(), zero), n);

@@ -32,7 +32,7 @@ RUV_INLINE void write(T* x, bits<T> value) {
 // the second cache nothing collides at 2 KB.
 template <bool quiet>
 RUV_INLINE index apart(index n, index bytes) {
-  return quiet && bytes % (64 * cache_line) != 0 && n * bytes < 1 << 20 ? 0 : bytes;
+  return quiet && bytes % (64 * cache_line) != 0 && n * at_least(bytes, -bytes) < 1 << 20 ? 0 : bytes;
 }
 
 template <bool quiet, class T>

@@ -113,6 +113,7 @@ moved trexc(index n, matrix<double> t, matrix<double> q, index from, index to) {
   t = near.block;
   return move_block(n, t, from, to, [&](index j, index n1, index n2) {
     const auto exchange_both = [&] { return exchange(n, t, q, j, n1, n2); };
+    // Single eigenvalues have nothing below the subdiagonal.
     return n1 + n2 == 2 ? exchange_both() : exchange_near({j, n1 + n2}, exchange_both, near);
   });
 }
