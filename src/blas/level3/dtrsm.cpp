@@ -200,12 +200,54 @@ void solve_on_left(const triangular_problem<double>& p) {
   solve_all_columns(p.block(second, columns));
 }
 
+// Some of a few rows beside many columns, from `row` on. Four columns are solved at a time, lest each term waits for the
+// one before: they take those that all four depend on, and then each other.
+template <class V>
+[[gnu::noinline, gnu::flatten]] void solve_by_fours(const triangular_problem<double>& p, matrix<double> columns,
+                                                    index row) {
+  const bool forward = p.depends_on_earlier(), unit = p.unit == diag::unit;
+  const index way = forward ? 1 : -1, farthest = forward ? 0 : p.order - 1;
+  const op_matrix<const double> a = p.factors();
+  const auto solve = [&]<int N>(range some, std::integral_constant<int, N>) {
+    const index first = forward ? some.first : some.end() - 1, solved = outside(some, forward, p.order).count;
+    V s[N];
+    unrolled<N>([&](auto m) { s[m] = load<V>(p.b.column(first + m * way), row); });
+    const double *c = a.at(first, farthest), *x = columns.column(farthest) + row;
+    RUV_FEW_TURNS
+    for (index k = 0; k < solved; ++k, c += way * a.column_step, x += way * columns.ld) {
+      const V y = load<V>(x, 0);
+      unrolled<N>([&](auto m) { s[m] = msub(spread<V>(c + m * way * a.row_step), y, s[m]); });
+    }
+    unrolled<N>([&](auto m) {
+      const index j = first + m * way;
+      unrolled<m>([&](auto l) { s[m] = msub(spread<V>(a.at(j, first + l * way)), s[l], s[m]); });
+      s[m] = s[m] * V(1 / (unit ? 1 : *a.at(j, j)));
+      store(p.b.column(j), row, s[m]);
+      if (columns.data != p.b.data) store(columns.column(j), row, s[m]);
+    });
+  };
+  range open{0, p.order};
+  while (open.count >= 4) solve(open.cut(4, forward), std::integral_constant<int, 4>());
+  while (open.count > 0) solve(open.cut(1, forward), std::integral_constant<int, 1>());
+}
+[[gnu::noinline]] void solve_few_rows(const triangular_problem<double>& p, matrix<double> columns) {
+  index row = 0;
+  for (; row + lanes <= p.width; row += lanes) solve_by_fours<real_vector>(p, columns, row);
+  if (row + 2 <= p.width) {
+    solve_by_fours<vec<double, 2>>(p, columns, row);
+    row += 2;
+  }
+  if (row < p.width) solve_by_fours<double>(p, columns, row);
+}
+
 // Column by column. Not inline, and at the start of a cache line: elsewhere its loops take up to a third longer.
 [[gnu::noinline, gnu::aligned(cache_line)]] void solve_rows(const triangular_problem<double>& p, matrix<const double> a,
                                                             range rows) {
   const triangular_problem<double> some{p.at,    p.half,     p.trans, p.unit,
                                         p.order, rows.count, a,       p.b.block(rows.first, 0)};
   const well_spaced found = scratch_area(some.width, some.order, some.b);
+  const bool nearest_last = p.trans != op::none || p.depends_on_earlier();
+  if (rows.count <= 4 && p.order >= 8 && nearest_last) return solve_few_rows(some, found.block);
   take_columns<task::solve>(some, found.block);
 }
 
