@@ -58,12 +58,20 @@ struct triangular_problem {
 // How many rows make a block, and how many columns are treated at once.
 struct block_size {
   index order, width = all;
-  bool adds_nothing = false;  // the last block of a product calls gemm for no rows: it makes +0 of -0
+  bool adds_nothing = false;  // the last block of a product on the left takes its share of no rows, too
   template <class T>
   RUV_INLINE bool hold_all_of(const triangular_problem<T>& p) const {
     return !adds_nothing && p.order <= order && p.width <= width;
   }
 };
+
+// What a gemm without terms does: it makes +0 of -0.
+template <class T>
+void add_nothing(index m, index n, T alpha, matrix<T> c) {
+  join_columns(c, m, n);
+  for (index j = 0; j < n; ++j)
+    each_row<T>(c.column(j), {0, m}, [=]<class V>(V x, index) { return x + V(mul(T(0), alpha)); });
+}
 
 // Cuts the triangle into blocks along its diagonal, these into smaller ones, as often as there are sizes, and calls
 // diagonal(block) for the smallest. One gemm joins a block to the rest, the rows that the walk has not reached yet.
@@ -84,7 +92,10 @@ void by_nested_blocks(const triangular_problem<T>& whole, const block_size* size
     for (const range rows : blocks(whole.order, sizes->order, forward)) {
       by_nested_blocks<What>(whole.block(rows, columns), sizes + 1, depth - 1, alpha, diagonal);
       const range rest = outside(rows, !forward, whole.order);
-      if (rest.count > 0 || sizes->adds_nothing) whole.add(solve ? rest : rows, solve ? rows : rest, columns, alpha);
+      if (rest.count > 0)
+        whole.add(solve ? rest : rows, solve ? rows : rest, columns, alpha);
+      else if (sizes->adds_nothing)
+        add_nothing(rows.count, columns.count, alpha, whole.block_of_b(rows.first, columns.first));
     }
 }
 
