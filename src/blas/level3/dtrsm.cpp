@@ -200,8 +200,8 @@ void solve_on_left(const triangular_problem<double>& p) {
   solve_all_columns(p.block(second, columns));
 }
 
-// Some of a few rows beside many columns, from `row` on. Four columns are solved at a time, lest each term waits for the
-// one before: they take those that all four depend on, and then each other.
+// Some of a few rows beside many columns, from `row` on. Four columns are solved at a time, lest each term waits for
+// the one before: they take those that all four depend on, and then each other.
 template <class V>
 [[gnu::noinline, gnu::flatten]] void solve_by_fours(const triangular_problem<double>& p, matrix<double> columns,
                                                     index row) {
