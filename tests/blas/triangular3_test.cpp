@@ -115,10 +115,12 @@ TYPED_TEST(triangular3, alpha) {
         // A complex infinity is multiplied by 1 as by any other number.
         const T x = result(T(1), T(1), T(infinity));
         EXPECT_EQ(real(x), infinity);
-        if constexpr (std::is_same_v<T, cplx>)
+        if constexpr (std::is_same_v<T, cplx>) {
           EXPECT_TRUE(std::isnan(x.im));
-        else  // one of the real products adds an empty sum
+        } else {  // one of the real products adds an empty sum, times alpha
           EXPECT_EQ(std::signbit(result(1, 1, -0.0)), solve || side == CblasRight || trans == CblasNoTrans);
+          EXPECT_TRUE(std::signbit(result(-1, 1, 0.0)));
+        }
       }
 }
 
