@@ -25,8 +25,8 @@ TYPED_TEST_SUITE(triangular3, scalar_types);
 // The product is that of the general multiply with the whole triangle, and the solve undoes it.
 TYPED_TEST(triangular3, block_sizes) {
   using T = TypeParam;
-  const int sizes[][2] = {{31, 2},  {33, 5},  {65, 3},   {127, 1},  {130, 9},
-                          {257, 3}, {515, 2}, {1027, 1}, {9, 1026}, {5, 2051}};
+  const int sizes[][2] = {{31, 2},  {33, 5},   {65, 3},   {127, 1},  {130, 9}, {257, 3},
+                          {515, 2}, {1027, 1}, {9, 1026}, {5, 2051}, {1, 13}};
   random_numbers numbers;
   const T alpha = number<T>(0.5, 0.25), one = T(1), zero = T(0);
   for (const auto& [order, length] : sizes)
@@ -54,6 +54,29 @@ TYPED_TEST(triangular3, block_sizes) {
           run(true, side, half, trans, unit, m, n, one, &seen(0, 0), order, b.data(), m);
           for (T& e : x) e = narrow(times(widen(alpha), widen(e)));
           this->expect_near(b, x);
+        }
+}
+
+// Rows whose elements collide in the caches go another way than others, to the same result.
+TYPED_TEST(triangular3, colliding_rows) {
+  using T = TypeParam;
+  constexpr int order = 12, apart = 256;
+  random_numbers numbers;
+  const auto a = this->random(order, order);
+  for (const bool solve : {false, true})
+    for (const int length : {1, 13})
+      for (const auto half : halves)
+        for (const auto trans : transpositions) {
+          SCOPED_TRACE(testing::Message()
+                       << "solve " << solve << ", length " << length << ", half " << half << ", trans " << trans);
+          std::vector<T> b(length * order), spaced(apart * order);
+          numbers.fill(b);
+          for (int j = 0; j < order; ++j) std::copy_n(&b[j * length], length, &spaced[j * apart]);
+          run(solve, CblasRight, half, trans, CblasNonUnit, length, order, T(0.5), &a(0, 0), order, b.data(), length);
+          run(solve, CblasRight, half, trans, CblasNonUnit, length, order, T(0.5), &a(0, 0), order, spaced.data(),
+              apart);
+          for (int j = 0; j < order; ++j)
+            for (int i = 0; i < length; ++i) EXPECT_TRUE(same_bits(spaced[j * apart + i], b[j * length + i]));
         }
 }
 
