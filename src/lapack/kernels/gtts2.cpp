@@ -75,9 +75,9 @@ void dgtts2(op trans, index n, index nrhs, const double* dl, const double* d, co
             const int* pivots, matrix<double> b) {
   if (n == 0) return;
   const factors f{n, dl, d, du, du2, pivots};
-  bool all_have_reciprocals = true;
-  for (index i = 0; i < n; ++i) all_have_reciprocals &= has_reciprocal(magnitude(d[i]));
-  if (nrhs >= 4 && all_have_reciprocals)
+  bool all_have_reciprocals = nrhs >= 4;
+  for (index i = 0; all_have_reciprocals && i < n; ++i) all_have_reciprocals = has_reciprocal(magnitude(d[i]));
+  if (all_have_reciprocals)
     if (workspace<double> reciprocals(n); reciprocals) {
       for (index i = 0; i < n; ++i) reciprocals[i] = 1 / d[i];
       const double* r = reciprocals;
