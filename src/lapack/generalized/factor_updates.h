@@ -83,6 +83,7 @@ class factor_updates {
 
   // Multiplies a column of Z.
   void scale_column(index j, T factor) {
+    if (factor == T(1)) return;
     if (keeps()) return keep(j, j, factor);
     if (z) scal(n, factor, z.column(j), 1);
   }

@@ -7,29 +7,29 @@ namespace ruv {
 namespace {
 
 struct complex_qz : qz_pair<cplx> {
-  void finish(index j);
+  static cplx finish(bool schur, index j, matrix<cplx> h, matrix<cplx> t, const alpha_beta<cplx>& values);
   void step(index first);
   cplx shift(cplx& start) const;
 };
 
 // Makes T(j, j) real and not negative.
-void complex_qz::finish(index j) {
-  cplx d = t(j, j);
+cplx complex_qz::finish(bool schur, index j, matrix<cplx> h, matrix<cplx> t, const alpha_beta<cplx>& values) {
+  cplx d = t(j, j), factor{1};
   const double size = modulus(d);
   if (size > 0) {
     // Of a size next to the ends of the range `factor` would not be of length 1.
     if (size <= safe_minimum) d = times_power_of_2(d, 100);
     if (std::isinf(size)) d = times_power_of_2(d, -1);
-    const cplx factor = quotient(conj(d), modulus(d));
+    factor = quotient(conj(d), modulus(d));
     if (schur) {
       scal(j, factor, t.column(j), 1);
       scal(j, factor, h.column(j), 1);
     }
     h(j, j) = cmul(h(j, j), factor);
-    factors.scale_column(j, factor);
   }
   t(j, j) = cplx(size);
   values.set(j, h(j, j), t(j, j));
+  return factor;
 }
 
 // The eigenvalue of the last two rows of H T^-1 that is nearer to its last element. `start` becomes the first element

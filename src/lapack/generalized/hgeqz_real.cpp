@@ -56,7 +56,7 @@ reflector triangular_again(matrix<double> t, index j) {
 }
 
 struct real_qz : qz_pair<double> {
-  void finish(index j) const;
+  static double finish(bool schur, index j, matrix<double> h, matrix<double> t, const alpha_beta<double>& values);
   void step(index first);
   void single_shift(index first, double scale, double w);
   void double_shift(index first);
@@ -64,22 +64,21 @@ struct real_qz : qz_pair<double> {
   pair_eigenvalues last_pair() const {
     return lag2(h.block(last - 1, last - 1), t.block(last - 1, last - 1), 100 * safe_minimum);
   }
-  void negate_column(index j, index from) const;
 };
 
-void real_qz::negate_column(index j, index from) const {
-  for (index i = from; i <= j; ++i) {
-    h(i, j) = -h(i, j);
-    t(i, j) = -t(i, j);
-  }
-  if (z)
-    for (index i = 0; i < n; ++i) z(i, j) = -z(i, j);
+// Makes T(j, j) positive, in columns of H and T whose elements count from that row on. Returns the factor that does.
+double make_positive(index j, index from, matrix<double> h, matrix<double> t) {
+  if (!(t(j, j) < 0)) return 1;
+  for (const matrix<double>& x : {h, t})
+    for (index i = from; i <= j; ++i) x(i, j) = -x(i, j);
+  return -1;
 }
 
-// A real eigenvalue; T(j, j) becomes positive.
-void real_qz::finish(index j) const {
-  if (t(j, j) < 0) negate_column(j, schur ? 0 : j);
+// A real eigenvalue.
+double real_qz::finish(bool schur, index j, matrix<double> h, matrix<double> t, const alpha_beta<double>& values) {
+  const double factor = make_positive(j, schur ? 0 : j, h, t);
   values.set(j, h(j, j), 0, t(j, j));
+  return factor;
 }
 
 void real_qz::single_shift(index first, double scale, double w) {
@@ -157,7 +156,7 @@ void real_qz::finish_complex_pair() {
   t(k, k) = d.largest;
   t(last, last) = d.smallest;
   t(k, last) = t(last, k) = 0;
-  if (d.smallest < 0) negate_column(last, first_row);
+  factors.scale_column(last, make_positive(last, first_row, h, t));
 
   const pair_eigenvalues w = last_pair();
   if (w.im == 0) return;  // they have turned real by that
