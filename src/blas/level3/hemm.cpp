@@ -1,6 +1,7 @@
 // C := alpha A B + beta C or alpha B A + beta C, where A is symmetric or Hermitian and stored in one triangle.
 #include "blas/level3/hemm_direct.h"
 #include "blas/scale.h"
+#include "blas/squares.h"
 #include "core/kernels.h"
 #include "core/workspace.h"
 
@@ -23,8 +24,8 @@ struct hemm_parts {
   T alpha;
   matrix<const T> a, b;
   matrix<T> c;
-  range free;  // the part of the other dimension that is worked on
-  T* square;   // one diagonal block as a full matrix
+  range free;   // the part of the other dimension that is worked on
+  T* unfolded;  // one diagonal block as a full matrix
 
   static constexpr op mirror = Hermitian ? op::conj_trans : op::trans;
 
@@ -52,16 +53,15 @@ struct hemm_parts {
 
   // Through a diagonal block. A symmetric one has alpha in it.
   void diagonal(range d) const {
-    const matrix<T> full{square, column_step(Hermitian ? hermitian_block : d.count)};
-    for (index j = 0; j < d.count; ++j) {
-      const range rows = stored(half, j, d.count);
-      for (index i = rows.first; i < rows.end(); ++i) {
-        const T x = a(d.first + i, d.first + j);
-        full(i, j) = Hermitian ? x : mul(x, alpha);
-        full(j, i) = conj_if<Hermitian>(full(i, j));
-      }
-      if constexpr (Hermitian) full(j, j) = T(full(j, j).re);
-    }
+    const matrix<T> full{unfolded, column_step(Hermitian ? hermitian_block : d.count)};
+    const matrix<const T> triangle = a.block(d.first, d.first);
+    sweep_squares<T>(half, d.count, [=, alpha = alpha]<class V>(V, index i, index j) {
+      const auto x = square<V>(triangle, i, j).each([=](V x) { return Hermitian ? x : mul(x, V(alpha)); });
+      x.put(full, i, j);
+      x.template mirrored<Hermitian>().put(full, j, i);
+    });
+    if constexpr (Hermitian)
+      for (index j = 0; j < d.count; ++j) store(full.column(j), j, one_number<T>(T(triangle(j, j).re)));
     multiply(d, d, Hermitian ? alpha : T(1), full, op::none);
   }
 
