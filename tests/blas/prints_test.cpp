@@ -214,7 +214,7 @@ const std::vector<dimensions>
     ztrmm_limits = {{70, 258},   {258, 70},   {140, 514},  {150, 514}, {514, 140}, {70, 1026},
                     {140, 1026}, {150, 1026}, {160, 1026}, {1026, 70}, {1026, 140}},
     dtrsm_limits = {{300, 70}, {512, 3}, {513, 3}, {258, 80}, {1026, 280}, {15, 1}, {17, 1}},
-    dsyrk_limits = {{511, 20}, {512, 20}, {513, 20}};
+    dsyrk_limits = {{511, 20}, {512, 20}, {513, 20}, {512, 2}};
 // Smaller products may find room on the stack, on some systems more of them than on others.
 const std::vector<dimensions> gemm_with_buffer = {{3, 9, 70}, {18, 33, 70}, {153, 16, 33}, {70, 153, 290}};
 
@@ -442,8 +442,8 @@ struct {
      "f422j8rLnh7AFzEm8WB 94aauGEnlov9FSVjXrR 4f05KdCogyfAx-VTA03",
      dtrsm_limits},
     {"dsyrk", "NT", print_of<dsyrk_slot>,
-     "d376I0USqzL a287NcAgCzM 1647YQfJWy5 257fWdxvXvV cc62p2cSDFI ff063AM5DQc 67d9HEOkanv "
-     "cc62p2cSDFI ff063AM5DQc 67d9HEOkanv",
+     "5e42EQPbq1zL 86b3G1q7C1zM 9f8bjX6-W1y5 3ae9ficOXcvV ae14ZKQ+DcFI 1edeZVQgDcQc 342ctNgxaLnv "
+     "ae14ZKQ+DcFI 1edeZVQgDcQc 342ctNgxaLnv",
      dsyrk_limits},
 };
 
