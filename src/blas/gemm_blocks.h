@@ -115,7 +115,8 @@ void pack_block(const op_matrix<const T>& a, range rows, range slice, T* to, Val
   // Where rows are neighbours, a few steps at a time for all panels: that reads whole lines, and few pages at once.
   // Otherwise panel by panel, of a large matrix a few steps at a time, too, so that it can be asked for what comes
   // next.
-  const bool neighbours = a.row_step == 1, large = of_large_matrix<T>(neighbours ? a.column_step : a.row_step);
+  const bool neighbours = a.row_step == 1;
+  const bool large = depth >= 128 && of_large_matrix<T>(neighbours ? a.column_step : a.row_step);
   const index most = neighbours ? 8 : large ? 256 / index(sizeof(T)) : depth;
   const index height = large && !neighbours ? P.wide : rows.count;
   for (index first = 0; first < rows.count; first += height)
