@@ -93,8 +93,6 @@ void multiply_from_ssse3(gemm_arguments<double>& g) {
     };
     if (multiply_packed(whole, filled, g.n, {g.k, kb}, "xgemm", multiply)) return;
   }
-  scale(part::full, g.m, g.n, g.c, g.beta);
-  g.beta = 1;
   multiply_unpacked(g);
 }
 

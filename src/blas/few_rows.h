@@ -1,0 +1,62 @@
+// Products in which C has few rows, or few columns and is seen from their side: some elements stay in registers while
+// they take all their terms.
+#pragma once
+
+#include "blas/add_columns.h"
+#include "core/view.h"
+
+namespace ruv::RUV_LEVEL {
+
+// Up to four rows: one vector, or several, of which the last ends with them and may share a row with the one before it.
+template <class T, int Rows>
+struct few_rows {
+  using V = std::conditional_t<Rows == 1 && !is_complex<T>, T,
+                               vec<T, is_complex<T>   ? at_most(Rows, per_vector<T>)
+                                      : Rows == lanes ? lanes
+                                                      : 2>>;
+  static constexpr int W = lanes_of<V>, vectors = (Rows + W - 1) / W;
+  static constexpr int first(int v) { return v + 1 < vectors ? v * W : Rows - W; }
+};
+
+// The rows of one column: neighbours, or not.
+template <class T>
+RUV_INLINE T* rows_of(const matrix<T>& c, index j) {
+  return c.column(j);
+}
+template <class T>
+RUV_INLINE strided<T> rows_of(const op_matrix<T>& c, index j) {
+  return {c.at(0, j), 1, c.row_step};
+}
+
+// The columns j .. end-1 of C, so many at a time while they last: c(i, j) := sum(c, p), where c() reads it and p(l) is
+// its term l, x(i, l) y(l, j). The rows of x are neighbours. Returns the first column that is left.
+template <int Rows, int Columns, class T, class C, class Sum>
+RUV_INLINE index take_columns(const matrix<const T>& x, const op_matrix<const T>& y, const C& c, index j, index end,
+                              Sum sum) {
+  using rows = few_rows<T, Rows>;
+  constexpr int elements = Columns * rows::vectors;
+  using all = many<typename rows::V, elements>;
+  constexpr auto row = [](int e) { return rows::first(e % rows::vectors); };
+  constexpr auto column = [](int e) { return e / rows::vectors; };
+  for (; end - j >= Columns; j += Columns) {
+    const T* const factors = y.at(0, j);
+    const auto read = [&]() __attribute__((always_inline)) {
+      all s;
+      unrolled<elements>([&](auto e) { s[e] = load<typename rows::V>(rows_of(c, j + column(e)), row(e)); });
+      return s;
+    };
+    const auto p = [&](index l) __attribute__((always_inline)) {
+      term<all, all> p;
+      unrolled<elements>([&](auto e) {
+        p.a[e] = load<typename rows::V>(x.column(l), row(e));
+        p.t[e] = spread<typename rows::V>(factors + l * y.row_step + column(e) * y.column_step);
+      });
+      return p;
+    };
+    const all s = sum(read, p);
+    unrolled<elements>([&](auto e) { store(rows_of(c, j + column(e)), row(e), s[e]); });
+  }
+  return j;
+}
+
+}  // namespace ruv::RUV_LEVEL
