@@ -82,8 +82,6 @@ void multiply_from_ssse3(gemm_arguments<cplx>& g) {
     };
     if (multiply_packed(whole, g.m, g.n, {g.k, slice}, "xgemm", multiply)) return;
   }
-  scale(part::full, g.m, g.n, g.c, g.beta);
-  g.beta = cplx(1);
   multiply_unpacked(g);
 }
 
