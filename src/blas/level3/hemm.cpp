@@ -62,7 +62,9 @@ struct hemm_parts {
     });
     if constexpr (Hermitian)
       for (index j = 0; j < d.count; ++j) store(full.column(j), j, one_number<T>(T(triangle(j, j).re)));
-    multiply(d, d, Hermitian ? alpha : T(1), full, op::none);
+    // One or two complex rows meet neighbouring columns faster where these stand in rows.
+    const bool few_rows = is_complex<T> && at == side::right && free.count <= 2;
+    multiply(d, d, Hermitian ? alpha : T(1), full, few_rows ? mirror : op::none);
   }
 
   // Takes the blocks of A column by column, each of which reaches all of C; or row by row, each of which completes its
