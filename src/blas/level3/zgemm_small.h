@@ -241,8 +241,8 @@ template <op A, op B>
 void add_dot_products(const gemm_arguments<cplx>& g) {
   complex_dot_products<A, B> sums{g};
   if (upper_levels) {
-    // A large C is written column by column, and long columns fill vectors as they are.
-    if (g.k <= sums.most_in_turn && g.m <= g.n && g.m <= 128) return sums.few_terms();
+    // A long C is written column by column, and one of very few columns fills vectors as it is.
+    if (g.k <= sums.most_in_turn && g.m <= (g.n < 4 ? g.n : 128)) return sums.few_terms();
     scale(part::full, g.m, g.n, g.c, g.beta);
     sums.beta = cplx(1);
   }
