@@ -120,7 +120,7 @@ void check(int n, int incx, int incy, place px, place py) {
 TEST(level1, every_length_increment_and_address) {
   const place places[] = {{edge::end, 0}, {edge::begin, 0}, {edge::begin, 1}, {edge::end, 2}};
   for (const int n : {1, 2, 3, 4, 5, 8, 15, 17, 34, 71, 360})
-    for (const int incx : {1, -1, 3, -2, 0})
+    for (const int incx : {1, -1, 3, -2, 0, 256})
       for (const int incy : {1, -1, 2, 0, 256})
         for (const place px : places)
           for (const place py : places) {

@@ -112,7 +112,7 @@ void expect_turned(const char* name, Apply apply, T h11, T h12, T h21, T h22) {
   random_numbers numbers;
   for (const int n : {-1, 0, 1, 2, 3, 4, 5, 8, 13, 39, 165})
     for (const auto& [incx, incy] :
-         {std::pair{1, 1}, {-1, -1}, {-1, 1}, {1, 3}, {2, 2}, {-2, 1}, {1, -256}, {0, 1}, {1, 0}, {0, 0}})
+         {std::pair{1, 1}, {-1, -1}, {-1, 1}, {1, 3}, {2, 2}, {-2, 1}, {1, -256}, {256, 256}, {0, 1}, {1, 0}, {0, 0}})
       for (const edge e : {edge::end, edge::begin}) {
         if (incx * incy == 0 && n > 8) continue;
         turned<T> x(n, incx, e, 0, numbers), y(n, incy, e, n & 1, numbers);

@@ -28,13 +28,6 @@ RUV_INLINE void write(T* x, bits<T> value) {
   __builtin_memcpy(x, &value, sizeof value);
 }
 
-// How far apart are the elements, for in_turns()? Where NaNs are made quiet the processor does not get far ahead: up to
-// the second cache nothing collides at 2 KB.
-template <bool quiet>
-RUV_INLINE index apart(index n, index bytes) {
-  return quiet && bytes % (64 * cache_line) != 0 && n * at_least(bytes, -bytes) < 1 << 20 ? 0 : bytes;
-}
-
 template <bool quiet, class T>
 static void copy_each(index n, strided<const T> x, strided<T> y) {
   const auto copy = [=](index i) { write(&y[i], read<quiet>(&x[i])); };
@@ -47,7 +40,8 @@ static void swap_each(index n, strided<T> x, strided<T> y) {
     write(&x[i], from_y);
     write(&y[i], from_x);
   };
-  in_turns(n, apart<quiet>(n, more_crowded(x.inc, y.inc) * sizeof(T)), exchange, x, y);
+  constexpr index room = quiet ? 1 << 20 : 0;  // making NaNs quiet is slow
+  in_turns(n, apart<room>(n, x, y), exchange, x, y);
 }
 
 static constexpr bool quiet_copy = level_up_to(processor_type::ssse3);

@@ -32,7 +32,7 @@ RUV_INLINE void each_pair(index n, T* x, index incx, T* y, index incy, range wid
   } else {
     const strided xs(x, n, incx), ys(y, n, incy);
     const auto turn_one = [=](index i) { each<one_number<T>>(i, i + 1, xs, ys, turn); };
-    in_turns(n, more_crowded(incx, incy) * sizeof(T), turn_one, xs, ys);
+    in_turns(n, apart(n, xs, ys), turn_one, xs, ys);
   }
 }
 
