@@ -21,14 +21,10 @@ void update(index m, index n, T alpha, const T* x_array, index incx, const T* y_
   if (m <= 0 || n <= 0 || alpha == T(0)) return;
   const strided y(y_array, n, incy);
   with_vector(x_array, m, incx, [&]<class X>(X x) {
-    const auto touches = [&](index j, T& t) {
-      const T yj = y[j];
-      t = Conjugated ? mul(alpha, conj(yj)) : mul(yj, alpha);
-      return !(yj == T(0)) && (!(t == T(0)) || (is_complex<T> && !as_axpy<T, X>));
-    };
+    const auto factor = [&](index j) { return Conjugated ? mul(alpha, conj(y[j])) : mul(y[j], alpha); };
     const auto one = [&](index j) {
-      T t;
-      if (!touches(j, t)) return;
+      const T t = factor(j);
+      if (y[j] == T(0) || (t == T(0) && (!is_complex<T> || as_axpy<T, X>))) return;
       if constexpr (extended<T>)
         add_extended(m, t, x, a.column(j));
       else
@@ -38,7 +34,8 @@ void update(index m, index n, T alpha, const T* x_array, index incx, const T* y_
     const auto four = [&](index j) {
       T t[4];
       bool all = true;
-      unrolled<4>([&](auto k) { all = touches(j + k, t[k]) && all; });
+      // A zero may come of another or of underflow, and a NaN of a zero.
+      unrolled<4>([&](auto k) { all = magnitude(t[k] = factor(j + k)) > 0 && all; });
       if (!all) return unrolled<4>([&](auto k) { one(j + k); });
       sweep<T, 1>({0, m}, [=, to = a.block(0, j)]<class V>(V, index i) {  // copies, which no store below can change
         const V xi = load<V>(x, i);
@@ -48,9 +45,10 @@ void update(index m, index n, T alpha, const T* x_array, index incx, const T* y_
       });
     };
     index j = 0;
-    // A larger matrix comes from memory, each column while the one before is worked on.
+    // A larger matrix comes from memory, each column while the one before is worked on, unless columns are too short.
+    constexpr index few_rows = 2 * cache_line / sizeof(T);
     if constexpr (!extended<T> && neighbours<X>)
-      if (m * n <= 1 << 20 && !(is_complex<T> && keeps_ssse3_form()))
+      if ((m <= few_rows || m * n <= 1 << 20) && !(is_complex<T> && keeps_ssse3_form()))
         for (; n - j >= 4; j += 4) four(j);
     for (; j < n; ++j) one(j);
   });
