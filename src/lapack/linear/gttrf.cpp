@@ -12,24 +12,28 @@ int gttrf(index n, tridiagonal<double> a, int* pivots) {
   const auto [dl, d, du, du2] = a;
   std::iota(pivots, pivots + n, 1);
   for (index i = 0; i + 2 < n; ++i) du2[i] = 0;
+  double pivot = n > 0 ? d[0] : 0;  // d[i], for which each row would wait once more if it came from memory
   for (index i = 0; i + 1 < n; ++i) {
-    if (std::fabs(d[i]) >= std::fabs(dl[i])) {
-      if (d[i] != 0) {
-        dl[i] /= d[i];
-        d[i + 1] -= dl[i] * du[i];
+    double below = d[i + 1];
+    if (std::fabs(pivot) >= std::fabs(dl[i])) {
+      if (pivot != 0) {
+        const double factor = dl[i] / pivot;
+        dl[i] = factor;
+        below -= factor * du[i];
       }
-      continue;
+    } else {
+      const double factor = pivot / dl[i], above = du[i];
+      d[i] = dl[i];
+      dl[i] = factor;
+      du[i] = below;
+      below = above - factor * below;
+      if (i + 2 < n) {
+        du2[i] = du[i + 1];
+        du[i + 1] = -factor * du2[i];
+      }
+      pivots[i] = static_cast<int>(i + 2);
     }
-    const double factor = d[i] / dl[i], above = du[i];
-    d[i] = dl[i];
-    dl[i] = factor;
-    du[i] = d[i + 1];
-    d[i + 1] = above - factor * du[i];
-    if (i + 2 < n) {
-      du2[i] = du[i + 1];
-      du[i + 1] = -factor * du2[i];
-    }
-    pivots[i] = static_cast<int>(i + 2);
+    d[i + 1] = pivot = below;
   }
   for (index i = 0; i < n; ++i)
     if (d[i] == 0) return static_cast<int>(i + 1);
