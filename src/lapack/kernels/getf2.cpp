@@ -34,7 +34,7 @@ index dgetf2(index m, index n, matrix<double> a, int* pivots) {
                        [=]<class V>(V x, index) { return multiplies ? x * V(factor) : x / V(factor); });
     }
 
-    if (j == 0) continue;
+    if (j == 0 || j + 1 == n) continue;
     if (j > 2) {
       gemv(op::trans, j, n - j - 1, -1, a.block(0, j + 1), row, a.ld, 1, row + (j + 1) * a.ld, a.ld);
       continue;

@@ -37,7 +37,8 @@ bool factor_columns(index m, index n, matrix<cplx> a, int* pivots, index offset,
       if (p != j) swap(n, &a(j, 0), a.ld, &a(p, 0), a.ld);
       divide_by_pivot(m - j - 1, a(j, j), &a(j, j) + 1);
     }
-    if (j > 0) gemv(op::trans, j, n - j - 1, cplx(-1), a.block(0, j + 1), &a(j, 0), a.ld, cplx(1), &a(j, j + 1), a.ld);
+    if (j > 0 && j + 1 < n)
+      gemv(op::trans, j, n - j - 1, cplx(-1), a.block(0, j + 1), &a(j, 0), a.ld, cplx(1), &a(j, j + 1), a.ld);
   }
   return course.advance(offset + n);
 }
