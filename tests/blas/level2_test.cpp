@@ -132,6 +132,8 @@ TYPED_TEST(level2, general_update_touches_no_column_whose_factor_is_zero) {
     std::vector<T> a(m * n, -T(0));
     const std::vector<T> before = a;
     call<T>(cblas_dger, cblas_zgerc, CblasColMajor, m, n, -T(0), x, incx, y, 1, a.data(), m);
+    const std::vector<T> zeros(n);
+    call<T>(cblas_dger, cblas_zgerc, CblasColMajor, m, n, T(HUGE_VAL), x, incx, zeros.data(), 1, a.data(), m);
     if constexpr (std::is_same_v<T, double>) {  // a factor that vanishes on the way counts as well
       const std::vector<T> tiny(n, 0x1p-600);
       cblas_dger(CblasColMajor, m, n, 0x1p-600, x, incx, tiny.data(), 1, a.data(), m);
