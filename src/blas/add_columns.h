@@ -130,7 +130,6 @@ RUV_INLINE Y add_all_terms(Y y, group_orders orders, index terms, Term p) {
       if (orders.eight == octet_tail) add_groups(std::integral_constant<row_order, octet_tail>(), eight);
       if (orders.four == quad) add_groups(std::integral_constant<row_order, quad>(), four);
     }
-    add_groups(std::integral_constant<row_order, in_turn>(), four);
   }
   add_groups(std::integral_constant<row_order, in_turn>(), std::make_integer_sequence<int, 1>());
   return y;

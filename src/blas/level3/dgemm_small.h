@@ -93,6 +93,7 @@ struct column_updates : gemm_arguments<double> {
     index j = 0;
     if (k >= 16)
       for (; paired - j >= at_once; j += at_once) add_to_rows(j, orders);
+    if constexpr (Rows == 4 && lanes == 4) return j;  // whole vectors are faster column by column
     j = add_to_columns<Rows, 4>(j, paired, orders);
     j = add_to_columns<Rows, 2>(j, paired, orders);
     return real_boundary == 0 ? add_to_columns<Rows, 1>(j, n, {Rows == 4 ? octet : octet_tail, quad}) : j;
