@@ -109,6 +109,11 @@ RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index ahead)
 struct group_orders {
   row_order eight = row_order::in_turn, four = row_order::in_turn;
 };
+// .. in columns that have a neighbour.
+constexpr group_orders orders_in_pairs(index rows) {
+  if (rows > 4) return {};
+  return rows == 4 ? group_orders{row_order::octet} : group_orders{row_order::in_turn, row_order::quad};
+}
 
 // y, one element or several, takes the terms p(0), p(1) and so on.
 template <class Y, class Term>

@@ -31,8 +31,8 @@ RUV_INLINE strided<T> rows_of(const op_matrix<T>& c, index j) {
 // The columns j .. end-1 of C, so many at a time while they last: c(i, j) := sum(c, p), where c() reads it and p(l) is
 // its term l, x(i, l) y(l, j). The rows of x are neighbours. Returns the first column that is left.
 template <int Rows, int Columns, class T, class C, class Sum>
-RUV_INLINE index take_columns(const matrix<const T>& x, const op_matrix<const T>& y, const C& c, index j, index end,
-                              Sum sum) {
+RUV_INLINE index compute_some_columns(const matrix<const T>& x, const op_matrix<const T>& y, const C& c, index j,
+                                      index end, Sum sum) {
   using rows = few_rows<T, Rows>;
   constexpr int elements = Columns * rows::vectors;
   using all = many<typename rows::V, elements>;
@@ -56,6 +56,13 @@ RUV_INLINE index take_columns(const matrix<const T>& x, const op_matrix<const T>
     const all s = sum(read, p);
     unrolled<elements>([&](auto e) { store(rows_of(c, j + column(e)), row(e), s[e]); });
   }
+  return j;
+}
+// The same with as many columns at a time as each number says, one after the other.
+template <int Rows, int... Columns, class T, class C, class Sum>
+RUV_INLINE index compute_columns(const matrix<const T>& x, const op_matrix<const T>& y, const C& c, index j, index end,
+                                 Sum sum) {
+  ((j = compute_some_columns<Rows, Columns>(x, y, c, j, end, sum)), ...);
   return j;
 }
 

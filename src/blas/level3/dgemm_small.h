@@ -72,9 +72,9 @@ struct column_updates : gemm_arguments<double> {
   }
   static constexpr int at_once = 4 * lanes;
 
-  template <int Rows, int Columns>
+  template <int Rows, int... Columns>
   RUV_INLINE index add_to_columns(index j, index end, group_orders orders) const {
-    return take_columns<Rows, Columns>(
+    return compute_columns<Rows, Columns...>(
         a, {b, transb}, c, j, end, [&](auto read, auto p) __attribute__((always_inline)) {
           using Y = decltype(read());
           const auto times_alpha = [&](index l) __attribute__((always_inline)) {
@@ -89,13 +89,12 @@ struct column_updates : gemm_arguments<double> {
   [[gnu::noinline]] index add_to_few_rows() const {
     using enum row_order;
     const index paired = n / 2 * 2;
-    const group_orders orders = Rows == 4 ? group_orders{octet} : group_orders{in_turn, quad};
+    constexpr group_orders orders = orders_in_pairs(Rows);
     index j = 0;
     if (k >= 16)
       for (; paired - j >= at_once; j += at_once) add_to_rows(j, orders);
     if constexpr (Rows == 4 && lanes == 4) return j;  // whole vectors are faster column by column
-    j = add_to_columns<Rows, 4>(j, paired, orders);
-    j = add_to_columns<Rows, 2>(j, paired, orders);
+    j = add_to_columns<Rows, 4, 2>(j, paired, orders);
     return real_boundary == 0 ? add_to_columns<Rows, 1>(j, n, {Rows == 4 ? octet : octet_tail, quad}) : j;
   }
 
@@ -242,9 +241,7 @@ struct dot_products : gemm_arguments<double> {
     const auto sum = [&](auto read, auto p) __attribute__((always_inline)) {
       return finished(times(Order::template sum<decltype(read())>(k, p), alpha), read);
     };
-    index j = take_columns<Rows, 4>(x, y, c, 0, others, sum);
-    j = take_columns<Rows, 2>(x, y, c, j, others, sum);
-    take_columns<Rows, 1>(x, y, c, j, others, sum);
+    compute_columns<Rows, 4, 2, 1>(x, y, c, 0, others, sum);
   }
   // Four rows of A at a time are turned for it.
   template <class Order>

@@ -57,8 +57,7 @@ struct complex_updates : gemm_arguments<cplx> {
             return column_term(of_a, times(of_b, alpha));
           });
     };
-    const index j = take_columns<Rows, 4 / few_rows<cplx, Rows>::vectors>(x, y, to, 0, others, sum);
-    take_columns<Rows, 1>(x, y, to, j, others, sum);
+    compute_columns<Rows, 4 / few_rows<cplx, Rows>::vectors, 1>(x, y, to, 0, others, sum);
   }
   // So many rows from row i on, A not being transposed. One or two fill vectors less well than columns do, which pays
   // from some terms on.
@@ -206,8 +205,7 @@ struct complex_dot_products : gemm_arguments<cplx> {
     const matrix<const cplx> x{turned[0], 4};
     const op_matrix<const cplx> y(b, B == op::none ? op::none : op::trans);
     const matrix<cplx> to = c.block(first, 0);
-    const index next = take_columns<Rows, 4 / few_rows<cplx, Rows>::vectors>(x, y, to, 0, n, sum);
-    take_columns<Rows, 1>(x, y, to, next, n, sum);
+    compute_columns<Rows, 4 / few_rows<cplx, Rows>::vectors, 1>(x, y, to, 0, n, sum);
   }
 
   static constexpr int most_in_turn = 3;
