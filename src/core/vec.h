@@ -198,6 +198,19 @@ template <class V, class T>
 RUV_INLINE V times(V x, T by) {
   return mul(x, V(by));
 }
+// The same for a sum, which is in a register. A complex product with 1, as alpha mostly is, changes nothing but
+// infinities and signs of zeros: the parts cross with a factor of 0. Where products are not fused the factor may lead,
+// and is taken apart once for many sums.
+template <class V, class T>
+RUV_INLINE V scaled_sum(V sum, T by) {
+  return mul(sum, V(by));
+}
+template <int W>
+RUV_INLINE vec<cplx, W> scaled_sum(vec<cplx, W> sum, cplx by) {
+  if (by == cplx(1)) return madd_parts(exchanged(sum), vec<cplx, W>(cplx(-0.0, 0.0)), sum);
+  constexpr bool factor_first = !fused && level_real_part == real_part::subtract;
+  return factor_first ? mul(vec<cplx, W>(by), sum) : mul(sum, vec<cplx, W>(by));
+}
 template <int W>
 RUV_INLINE vec<cplx, W> madd(vec<cplx, W> a, vec<cplx, W> x, vec<cplx, W> y) {
   return y + cmul(a, x);
