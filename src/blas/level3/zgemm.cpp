@@ -7,17 +7,18 @@ namespace ruv::RUV_LEVEL {
 namespace {
 
 // s + a b. Where the level fuses it adds whole products, elsewhere the terms with re(a), then those with im(a).
-RUV_INLINE one_number<cplx> add_product(one_number<cplx> s, cplx a, one_number<cplx> b) {
-  if constexpr (fused) return s + cmul(one_number<cplx>(a), b);
-  s = s.v + one_number<cplx>(cplx(a.re, a.re)).v * b.v;
-  return s.v + one_number<cplx>(cplx(a.im, a.im)).v * times_i(b).v;
+template <int W>
+RUV_INLINE vec<cplx, W> add_product(vec<cplx, W> s, vec<cplx, W> a, vec<cplx, W> b) {
+  if constexpr (fused) return s + cmul(a, b);
+  s = s.v + of_parts<0, 0>(a).v * b.v;
+  return s.v + of_parts<1, 1>(a).v * times_i(b).v;
 }
 
 // A row x of packed A times a panel of packed B, the depth spread over W sums for each column.
 template <int W, int Columns>
 RUV_INLINE many<one_number<cplx>, Columns> multiply_row(index depth, strided<const cplx> x, const cplx* panel) {
   const auto add = [&](one_number<cplx> s, index l, int j) {
-    return add_product(s, x[l], load<one_number<cplx>>(panel, l * Columns + j));
+    return add_product(s, load<one_number<cplx>>(x, l), load<one_number<cplx>>(panel, l * Columns + j));
   };
   const auto step = [&]<class S>(S s, index l) {
     if constexpr (std::is_same_v<S, many<one_number<cplx>, Columns>>)
@@ -59,6 +60,49 @@ void multiply_last_row(const Packed& packed, range rows, range columns, index de
   while (j < columns.count) j = panel(std::integral_constant<int, of_b.narrow>(), j);
 }
 
+// The same sums for a few rows from `first` on, which stand side by side while the columns of C pass by. A single one is
+// the last of an odd number. Nothing is packed but these rows: that pays for few of them and few terms.
+constexpr index few_rows_depth = 32;
+template <packing P, int Rows>
+[[gnu::noinline]] void multiply_few_rows(const gemm_arguments<cplx>& g, index first) {
+  alignas(32) cplx x[few_rows_depth][4];
+  const op_matrix<const cplx> a(g.a, g.transa);
+  for (index l = 0; l < g.k; ++l)
+    for (int i = 0; i < Rows; ++i) x[l][i] = cmul<real_part::subtract>(a(first + i, l), g.alpha);
+  const bool from_zero = g.beta == cplx(0), conjugated = g.transb == op::conj_trans;
+  const auto sum = [=, k = g.k](auto read, auto p) __attribute__((always_inline)) {
+    using Y = decltype(read());
+    constexpr int elements = sizeof(Y) / sizeof(Y{}[0]);
+    const auto each_product = [=](index l, auto add) __attribute__((always_inline)) {
+      const term<Y, Y> given = p(l);
+      unrolled<elements>([&](auto e) { add(e, given.a[e], conjugated ? conj(given.t[e]) : given.t[e]); });
+    };
+    const auto step = [=](Y s, index l) __attribute__((always_inline)) {
+      each_product(l, [&](int e, auto x, auto y) { s[e] = add_product(s[e], x, y); });
+      return s;
+    };
+    Y s{};
+    if constexpr (Rows == 1) {
+      index l = P.summed == terms::apart ? (s = interleaved_sum<P.granule>(s, 0, k, step), k)
+                                         : add_interleaved<P.granule>(s, 0, k, step);
+      for (; l < k; ++l) s = step(s, l);
+    } else if constexpr (P.summed == terms::apart) {
+      Y cross{};
+      for (index l = 0; l < k; ++l)
+        each_product(l, [&](int e, auto x, auto y) {
+          s[e] = s[e].v + x.v * of_parts<0, 0>(y).v;
+          cross[e] = cross[e].v + x.v * of_parts<1, 1>(y).v;
+        });
+      for (int e = 0; e < elements; ++e) s[e] = s[e] + times_i(cross[e]);
+    } else {
+      for (index l = 0; l < k; ++l) s = step(s, l);
+    }
+    return from_zero ? s : s + read();
+  };
+  compute_columns<Rows, 4 / few_rows<cplx, Rows>::vectors, 1>({x[0], 4}, op_matrix<const cplx>(g.b, g.transb),
+                                                              g.c.block(first, 0), 0, g.n, sum);
+}
+
 template <packing P>
 void multiply_from_ssse3(gemm_arguments<cplx>& g) {
   // With beta 0 the first slice writes C without reading it.
@@ -71,6 +115,14 @@ void multiply_from_ssse3(gemm_arguments<cplx>& g) {
   const bool padded =
       P.summed == terms::apart || (P.summed == terms::mixed && at_most(g.k, slice) * at_most(g.n, 5000) > 262144);
   if (g.m >= (padded ? 3 : P.m) && g.n >= P.n && g.k >= P.k) {
+    if constexpr (P.summed != terms::mixed)
+      if (g.k <= few_rows_depth && (g.m < 4 || g.m * g.k <= 64)) {
+        const index last = g.m % 2;
+        for (const range rows : blocks(g.m - last, 4))
+          rows.count == 4 ? multiply_few_rows<P, 4>(g, rows.first) : multiply_few_rows<P, 2>(g, rows.first);
+        if (last) multiply_few_rows<P, 1>(g, g.m - 1);
+        return;
+      }
     complex_blocks<P.summed> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c, g.lower_half};
     const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool) {
       const index odd = rows.count % 2, count = slice.count;
