@@ -58,6 +58,16 @@ struct many {
 template <class T, int K>
 struct lane_traits<many<T, K>> : lane_traits<T> {};
 
+template <class T, int W, int K>
+RUV_INLINE bool is_finite(const many<vec<T, W>, K>& x) {
+  using V = vec<T, W>;
+  V none{};
+  for (int k = 0; k < K; ++k) none = none + (x[k] - x[k]);
+  double sum = 0;
+  for (int l = 0; l < int(sizeof(V) / sizeof(double)); ++l) sum += none.v[l];
+  return sum == 0;
+}
+
 // What takes W terms of a sum at a time, one in each lane. `first` makes one with the start value of the sum in the
 // first lane and +0 in the others; `join` adds the lanes up.
 template <class T, int W>

@@ -91,14 +91,22 @@ struct complex_updates : gemm_arguments<cplx> {
   template <int Rows, bool OfB, bool Conjugated, class C>
   [[gnu::noinline]] void take_others(const matrix<const cplx>& x, const op_matrix<const cplx>& y, const C& to,
                                      index others, row_order eight) const {
-    const auto sum = [&](auto read, auto p) __attribute__((always_inline)) {
+    const bool by_one = Rows == 1 && alpha == cplx(1) && beta == cplx(0);
+    const auto sum = [=, beta = beta, alpha = alpha, k = k](auto read, auto p) __attribute__((always_inline)) {
       using Y = decltype(read());
-      return add_all_terms(
-          beta == cplx(0) ? Y{} : read(), {eight}, k, [&](index l) __attribute__((always_inline)) {
-            const term<Y, Y> given = p(l);
-            const Y of_a = OfB ? given.t : given.a, of_b = conj_if<Conjugated>(OfB ? given.a : given.t);
-            return column_term(of_a, times(of_b, alpha));
-          });
+      const auto all_terms = [&](Y start, auto factor) __attribute__((always_inline)) {
+        return add_all_terms(
+            start, {eight}, k, [&](index l) __attribute__((always_inline)) {
+              const term<Y, Y> given = p(l);
+              return column_term(OfB ? given.t : given.a, factor(conj_if<Conjugated>(OfB ? given.a : given.t)));
+            });
+      };
+      // A product with 1 shows with infinities, which the sum would tell of, and signs of zeros, which it loses.
+      if (by_one) {
+        const Y s = all_terms(Y{}, [](Y of_b) { return of_b; });
+        if (is_finite(s)) return s;
+      }
+      return all_terms(beta == cplx(0) ? Y{} : read(), [=](Y of_b) { return times(of_b, alpha); });
     };
     compute_columns<Rows, 4 / few_rows<cplx, Rows>::vectors, 1>(x, y, to, 0, others, sum);
   }
