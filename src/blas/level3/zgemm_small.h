@@ -163,13 +163,20 @@ struct complex_dot_products : gemm_arguments<cplx> {
     return A == op::trans && B == op::trans && !std::is_same_v<V, cplx>;
   }
 
+  // The result for one element or several, which read() gives. The upper levels add to 0, where beta is 0.
+  template <class S, class Read>
+  RUV_INLINE S finished(S product, Read read) const {
+    if (!(beta == cplx(0))) return times(read(), beta) + product;
+    return upper_levels ? S{} + product : product;
+  }
+
   // The rows i .. i+R-1 of column j.
   template <int R, class... Groups>
   RUV_INLINE void sum_rows(index i, index j) const {
     const auto step = [&](auto s, index l) {
       using V = std::remove_reference_t<decltype(s[0])>;
       V y = B == op::none ? load<V>(b.column(j), l) : load<V>(strided<const cplx>(&b(j, 0), k, b.ld), l);
-      if constexpr (B == op::conj_trans) y = conj(y);
+      y = in_register(conj_if<B == op::conj_trans>(y));
       for (int r = 0; r < R; ++r) {
         V x = load<V>(a.column(i + r), l);
         if constexpr (A == op::conj_trans) x = conj(x);
@@ -180,19 +187,17 @@ struct complex_dot_products : gemm_arguments<cplx> {
     const many<cplx, R> s = lane_sum<Groups...>(many<cplx, R>{}, k, step);
     for (int r = 0; r < R; ++r) {
       using V = one_number<cplx>;
-      const V product = mul(V(s[r]), V(alpha));
       cplx* const to = &c(i + r, j);
-      store(to, 0, beta == cplx(0) ? product : mul(load<V>(to, 0), V(beta)) + product);
+      store(to, 0, finished(times(V(s[r]), alpha), [=] { return load<V>(to, 0); }));
     }
   }
 
   // The same for all whole fours of rows, which stand in the lanes of two vectors: a few terms would not fill them.
-  // Returns the first row that is left. C has been scaled by then where the level has four lanes, so beta is never 0.
+  // Returns the first row that is left.
   template <class... Groups>
   RUV_INLINE index sum_fours_in_lanes(index j) const {
     using V = vec<cplx, 2>;
     using four = many<V, 2>;
-    const V factor(alpha), of_c(beta);
     const far_column to(c, m, j);
     index i = 0;
     for (; m - i >= 4; i += 4) {
@@ -214,7 +219,7 @@ struct complex_dot_products : gemm_arguments<cplx> {
       const four s = lane_sum<Groups...>(four{}, k, step);
       for (int v = 0; v < 2; ++v) {
         const index row = i + 2 * v;
-        store(to, row, mul(load<V>(to, row), of_c) + mul(s[v], factor));
+        store(to, row, finished(times(s[v], alpha), [=] { return load<V>(to, row); }));
       }
     }
     return i;
@@ -225,7 +230,7 @@ struct complex_dot_products : gemm_arguments<cplx> {
     using eights = grouped<2, 0, 0, 0, 0>;
     using twos = grouped<2, 0>;
     if constexpr (lanes == 2) {
-      if (A == op::trans && (B == op::none || !(beta == cplx(0))))
+      if (A == op::trans && (upper_levels || B == op::none || !(beta == cplx(0))))
         sum_rows<1, grouped<1, 0, 1, 2, 1>>(m - 1, j);
       else
         sum_rows<1, grouped<1, 0>>(m - 1, j);
@@ -245,7 +250,7 @@ struct complex_dot_products : gemm_arguments<cplx> {
     cplx turned[most_in_turn][4];
     for (index l = 0; l < k; ++l)
       for (int i = 0; i < Rows; ++i) turned[l][i] = a(l, first + i);
-    const auto sum = [ beta = beta, alpha = alpha, k = k, led_by_a ](auto read, auto p) __attribute__((always_inline)) {
+    const auto sum = [*this, led_by_a](auto read, auto p) __attribute__((always_inline)) {
       using Y = decltype(read());
       Y s{};
       for (index l = 0; l < k; ++l) {
@@ -253,7 +258,7 @@ struct complex_dot_products : gemm_arguments<cplx> {
         const Y x = conj_if<A == op::conj_trans>(given.a), y = conj_if<B == op::conj_trans>(given.t);
         s = s + (fused && l < led_by_a ? mul(x, y) : mul(y, x));
       }
-      return (beta == cplx(0) ? Y{} : times(read(), cplx(1))) + scaled_sum(s, alpha);
+      return finished(scaled_sum(s, alpha), read);
     };
     const matrix<const cplx> x{turned[0], 4};
     const op_matrix<const cplx> y(b, B == op::none ? op::none : op::trans);
@@ -292,13 +297,9 @@ struct complex_dot_products : gemm_arguments<cplx> {
 // The arguments are a copy of its own: those of others would be read again after each element that is stored.
 template <op A, op B>
 void add_dot_products(const gemm_arguments<cplx>& g) {
-  complex_dot_products<A, B> sums{g};
-  if (upper_levels) {
-    // Where C has very few columns two terms fill vectors as they are.
-    if (g.k <= 1 || (g.k <= most_in_turn && g.m <= (g.n < 4 ? g.n : all))) return sums.few_terms();
-    scale(part::full, g.m, g.n, g.c, g.beta);
-    sums.beta = cplx(1);
-  }
+  const complex_dot_products<A, B> sums{g};
+  // Where C has very few columns two terms fill vectors as they are.
+  if (upper_levels && (g.k <= 1 || (g.k <= most_in_turn && g.m <= (g.n < 4 ? g.n : all)))) return sums.few_terms();
   sums.add();
 }
 
