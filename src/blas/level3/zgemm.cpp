@@ -60,8 +60,8 @@ void multiply_last_row(const Packed& packed, range rows, range columns, index de
   while (j < columns.count) j = panel(std::integral_constant<int, of_b.narrow>(), j);
 }
 
-// The same sums for a few rows from `first` on, which stand side by side while the columns of C pass by. A single one is
-// the last of an odd number. Nothing is packed but these rows: that pays for few of them and few terms.
+// The same sums for a few rows from `first` on, which stand side by side while the columns of C pass by. A single one
+// is the last of an odd number. Nothing is packed but these rows: that pays for few of them and few terms.
 constexpr index few_rows_depth = 32;
 template <packing P, int Rows>
 [[gnu::noinline]] void multiply_few_rows(const gemm_arguments<cplx>& g, index first) {
@@ -70,7 +70,7 @@ template <packing P, int Rows>
   for (index l = 0; l < g.k; ++l)
     for (int i = 0; i < Rows; ++i) x[l][i] = cmul<real_part::subtract>(a(first + i, l), g.alpha);
   const bool from_zero = g.beta == cplx(0), conjugated = g.transb == op::conj_trans;
-  const auto sum = [=, k = g.k](auto read, auto p) __attribute__((always_inline)) {
+  const auto sum = [ =, k = g.k ](auto read, auto p) __attribute__((always_inline)) {
     using Y = decltype(read());
     constexpr int elements = sizeof(Y) / sizeof(Y{}[0]);
     const auto each_product = [=](index l, auto add) __attribute__((always_inline)) {

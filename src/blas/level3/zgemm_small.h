@@ -92,7 +92,7 @@ struct complex_updates : gemm_arguments<cplx> {
   [[gnu::noinline]] void take_others(const matrix<const cplx>& x, const op_matrix<const cplx>& y, const C& to,
                                      index others, row_order eight) const {
     const bool by_one = Rows == 1 && alpha == cplx(1) && beta == cplx(0);
-    const auto sum = [=, beta = beta, alpha = alpha, k = k](auto read, auto p) __attribute__((always_inline)) {
+    const auto sum = [ =, beta = beta, alpha = alpha, k = k ](auto read, auto p) __attribute__((always_inline)) {
       using Y = decltype(read());
       const auto all_terms = [&](Y start, auto factor) __attribute__((always_inline)) {
         return add_all_terms(
@@ -176,7 +176,7 @@ struct complex_dot_products : gemm_arguments<cplx> {
     const auto step = [&](auto s, index l) {
       using V = std::remove_reference_t<decltype(s[0])>;
       V y = B == op::none ? load<V>(b.column(j), l) : load<V>(strided<const cplx>(&b(j, 0), k, b.ld), l);
-      y = in_register(conj_if<B == op::conj_trans>(y));
+      y = conj_if<B == op::conj_trans>(y);
       for (int r = 0; r < R; ++r) {
         V x = load<V>(a.column(i + r), l);
         if constexpr (A == op::conj_trans) x = conj(x);
@@ -250,7 +250,7 @@ struct complex_dot_products : gemm_arguments<cplx> {
     cplx turned[most_in_turn][4];
     for (index l = 0; l < k; ++l)
       for (int i = 0; i < Rows; ++i) turned[l][i] = a(l, first + i);
-    const auto sum = [*this, led_by_a](auto read, auto p) __attribute__((always_inline)) {
+    const auto sum = [ *this, led_by_a ](auto read, auto p) __attribute__((always_inline)) {
       using Y = decltype(read());
       Y s{};
       for (index l = 0; l < k; ++l) {
