@@ -1,5 +1,5 @@
 // C := alpha op(A) op(B) + beta C
-#include "blas/level3/dgemm_last_rows.h"
+#include "blas/level3/dgemm_direct.h"
 #include "blas/sse41.h"
 #include "core/fetch.h"
 #include "core/kernels.h"
@@ -19,11 +19,9 @@ inline void choose_packing(real_blocks<1>& blocks, index m, index n, index k) {
   const index few_columns = a.column_step % 512 == 0 ? tile_columns : 32;  // which meet A in one pass
   blocks.packs_a =
       a.row_step != 1 || (blocks.alpha != 1 && blocks.alpha != -1) || (n > few_columns && !lies_well(a.column_step));
-  // The last rows pass over a transposed B once more. Unpacked it has no zeros behind its last step, and has to stay in
-  // a cache meanwhile, beside C.
-  const bool for_last_rows =
-      b.row_step != 1 && m % lanes != 0 &&
-      (k % depth_granule != 0 || collide(2 * k, b.row_step * sizeof(double)) || comes_from_memory<double>(n * k));
+  // The last rows pass over a transposed B once more. Unpacked it has to stay in a cache meanwhile, beside C.
+  const bool for_last_rows = b.row_step != 1 && m % lanes != 0 &&
+                             (collide(2 * k, b.row_step * sizeof(double)) || comes_from_memory<double>(n * k));
   blocks.packs_b = !sixteen_registers || for_last_rows || (m > few_rows && !lies_well(b.row_step));
 }
 
@@ -81,6 +79,8 @@ void multiply_from_ssse3(gemm_arguments<double>& g) {
   const bool in_place = 8 * at_most(g.k, kb) * at_most(g.n, 5000) <= P.in_place;
   const index more = in_place ? 0 : 1;
   if (g.m >= P.m + more && g.n >= P.n + more && g.k >= P.k + more) {
+    if constexpr (!P.in_pairs)
+      if (const small_product<P.in_place != 0> small{g}; small.fits()) return small.multiply();
     real_blocks<P.in_pairs ? 2 : 1> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
     if constexpr (!P.in_pairs) choose_packing(whole, g.m, g.n, g.k);
     const index filled = g.m / lanes * lanes;
