@@ -7,13 +7,13 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Up to four rows: one vector, or several, of which the last ends with them and may share a row with the one before it.
+// A few rows: one vector, or several, of which the last ends with them and may share a row with the one before it.
 template <class T, int Rows>
 struct few_rows {
   using V = std::conditional_t<Rows == 1 && !is_complex<T>, T,
-                               vec<T, is_complex<T>   ? at_most(Rows, per_vector<T>)
-                                      : Rows == lanes ? lanes
-                                                      : 2>>;
+                               vec<T, is_complex<T>       ? at_most(Rows, per_vector<T>)
+                                      : Rows % lanes == 0 ? lanes
+                                                          : 2>>;
   static constexpr int W = lanes_of<V>, vectors = (Rows + W - 1) / W;
   static constexpr int first(int v) { return v + 1 < vectors ? v * W : Rows - W; }
 };
