@@ -180,7 +180,7 @@ bool multiply_packed(Packed& packed, index m, index n, const slicing& slices, co
   if (!space) return false;
   packed.packed_a = space;
   packed.packed_b = space + size_a;
-  for (const range columns : blocks(n, block_columns<T>))
+  for (const range columns : blocks(n, packed.packs_b ? block_columns<T> : 2 * least_rows<T>))
     for (index s = 0; s < slices.count(); ++s) {
       if (packed.packs_b)
         pack_block<Packed::of_b>(packed.b.transposed(), columns, slices[s], packed.packed_b, [](auto x) { return x; });
