@@ -95,14 +95,15 @@ struct column_updates : gemm_arguments<double> {
       for (; paired - j >= at_once; j += at_once) add_to_rows(j, orders);
     if constexpr (Rows == 4 && lanes == 4) return j;  // whole vectors are faster column by column
     j = add_to_columns<Rows, 4, 2>(j, paired, orders);
-    return real_boundary == 0 ? add_to_columns<Rows, 1>(j, n, {Rows == 4 ? octet : octet_tail, quad}) : j;
+    return real_boundary == 0 || Rows == 1 ? add_to_columns<Rows, 1>(j, n, {Rows == 4 ? octet : octet_tail, quad}) : j;
   }
 
   RUV_INLINE void add() const {
-    // Both ways give the same bits.
+    // Both ways give the same bits. The lowest levels have no other order for a single row only.
     index first = 0;
-    if (upper_levels && m <= 4)
-      unrolled<4>([&](auto fewer) {
+    constexpr int few = upper_levels ? 4 : 1;
+    if (m <= few)
+      unrolled<few>([&](auto fewer) {
         if (m == fewer + 1) first = add_to_few_rows<fewer + 1>();
       });
     if (first == n) return;
@@ -327,12 +328,18 @@ inline void multiply_columns(const gemm_arguments<double>& g) {
   g.transa == op::none ? column_updates{g}.add() : dot_products{g}.add();
 }
 
-// Some columns of a large C at a time stay in a cache, while they take one group of terms after the other.
+// Some columns of a large C at a time stay in a cache, while they take one group of terms after the other; and so do
+// some rows of a large A that is transposed, while they meet one group of columns after the other.
 inline void multiply_unpacked(const gemm_arguments<double>& g) {
   constexpr index some = 16, small = 65536;
-  if (g.n <= some || g.m * g.n <= small) return multiply_columns(g);
-  for (const range columns : blocks(g.n, at_least(some, small / g.m / some * some)))
-    multiply_columns(subproduct(g, {0, g.m}, columns, {0, g.k}));
+  if (g.n > some && g.m * g.n > small)
+    for (const range columns : blocks(g.n, at_least(some, small / g.m / some * some)))
+      multiply_columns(subproduct(g, {0, g.m}, columns, {0, g.k}));
+  else if (g.transa != op::none && g.n > 2 && g.m * g.k > small)
+    for (const range rows : blocks(g.m, at_least(some, small / g.k / some * some)))
+      multiply_columns(subproduct(g, rows, {0, g.n}, {0, g.k}));
+  else
+    multiply_columns(g);
 }
 
 }  // namespace ruv::RUV_LEVEL
