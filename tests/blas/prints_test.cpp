@@ -215,6 +215,8 @@ const std::vector<dimensions>
                     {140, 1026}, {150, 1026}, {160, 1026}, {1026, 70}, {1026, 140}},
     dtrsm_limits = {{300, 70}, {512, 3}, {513, 3}, {258, 80}, {1026, 280}, {15, 1}, {17, 1}},
     dsyrk_limits = {{511, 20}, {512, 20}, {513, 20}, {512, 2}};
+// A row of C that takes four terms, and a matrix that is read in parts for three columns.
+const std::vector<dimensions> thin_dgemm = {{1, 33, 4}, {261, 3, 255}};
 // Smaller products may find room on the stack, on some systems more of them than on others.
 const std::vector<dimensions> gemm_with_buffer = {{3, 9, 70}, {18, 33, 70}, {153, 16, 33}, {70, 153, 290}};
 
@@ -418,6 +420,10 @@ struct {
      "4458fc5iHseU5MqXuK6jcTZrxy 4dfcrC9EHseUr13zwK6SraZrxB d5d0sC9EHseUoYOzkK67OaZrxB "
      "4458fc5iHseU5MqXuK6jcTZrxy 4dfcrC9EHseUr13zwK6SraZrxB d5d0sC9EHseUoYOzkK67OaZrxB",
      dgemm_limits},
+    {"dgemm", "NT", print_of<dgemm_slot>,
+     "d83eZH6G6r 6755Zdk4Pv 6755Zdk4Pv cb3aZoH1Y1 c47fZHFU3O 6291ZHW8qO e9deGrxgDk "
+     "c47fZHFU3O 6291ZHW8qO e9deGrxgDk",
+     thin_dgemm},
     {"dsymm", "NT", print_of<dsymm_slot>,
      "8dfetmX2J8Z bfcetWpa1xB 3799txnh1xM a528fZBSE0T 5478fKFpSxt 64012Di3Cwy 46f8YR4Ds-y "
      "5478fKFpSxt 64012Di3Cwy 46f8YR4Ds-y",

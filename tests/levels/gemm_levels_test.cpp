@@ -138,6 +138,19 @@ TEST(gemm, lowest_levels_take_the_last_column_apart) {
   }
 }
 
+// The rows of a single term are neighbours in a transposed matrix, if that has no gaps.
+TEST(gemm, single_terms_may_lie_without_gaps) {
+  constexpr index m = 133, n = 3;
+  random_numbers numbers;
+  std::vector<double> a(m), b(n), c(m * n);
+  numbers.fill(a, b);
+  for (const kernels& level : levels()) {
+    level.dgemm(op::trans, op::none, m, n, 1, 0.7, {a.data(), 1}, {b.data(), 1}, 0, {c.data(), m});
+    for (index j = 0; j < n; ++j)
+      for (index i = 0; i < m; ++i) ASSERT_EQ(c[i + j * m], a[i] * b[j] * 0.7) << level.name << ", row " << i;
+  }
+}
+
 // x x - (1 + 2^-29) is 2^-60 if the product is not rounded.
 TEST(gemm, only_avx2_fuses_and_never_in_whole_rows) {
   constexpr op N = op::none, T = op::trans;
