@@ -4,10 +4,8 @@
 set -eu
 namespace="ruv${#1}$1"
 shift
-for object; do
-  symbols=$(nm "$object")
-  echo "$symbols" | awk -v own="3$namespace" '
-    $(NF - 1) ~ /^[WVu]$/ && index($NF, own) == 0 && $NF !~ /^(__x86\.get_pc_thunk|DW\.ref)/ { print "shared: " $NF; bad = 1 }
-    $NF ~ /_GLOBAL__sub_I/ { print "constructor: " $NF; bad = 1 }
-    END { exit bad }' || { echo "in $object"; exit 1; }
-done
+symbols=$(nm -A "$@")  # each with the name of its object
+echo "$symbols" | awk -v own="3$namespace" '
+  $(NF - 1) ~ /^[WVu]$/ && index($NF, own) == 0 && $NF !~ /^(__x86\.get_pc_thunk|DW\.ref)/ { print "shared: " $0; bad = 1 }
+  $NF ~ /_GLOBAL__sub_I/ { print "constructor: " $0; bad = 1 }
+  END { exit bad }'

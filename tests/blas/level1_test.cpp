@@ -78,29 +78,39 @@ void check_sums(int n, const vector<T>& x, const vector<T>& y) {
   EXPECT_EQ(iamin(n, x.data, x.inc), smallest);
 }
 
-// All elements are compared, also those between the increments. With increment 0 one element takes every step.
+// What a call has made of the elements of a vector is judged, and becomes part of what the whole memory must hold:
+// nothing between the elements may change. With increment 0 one element takes every step.
+template <class T>
+void check_elements(const vector<T>& x, const std::vector<judge<T>>& want, std::vector<T>& all, const char* call) {
+  for (index i = 0; i < (x.inc == 0 ? 1 : x.n); ++i) {
+    EXPECT_TRUE(want[i].accepts(x[i])) << call << ", element " << i;
+    all[x.at(i)] = x[i];
+  }
+  EXPECT_TRUE(same_bits(all.data(), x.data, x.size)) << call << ", between the elements";
+}
+
 template <class T>
 void check_updates(int n, vector<T>& x, vector<T>& y) {
   const T alpha = number<T>(0.7, -0.4);
   std::vector<T> from = x.copy(), to = y.copy();
-  std::vector<judge<T>> want(to.begin(), to.end());
-  for (index i = 0; i < n; ++i) want[y.at(i)].add(alpha, x[i]);
+  std::vector<judge<T>> want;
+  for (index i = 0; i < n; ++i) want.emplace_back(y[i]);
+  for (index i = 0; i < n; ++i) want[y.inc == 0 ? 0 : i].add(alpha, x[i]);
   axpy(n, alpha, x.data, x.inc, y.data, y.inc);
-  for (index k = 0; k < y.size; ++k) EXPECT_TRUE(want[k].accepts(y.data[k])) << "axpy, element " << k;
+  check_elements(y, want, to, "axpy");
 
-  want = {from.begin(), from.end()};
+  want.clear();
+  for (index i = 0; i < n; ++i) want.emplace_back(x[i]);
   for (index i = 0; i < n; ++i) {
-    judge<T>& w = want[x.at(i)];
+    judge<T>& w = want[x.inc == 0 ? 0 : i];
     w.value *= widen(alpha);
     w.magnitude *= std::abs(widen(alpha));
     ++w.terms;
   }
   scal(n, alpha, x.data, x.inc);
-  for (index k = 0; k < x.size; ++k) EXPECT_TRUE(want[k].accepts(x.data[k])) << "scal, element " << k;
+  check_elements(x, want, from, "scal");
 
   const auto as_wanted = [&] { return same_bits(from.data(), x.data, x.size) && same_bits(to.data(), y.data, y.size); };
-  from = x.copy();
-  to = y.copy();
   for (index i = 0; i < n; ++i) std::swap(from[x.at(i)], to[y.at(i)]);
   swap(n, x.data, x.inc, y.data, y.inc);
   EXPECT_TRUE(as_wanted()) << "swap";

@@ -17,30 +17,30 @@ std::atomic<ruv::index> ruv::test::bytes_in_use = 0;
 // 64 bytes if the header ends half-way between two boundaries of 128. Here it always does, and those bytes are missing:
 // behind the buffer stands an inaccessible page or, for the sake of alignment, a few bytes that must stay unwritten.
 struct heap_block {
-  char *pages, *used_end, *end;  // the inaccessible page begins at the end
+  ruv::test::room pages;
+  char* end;  // of what the library may use
 };
 
 void* ruv::platform::allocate(std::size_t size) {
-  if (size >= test::refuse_from || size > PTRDIFF_MAX - 4 * test::page) return nullptr;
-  const index used = std::max<index>(size, 64) - 64, bytes = (used / test::page + 4) * test::page;
-  char* const pages = test::fenced_pages(bytes);
-  if (!pages) return nullptr;
-  char *const end = pages + bytes - test::page, *block = end - used;
+  if (size >= test::refuse_from || size > PTRDIFF_MAX / 4) return nullptr;
+  const index used = std::max<index>(size, 64) - 64;
+  const test::room pages = test::take_room(used + test::page);
+  if (!pages.first) return nullptr;
+  char* block = pages.end - used;
   block -= (reinterpret_cast<std::uintptr_t>(block) + 2 * sizeof(void*) + 64) % 128;
-  std::fill(block, end, test::unwritten);
-  reinterpret_cast<heap_block*>(block)[-1] = {pages, block + used, end};
+  reinterpret_cast<heap_block*>(block)[-1] = {pages, block + used};
   test::bytes_in_use += used;
   return block;
 }
 void ruv::platform::release(void* block) {
   if (!block) return;
-  const heap_block bounds = static_cast<heap_block*>(block)[-1];
-  if (std::count(bounds.used_end, bounds.end, test::unwritten) != bounds.end - bounds.used_end) {
+  const auto [pages, end] = static_cast<heap_block*>(block)[-1];
+  if (std::count(end, pages.end, test::unwritten) != pages.end - end) {
     std::fputs("something was written behind a work buffer\n", stderr);
     std::abort();
   }
-  test::bytes_in_use -= bounds.used_end - static_cast<char*>(block);
-  test::release_pages(bounds.pages, bounds.end + test::page - bounds.pages);
+  test::bytes_in_use -= end - static_cast<char*>(block);
+  test::leave_room(pages);
 }
 
 void ruv::test::work_and_exit(const settings& settings, const std::function<void()>& work) {

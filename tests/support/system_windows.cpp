@@ -21,6 +21,10 @@ void close_page(char* closed) {
   DWORD before;
   VirtualProtect(closed, page, PAGE_NOACCESS, &before);
 }
+void open_pages(char* first, std::ptrdiff_t bytes) {
+  DWORD before;
+  VirtualProtect(first, bytes, PAGE_READWRITE, &before);
+}
 
 void set_environment(const std::string& setting) { _putenv(setting.c_str()); }
 
