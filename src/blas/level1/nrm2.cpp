@@ -28,7 +28,7 @@ struct scaled_sum {
   template <int W>
   RUV_INLINE void add(vec<double, W> x) {
     const auto larger = magnitude(x).v > vec<double, W>(scale).v;
-    if (scale == 0 || _mm256_movemask_pd((__m256d)larger) != 0) {
+    if (scale == 0 || _mm256_movemask_pd((typename vec<double, W>::native)larger) != 0) {
       for (int l = 0; l < W; ++l) add(x[l]);
     } else {
       const typename vec<double, W>::native ratio = x.v / scale;
