@@ -15,13 +15,13 @@ namespace ruv::test {
 static struct {
   char* first[4];
   int count;
-} kept[14];  // by the logarithm of their length in pages
+} kept[12];  // by the logarithm of their length in pages
 static const std::thread::id first_thread = std::this_thread::get_id();
 
 static bool is_kept(int kind) { return kind < std::ssize(kept) && std::this_thread::get_id() == first_thread; }
 
 room take_room(index bytes) {
-  const int kind = std::bit_width(static_cast<std::size_t>(bytes / page));  // one page more than are full
+  const int kind = std::bit_width(static_cast<std::size_t>(bytes / page));  // more pages than are filled
   const index length = page << kind;
   if (is_kept(kind) && kept[kind].count > 0) {
     char* const first = kept[kind].first[--kept[kind].count];
