@@ -24,6 +24,35 @@ constexpr block_size on_left[][2] = {
 };
 constexpr block_size on_right[] = {{256, 1024}, {128, 1024}, {64, 256}};
 
+// Up to four unknowns in the order of the solve, each freed from those before it, for as many right-hand sides as K
+// numbers or vectors hold. factor(i, j) couples two of them, take(i, k) is number k of unknown i, and give(i, k, x)
+// puts it back when it is solved.
+template <class V, int K, class Factor, class Take, class Give>
+RUV_INLINE void solve_group(index count, bool forward, bool unit, Factor factor, Take take, Give give) {
+  const bool turned = fused && unit && forward && count == 4;  // the third takes the second before the first
+  V t[4 * K];
+  unrolled<4>([&](auto i) {
+    if (i >= count) return;
+    unrolled<K>([&](auto k) { t[i * K + k] = take(i, k); });
+    const auto free_from = [&](auto j) {
+      const V c = factor(i, j);
+      unrolled<K>([&](auto k) { t[i * K + k] = msub(c, t[j * K + k], t[i * K + k]); });
+    };
+    if (i == 2 && turned) {
+      free_from(std::integral_constant<int, 1>());
+      free_from(std::integral_constant<int, 0>());
+    } else {
+      unrolled<i>(free_from);
+    }
+    const V divisor = unit ? 1 : factor(i, i);
+    unrolled<K>([&](auto k) {
+      V& x = t[i * K + k];
+      x = unit ? x : x / divisor;
+      give(i, k, x);
+    });
+  });
+}
+
 // Some unknowns of V vectors of right-hand sides, which lie side by side: unknown i starts at x + i V lanes.
 template <int V>
 struct unknowns {
@@ -33,33 +62,13 @@ struct unknowns {
   double* x;
   index odd_last;  // the number of an odd last column, if it is here
 
-  // Up to four unknowns, each freed from those solved before it.
   RUV_INLINE void substitute(range w) const {
-    const bool turned = fused && unit && forward && w.count == 4;  // the third takes the second before the first
     const index first = forward ? w.first : w.end() - 1, step = forward ? 1 : -1;
-    real_vector t[4 * V];
-    unrolled<4>([&](auto s) {
-      if (s >= w.count) return;
-      const index i = first + s * step;
-      double* const unknown = x + i * width;
-      unrolled<V>([&](auto v) { t[s * V + v] = load<real_vector>(unknown, v * lanes); });
-      const auto free_from = [&](auto u) {
-        const real_vector c = a(i, first + u * step);
-        unrolled<V>([&](auto v) { t[s * V + v] = msub(c, t[u * V + v], t[s * V + v]); });
-      };
-      if (s == 2 && turned) {
-        free_from(std::integral_constant<int, 1>());
-        free_from(std::integral_constant<int, 0>());
-      } else {
-        unrolled<s>(free_from);
-      }
-      const real_vector divisor = unit ? 1 : a(i, i);
-      unrolled<V>([&](auto v) {
-        const real_vector found(unit ? t[s * V + v].v : t[s * V + v].v / divisor.v);
-        store(unknown, v * lanes, found);
-        t[s * V + v] = found;
-      });
-    });
+    const auto unknown = [=, x = x](index i) { return x + (first + i * step) * width; };
+    solve_group<real_vector, V>(
+        w.count, forward, unit, [&](index i, index j) { return a(first + i * step, first + j * step); },
+        [=](index i, int v) { return load<real_vector>(unknown(i), v * lanes); },
+        [=](index i, int v, real_vector solved) { store(unknown(i), v * lanes, solved); });
   }
 
   // Frees `to` from the unknowns `from`: those with even and those with odd numbers have sums of their own. Nothing
@@ -157,9 +166,35 @@ void solve_side_by_side(const triangular_problem<double>& p, matrix<const double
   unpack_panel<width>(columns.count, p.order, x, b);
 }
 
+// A group alone goes from B into registers and back, unless its columns would drive each other out of the first cache
+// while they wait to be written.
+bool is_one_group(const triangular_problem<double>& p) {
+  constexpr index few = 16;  // columns that never do
+  return p.order <= 4 && (p.width < few || written_at_a_time(p.width, p.b.ld * sizeof(double), few) == p.width);
+}
+void solve_one_group(const triangular_problem<double>& p) {
+  const bool forward = p.depends_on_earlier(), unit = p.unit == diag::unit;
+  const index order = p.order, first = forward ? 0 : order - 1, step = forward ? 1 : -1;
+  const op_matrix<const double> all(p.a, p.trans);
+  const op_matrix<const double> a(all.at(first, first), step * all.row_step, step * all.column_step);
+  double factors[4][4];
+  for (index i = 0; i < order; ++i)
+    for (index j = 0; j < (unit ? i : i + 1); ++j) factors[i][j] = a(i, j);
+  const auto solve = [&, b = p.b.block(first, 0) ]<class V>(V, index column) __attribute__((always_inline)) {
+    const auto row = [=](index i) { return strided<double>(&b(i * step, column), lanes_of<V>, b.ld); };
+    solve_group<V, 1>(
+        order, forward, unit, [&](auto i, auto j) { return factors[i][j]; },
+        [=](index i, int) { return load<V>(row(i), 0); }, [=](index i, int, V solved) { store(row(i), 0, solved); });
+  };
+  index j = 0;
+  for (; p.width - j >= lanes; j += lanes) solve(real_vector(), j);
+  for (; j < p.width; ++j) solve(double(), j);
+}
+
 // A column comes out the same however many stand beside it. Many need work space where the triangle is large, and
 // without it few are taken at a time.
 void solve_all_columns(const triangular_problem<double>& p) {
+  if (is_one_group(p)) return solve_one_group(p);
   // Untransposed it is read a few rows at a time, across its columns. So beside few columns of B a copy pays only where
   // its own lie 4 KB apart.
   const bool copied = p.trans == op::none && (p.width >= 16 || (p.a.ld % 512 == 0 && p.order + 2 * p.width > 48));
@@ -266,7 +301,9 @@ void dtrsm(side at, uplo half, op trans, diag unit, index m, index n, double alp
   const auto whole = triangular_problem<double>::of_call(at, half, trans, unit, m, n, a, b);
   if (unit == diag::non_unit && has_subnormal_diagonal(whole)) return trsm_plain(whole, alpha, subtract_dot);
   scale(part::full, m, n, b, alpha);
-  if (at == side::left)
+  if (at == side::left && is_one_group(whole))
+    solve_one_group(whole);  // the same without a walk through blocks
+  else if (at == side::left)
     by_nested_blocks<task::solve>(whole, on_left[2 * (trans != op::none) + (half == uplo::lower)], 2, -1.0,
                                   solve_on_left);
   else
