@@ -13,10 +13,13 @@ namespace {
 // Interchanges in K columns at once: one column alone would wait for each exchange to reach the next.
 template <int K, class T>
 void exchange_rows(matrix<T> a, index first, index last, const int* pivots, index inc) {
-  for (index step = 0; step < last - first; ++step) {
-    const index i = inc > 0 ? first + step : last - 1 - step;
-    const index p = pivots[inc > 0 ? first + step * inc : -i * inc] - 1;
+  const bool forward = inc > 0;
+  index i = forward ? first : last - 1, at = forward ? first : -i * inc;
+  for (index left = last - first; left > 0; --left) {
+    const index p = pivots[at] - 1;
     for (int k = 0; k < K; ++k) std::swap(a(i, k), a(p, k));
+    i += forward ? 1 : -1;
+    at += inc;
   }
 }
 

@@ -23,14 +23,14 @@ void invert_columns(uplo half, diag unit, index n, triangle<T> a, Multiply multi
   const bool upper = half == uplo::upper;
   for (index done = 0; done < n; ++done) {
     const index j = upper ? done : n - 1 - done, first = upper ? 0 : j + 1;
-    T factor(-1);
+    T *const column = a.column(j), factor(-1);
     if (unit == diag::non_unit) {
-      a(j, j) = reciprocal(a(j, j));
-      factor = -a(j, j);
+      column[j] = reciprocal(column[j]);
+      factor = -column[j];
     }
     if (done == 0) continue;
-    multiply(first, done, &a(first, j));
-    scal(done, factor, &a(first, j), 1);
+    multiply(first, done, column + first);
+    scal(done, factor, column + first, 1);
   }
 }
 
