@@ -23,15 +23,14 @@ struct balance {
     swap(end, a.column(j), 1, a.column(to), 1);
     swap(n - first, &a(j, first), a.ld, &a(to, first), a.ld);
   }
-  bool alone_in_row(index j) const {
-    for (index i = 0; i < end; ++i)
-      if (i != j && !(a(j, i) == T(0))) return false;
+  static bool all_zero(index count, const T* x, index inc) {
+    for (; count > 0; --count, x += inc)
+      if (!(*x == T(0))) return false;
     return true;
   }
+  bool alone_in_row(index j) const { return all_zero(j, &a(j, 0), a.ld) && all_zero(end - j - 1, &a(j, j + 1), a.ld); }
   bool alone_in_column(index j) const {
-    for (index i = first; i < end; ++i)
-      if (i != j && !(a(i, j) == T(0))) return false;
-    return true;
+    return all_zero(j - first, &a(first, j), 1) && all_zero(end - j - 1, &a(j + 1, j), 1);
   }
 
   // The power of 2 that makes a column and a row of these sizes alike; 1 if it would gain little. The largest elements
