@@ -82,8 +82,8 @@ struct balance {
           column = nrm2(end - first, &a(first, i), 1);
           row = nrm2(end - first, &a(i, first), a.ld);
         } else {
-          for (index j = first; j < end; ++j)
-            if (j != i) {
+          for (const range others : {range{first, i - first}, range{i + 1, end - i - 1}})
+            for (index j = others.first; j < others.end(); ++j) {
               column += magnitude(a(j, i));
               row += magnitude(a(i, j));
             }
