@@ -24,7 +24,7 @@ TYPED_TEST_SUITE(sylvester, scalar_types);
 
 TYPED_TEST(sylvester, equations) {
   using T = TypeParam;
-  for (const auto& [m, n] : {std::pair{0, 3}, {1, 1}, {1, 5}, {6, 2}, {5, 9}, {30, 17}})
+  for (const auto& [m, n] : {std::pair{0, 3}, {1, 1}, {1, 5}, {6, 2}, {5, 9}, {30, 17}, {501, 5}})
     for (int options = 0; options < 8; ++options) {
       const char op_a = options & 1 ? 'c' : 'N', op_b = options & 2 ? 'C' : 'n';
       const int sign = options & 4 ? 1 : -1;
