@@ -16,7 +16,7 @@ void daxpy(index n, double alpha, const double* x, index incx, double* y, index 
   const strided from(x, n, incx);
   const strided to(y, n, incy);
   const auto add = [=](index i) { to[i] = madd(alpha, from[i], to[i]); };
-  in_turns(n, incy * sizeof(double), add, from, to);
+  in_turns(n, add, from, to);
 }
 
 template <axpy_order O>
@@ -49,7 +49,7 @@ void zaxpy(index n, cplx alpha, const cplx* x, index incx, cplx* y, index incy) 
   const strided from(x, n, incx);
   const strided to(y, n, incy);
   const auto add = [=](index i) { to[i] = add_product<apart>(alpha, from[i], to[i]); };
-  in_turns(n, incy * sizeof(cplx), add, from, to);
+  in_turns(n, add, from, to);
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -31,7 +31,7 @@ RUV_INLINE void write(T* x, bits<T> value) {
 template <bool quiet, class T>
 static void copy_each(index n, strided<const T> x, strided<T> y) {
   const auto copy = [=](index i) { write(&y[i], read<quiet>(&x[i])); };
-  in_turns(n, y.inc * sizeof(T), copy, x, y);
+  in_turns(n, copy, x, y);
 }
 template <bool quiet, class T>
 static void swap_each(index n, strided<T> x, strided<T> y) {
@@ -40,8 +40,7 @@ static void swap_each(index n, strided<T> x, strided<T> y) {
     write(&x[i], from_y);
     write(&y[i], from_x);
   };
-  constexpr index room = quiet ? 1 << 20 : 0;  // making NaNs quiet is slow
-  in_turns(n, apart<room>(n, x, y), exchange, x, y);
+  in_turns(n, exchange, x, y);
 }
 
 static constexpr bool quiet_copy = level_up_to(processor_type::ssse3);

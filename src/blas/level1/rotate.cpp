@@ -27,12 +27,12 @@ RUV_INLINE void each_pair(index n, T* x, index incx, T* y, index incy, range wid
     index i = each<one_number<T>>(0, wide.first, x, y, turn);
     i = each<vec<T, per_vector<T>>>(i, wide.end(), x, y, turn);
     each<one_number<T>>(i, n, x, y, turn);
-  } else if (n < fewest_in_turns) {  // a short call would wait for the function object
+  } else if (n < fewest_pairs_in_turns) {  // a short call would wait for the stack frame of a longer one
     each<one_number<T>>(0, n, strided(x, n, incx), strided(y, n, incy), turn);
   } else {
     const strided xs(x, n, incx), ys(y, n, incy);
     const auto turn_one = [=](index i) { each<one_number<T>>(i, i + 1, xs, ys, turn); };
-    in_turns(n, apart(n, xs, ys), turn_one, xs, ys);
+    in_turns(n, turn_one, xs, ys);
   }
 }
 
@@ -55,7 +55,7 @@ void zdrot(index n, cplx* x, index incx, cplx* y, index incy, double c, double s
       turn(u[i].re, v[i].re);
       turn(u[i].im, v[i].im);
     };
-    in_turns(n, apart<all>(n, u, v), turn_one, u, v);
+    in_turns(n, turn_one, u, v);
   } else {
     // The elements that do not fill groups of eight come first, four of them last.
     const index first = n % 4;

@@ -11,7 +11,7 @@ static void scale(index n, T alpha, T* x, index incx) {
   if (incx == 1) return sweep<T>({0, n}, [&]<class V>(V, index i) { store(x, i, mul(load<V>(x, i), V(alpha))); });
   const strided to(x, n, incx);
   const auto multiply = [=](index i) { to[i] = mul(to[i], alpha); };
-  in_turns(n, incx * sizeof(T), multiply, to);
+  in_turns(n, multiply, to);
 }
 
 void dscal(index n, double alpha, double* x, index incx) { scale(n, alpha, x, incx); }
@@ -21,7 +21,7 @@ void zdscal(index n, double alpha, cplx* x, index incx) {
   if (incx == 1) return dscal(2 * n, alpha, reinterpret_cast<double*>(x), 1);
   const strided to(x, n, incx);
   const auto multiply = [=](index i) { to[i] = cplx(alpha * to[i].re, alpha * to[i].im); };
-  in_turns(n, incx * sizeof(cplx), multiply, to);
+  in_turns(n, multiply, to);
 }
 
 }  // namespace ruv::RUV_LEVEL
