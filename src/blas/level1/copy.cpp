@@ -8,7 +8,8 @@
 namespace ruv::RUV_LEVEL {
 
 // An element as integers, so that no compiler moves it through the x87 unit, which makes a signalling NaN quiet. Where
-// callers of the lower levels have always got the quiet NaN, it is made here.
+// callers of the lower levels have always got the quiet NaN, it is made here. Hardly any data have one: a jump is
+// foreseen, while choosing would take as long as the rest.
 template <class T>
 struct bits {
   std::uint64_t word[sizeof(T) / sizeof(double)];
@@ -20,7 +21,10 @@ RUV_INLINE bits<T> read(const T* x) {
   constexpr std::uint64_t infinity = 0x7ff0000000000000, quiet_bit = 0x0008000000000000;
   if constexpr (quiet)
     for (auto& word : r.word)
-      if ((word & INT64_MAX) > infinity) word |= quiet_bit;
+      if (2 * word - (2 * infinity + 1) < 2 * quiet_bit - 1) [[unlikely]] {  // twice a word has lost the sign
+        word |= quiet_bit;
+        __asm__("" : "+r"(word));  // or compilers choose
+      }
   return r;
 }
 template <class T>
