@@ -48,7 +48,10 @@ void zaxpy(index n, cplx alpha, const cplx* x, index incx, cplx* y, index incy) 
   }
   const strided from(x, n, incx);
   const strided to(y, n, incy);
-  const auto add = [=](index i) { to[i] = add_product<apart>(alpha, from[i], to[i]); };
+  using one = one_number<cplx>;
+  const auto add = [=](index i) {
+    store(&to[i], 0, add_product<apart>(alpha, load<one>(&from[i], 0), load<one>(&to[i], 0)));
+  };
   in_turns(n, add, from, to);
 }
 

@@ -10,7 +10,8 @@ template <class T>
 static void scale(index n, T alpha, T* x, index incx) {
   if (incx == 1) return sweep<T>({0, n}, [&]<class V>(V, index i) { store(x, i, mul(load<V>(x, i), V(alpha))); });
   const strided to(x, n, incx);
-  const auto multiply = [=](index i) { to[i] = mul(to[i], alpha); };
+  using one = one_number<T>;
+  const auto multiply = [=](index i) { store(&to[i], 0, mul(load<one>(&to[i], 0), one(alpha))); };
   in_turns(n, multiply, to);
 }
 
@@ -20,7 +21,8 @@ void zscal(index n, cplx alpha, cplx* x, index incx) { scale(n, alpha, x, incx);
 void zdscal(index n, double alpha, cplx* x, index incx) {
   if (incx == 1) return dscal(2 * n, alpha, reinterpret_cast<double*>(x), 1);
   const strided to(x, n, incx);
-  const auto multiply = [=](index i) { to[i] = cplx(alpha * to[i].re, alpha * to[i].im); };
+  using one = one_number<cplx>;
+  const auto multiply = [=](index i) { store(&to[i], 0, one(alpha * load<one>(&to[i], 0).v)); };
   in_turns(n, multiply, to);
 }
 
