@@ -99,7 +99,8 @@ struct column_sums {
   // inlined.
   template <int K, factors F, class... Groups>
   [[gnu::noinline]] void sum_apart(index j, index end, index ahead) const {
-    for (; j < end; j += K) sum_columns<K, F, Groups...>(j, ahead);
+    const column_sums sums = *this;  // which writing to y cannot change: it stays in registers
+    for (; j < end; j += K) sums.template sum_columns<K, F, Groups...>(j, ahead);
   }
 
   // The whole groups among the first `end` columns; returns the first column left. Row 1 of every group's last column
