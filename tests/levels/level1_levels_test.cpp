@@ -310,17 +310,20 @@ TEST(level1, lanes_of_searches) {
 
 // At the lower levels single elements have always come out as from the x87 unit, which makes a signalling NaN quiet.
 TEST(level1, moves_of_signalling_nans) {
-  constexpr std::uint64_t signalling = 0xfff0000000000123, quiet = signalling | 0x0008000000000000;
-  for (const kernels& k : levels())
-    for (const index inc : {1, 2}) {
-      alignas(32) std::uint64_t x[16], copied[16] = {}, swapped[16] = {};
-      for (auto& word : x) word = signalling;
-      const auto doubles = [](std::uint64_t* words) { return reinterpret_cast<double*>(words); };
-      k.dcopy(8, doubles(x), inc, doubles(copied), inc);
-      k.dswap(8, doubles(x), inc, doubles(swapped), inc);
-      EXPECT_EQ(copied[0], inc == 2 && k.number <= ssse3 ? quiet : signalling) << k.name << ' ' << inc;
-      EXPECT_EQ(swapped[0], inc == 2 && k.number <= sse42 ? quiet : signalling) << k.name << ' ' << inc;
-    }
+  constexpr std::uint64_t infinity = 0x7ff0000000000000, quiet_bit = 0x0008000000000000;
+  for (const std::uint64_t given : {infinity, infinity + 1, infinity + quiet_bit - 1, 0xfff0000000000123}) {
+    const std::uint64_t quiet = given == infinity ? given : given | quiet_bit;
+    for (const kernels& k : levels())
+      for (const index inc : {1, 2}) {
+        alignas(32) std::uint64_t x[16], copied[16] = {}, swapped[16] = {};
+        for (auto& word : x) word = given;
+        const auto doubles = [](std::uint64_t* words) { return reinterpret_cast<double*>(words); };
+        k.dcopy(8, doubles(x), inc, doubles(copied), inc);
+        k.dswap(8, doubles(x), inc, doubles(swapped), inc);
+        EXPECT_EQ(copied[0], inc == 2 && k.number <= ssse3 ? quiet : given) << k.name << ' ' << inc;
+        EXPECT_EQ(swapped[0], inc == 2 && k.number <= sse42 ? quiet : given) << k.name << ' ' << inc;
+      }
+  }
 }
 
 }  // namespace ruv::test
