@@ -212,7 +212,7 @@ RUV_INLINE V scaled_sum(V sum, T by) {
 }
 template <int W>
 RUV_INLINE vec<cplx, W> scaled_sum(vec<cplx, W> sum, cplx by) {
-  if (by == cplx(1)) return madd_parts(exchanged(sum), vec<cplx, W>(cplx(-0.0, 0.0)), sum);
+  if (by == cplx(1)) return madd_parts(exchanged(sum), vec<cplx, W>(cplx(-by.im, by.im)), sum);  // 0 may be -0
   constexpr bool factor_first = !fused && level_real_part == real_part::subtract;
   return factor_first ? mul(vec<cplx, W>(by), sum) : mul(sum, vec<cplx, W>(by));
 }
