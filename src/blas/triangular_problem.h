@@ -32,8 +32,8 @@ struct triangular_problem {
   }
   // What row k contributes to row i is factors()(i, k) times it.
   RUV_INLINE op_matrix<const T> factors() const {
-    const op_matrix<const T> of(a, trans);
-    return at == side::left ? of : of.transposed();
+    const bool as_stored = (at == side::left) == (trans == op::none);
+    return {a.data, as_stored ? 1 : a.ld, as_stored ? a.ld : 1, trans == op::conj_trans};
   }
   RUV_INLINE matrix<T> block_of_b(index row, index column) const {
     return at == side::left ? b.block(row, column) : b.block(column, row);
