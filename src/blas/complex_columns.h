@@ -143,7 +143,7 @@ class columns_in_lanes {
 
  public:
   static constexpr bool in_fours = false, moved = true;
-  static constexpr index most = lanes;
+  static constexpr index most(side) { return lanes; }
   static constexpr int sums = lanes == 4 ? 2 : 1;
 
   RUV_INLINE columns_in_lanes(const triangular_problem<cplx>& p, range columns, bool forward) {
@@ -174,7 +174,8 @@ class columns_in_place {
  public:
   static constexpr index at_once = K * lanes_of<V>;
   static constexpr bool in_fours = at_once % 4 == 0, moved = false;
-  static constexpr index most = in_fours ? 64 : 1;  // as long as all rows stay in the first cache
+  // On the right as many rows of B as stay in the first cache. On the left columns may collide there.
+  static constexpr index most(side at) { return in_fours && at == side::right ? 64 : at_once; }
   static constexpr int sums = in_fours ? 1 : 2;
 
   RUV_INLINE columns_in_place(cplx* first, index step, index next, index count)

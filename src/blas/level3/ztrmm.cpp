@@ -97,7 +97,7 @@ template <class Columns, side At>
   const block b(p, alpha, a);  // of this function's own: it stays in registers while B is written
   if (Columns::in_fours) how = level_grouping;
   while (columns.count > 0) {
-    Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), b.forward);
+    Columns x(p, columns.cut(at_most(columns.count, Columns::most(At)), true), b.forward);
     constexpr int some_rows = Columns::sums;
     index i = 0;
     if (At == side::left) {

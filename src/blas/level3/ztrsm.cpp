@@ -115,7 +115,7 @@ template <class Columns, side At>
   if (Columns::in_fours) leftover = false;
   constexpr bool last_at_once = At == side::right && !Columns::moved;
   while (columns.count > 0) {
-    Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), true);
+    Columns x(p, columns.cut(at_most(columns.count, Columns::most(At)), true), true);
     for (range open{0, order}; open.count > 0;) {
       const range solved = outside(open, b.forward, order);
       const range group = open.cut(!left || open.count == 1 ? 1 : open.count < 4 ? 2 : 4, b.forward);
