@@ -123,8 +123,9 @@ RUV_INLINE void copy_row(const op_matrix<const cplx>& a, index i, range columns,
 
 // Some columns of B, whose rows are numbered from the first one on or the other way round. A routine reads x[i], keeps
 // what others will read with x.keep(i, row), and x.put(i, row) is what remains in B; `each` hands over as many columns
-// as are computed at once. There are two kinds of them, which tell
+// as are computed at once. There are several kinds of them, which tell
 //   neighbours  whether the elements of a row are neighbours in memory. On the left that is so in a single row only
+//   moved       whether B has its rows only after they have been put there
 //   most        how many columns there may be
 //   sums        how many rows are summed side by side on the left
 
@@ -142,8 +143,8 @@ class columns_in_lanes {
   };
 
  public:
-  static constexpr bool in_fours = false, moved = true;
-  static constexpr index most(side) { return lanes; }
+  static constexpr bool neighbours = false, moved = true;
+  static constexpr index most = lanes;
   static constexpr int sums = lanes == 4 ? 2 : 1;
 
   RUV_INLINE columns_in_lanes(const triangular_problem<cplx>& p, range columns, bool forward) {
@@ -165,65 +166,76 @@ class columns_in_lanes {
   }
 };
 
-// Columns that stay where they are, K vectors of them at once. A vector holds neighbours, or a single column.
-template <class V, int K>
+// Columns that stay where they are, K vectors of them at once. Each holds neighbours, or a number of a column that lies
+// apart from the next one.
+template <class V, int K, bool Neighbours>
 class columns_in_place {
   cplx* first;
-  index step, next, count;
+  index step, apart, count;
+
+  RUV_INLINE columns_in_place(cplx* first, index step, index apart, index count)
+      : first(first), step(step), apart(apart), count(count) {}
+  RUV_INLINE cplx* at(index i, index column) const { return first + i * step + (Neighbours ? column : column * apart); }
 
  public:
   static constexpr index at_once = K * lanes_of<V>;
-  static constexpr bool in_fours = at_once % 4 == 0, moved = false;
-  // On the right as many rows of B as stay in the first cache. On the left columns may collide there.
-  static constexpr index most(side at) { return in_fours && at == side::right ? 64 : at_once; }
-  static constexpr int sums = in_fours ? 1 : 2;
+  static constexpr bool neighbours = Neighbours, moved = false;
+  static constexpr index most = neighbours ? 64 : at_once;  // so that all rows stay in the first cache
+  static constexpr int sums = K > 1 ? 1 : 2;
 
-  RUV_INLINE columns_in_place(cplx* first, index step, index next, index count)
-      : first(first), step(step), next(next), count(count) {}
   RUV_INLINE columns_in_place(const triangular_problem<cplx>& p, range columns, bool forward)
-      : first(p.block_of_b(forward ? 0 : p.order - 1, columns.first).data), count(columns.count) {
-    const bool left = p.at == side::left;
-    step = (forward ? 1 : -1) * (left ? 1 : p.b.ld);
-    next = left ? p.b.ld : 1;
+      : first(p.block_of_b(forward ? 0 : p.order - 1, columns.first).data), apart(p.b.ld), count(columns.count) {
+    const index row = p.at == side::left ? 1 : p.b.ld;
+    step = forward ? row : -row;
   }
-  RUV_INLINE columns_in_place from(index i) const { return {first + i * step, step, next, count}; }
+  RUV_INLINE columns_in_place from(index i) const { return {at(i, 0), step, apart, count}; }
   RUV_INLINE many<V, K> operator[](index i) const {
     many<V, K> x;
-    for (int k = 0; k < K; ++k) x[k] = load<V>(first + i * step + k * next * lanes_of<V>, 0);
+    for (int k = 0; k < K; ++k) x[k] = load<V>(at(i, k * lanes_of<V>), 0);
     return x;
   }
   RUV_INLINE void put(index i, many<V, K> row) const {
-    for (int k = 0; k < K; ++k) store(first + i * step + k * next * lanes_of<V>, 0, row[k]);
+    for (int k = 0; k < K; ++k) store(at(i, k * lanes_of<V>), 0, row[k]);
   }
   RUV_INLINE void keep(index i, many<V, K> row) const { put(i, row); }
   template <class F>
   RUV_INLINE void each(F f) const {
     for (index j = 0; j < count; j += at_once) {
-      columns_in_place some(first + j * next, step, next, at_once);
+      columns_in_place some(at(0, j), step, apart, at_once);
       f(some);
     }
   }
 };
-using some_in_place = columns_in_place<complex_vector, 4>;
-using one_in_place = columns_in_place<one_number<cplx>, 1>;
 
 // Would the rows collide, if they stayed where they are and were read again and again?
 RUV_INLINE bool rows_collide(const triangular_problem<cplx>& p) {
   return p.at == side::right && collide(p.order, p.b.ld * sizeof(cplx));
 }
 
-// Calls f.operator()<Kind>(some) for all columns given, each time with the kind of columns that suits them.
+// Calls f.operator()<Kind, At>(some) for all columns given, each time with the kind of columns that suits them.
+template <index Rows, side At, class F>
+RUV_INLINE void with_columns(const triangular_problem<cplx>& p, range columns, F f) {
+  using neighbours = columns_in_place<complex_vector, 4, true>;
+  using apart = columns_in_place<one_number<cplx>, 4, false>;
+  using single = columns_in_place<one_number<cplx>, 1, false>;
+  constexpr index few_rows = fused ? 12 : all;  // more are moved: that takes less than all the shuffles in place
+  const auto groups_of = [&](index size) { return columns.cut(columns.count / size * size, true); };
+  if (!rows_collide(p)) {
+    if ((At == side::right || p.b.ld == 1) && p.order <= few_rows && columns.count >= neighbours::at_once)
+      f.template operator()<neighbours, At>(groups_of(neighbours::at_once));
+    // Where a vector holds one number nothing is won by moving them.
+    if constexpr (At == side::left && lanes == 2)
+      if (columns.count >= apart::at_once) f.template operator()<apart, At>(groups_of(apart::at_once));
+    if (columns.count % lanes == 1) f.template operator()<single, At>(columns.cut(1, false));
+  }
+  if (columns.count > 0) f.template operator()<columns_in_lanes<Rows>, At>(columns);
+}
 template <index Rows, class F>
 RUV_INLINE void with_columns(const triangular_problem<cplx>& p, range columns, F f) {
-  constexpr index group = some_in_place::at_once;
-  constexpr index few_rows = fused ? 12 : all;  // more are moved: that takes less than all the shuffles in place
-  const bool fill_vectors = lanes == 2 || p.at == side::right || p.b.ld == 1;
-  if (!rows_collide(p)) {
-    if (fill_vectors && p.order <= few_rows && columns.count >= group)
-      f.template operator()<some_in_place>(columns.cut(columns.count / group * group, true));
-    if (columns.count % lanes == 1) f.template operator()<one_in_place>(columns.cut(1, false));
-  }
-  if (columns.count > 0) f.template operator()<columns_in_lanes<Rows>>(columns);
+  if (p.at == side::left)
+    with_columns<Rows, side::left>(p, columns, f);
+  else
+    with_columns<Rows, side::right>(p, columns, f);
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -95,9 +95,9 @@ template <class Columns, side At>
 [[gnu::noinline]] void multiply(const triangular_problem<cplx>& p, cplx alpha, const op_matrix<const cplx>& a,
                                 range columns, grouping how) {
   const block b(p, alpha, a);  // of this function's own: it stays in registers while B is written
-  if (Columns::in_fours) how = level_grouping;
+  if (Columns::neighbours) how = level_grouping;
   while (columns.count > 0) {
-    Columns x(p, columns.cut(at_most(columns.count, Columns::most(At)), true), b.forward);
+    Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), b.forward);
     constexpr int some_rows = Columns::sums;
     index i = 0;
     if (At == side::left) {
@@ -130,12 +130,8 @@ void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer)
   range groups{0, p.width};
   const range rest = groups.cut(p.at == side::left ? 0 : p.width % 4, false);
   const auto take = [&](range columns, grouping how) {
-    with_columns<largest_block>(p, columns, [&]<class Columns>(range some) {
-      if (p.at == side::left)
-        multiply<Columns, side::left>(p, alpha, a, some, how);
-      else
-        multiply<Columns, side::right>(p, alpha, a, some, how);
-    });
+    with_columns<largest_block>(
+        p, columns, [&]<class Columns, side At>(range some) { multiply<Columns, At>(p, alpha, a, some, how); });
   };
   take(groups, level_grouping);
   take(rest, grouping_of_last_rows(p));

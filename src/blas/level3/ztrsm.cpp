@@ -112,10 +112,10 @@ template <class Columns, side At>
   constexpr bool left = At == side::left;
   const cplx alpha = scale ? *scale : cplx(1);
   const index order = p.order;
-  if (Columns::in_fours) leftover = false;
+  if (Columns::neighbours) leftover = false;
   constexpr bool last_at_once = At == side::right && !Columns::moved;
   while (columns.count > 0) {
-    Columns x(p, columns.cut(at_most(columns.count, Columns::most(At)), true), true);
+    Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), true);
     for (range open{0, order}; open.count > 0;) {
       const range solved = outside(open, b.forward, order);
       const range group = open.cut(!left || open.count == 1 ? 1 : open.count < 4 ? 2 : 4, b.forward);
@@ -142,11 +142,8 @@ void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
   const block b(p);
   range fours{0, p.width}, leftover = fours.cut(p.at == side::left ? 0 : p.width % 4, !b.forward);
   const auto take = [&](range columns, bool leftover) {
-    with_columns<largest_block>(p, columns, [&]<class Columns>(range some) {
-      if (p.at == side::left && p.order > 1)  // a single row has no sums
-        solve<Columns, side::left>(p, b, some, leftover, alpha);
-      else
-        solve<Columns, side::right>(p, b, some, leftover, alpha);
+    with_columns<largest_block>(p, columns, [&]<class Columns, side At>(range some) {
+      solve<Columns, Columns::neighbours ? side::right : At>(p, b, some, leftover, alpha);  // a single row has no sums
     });
   };
   take(fours, false);
