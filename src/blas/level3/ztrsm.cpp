@@ -73,13 +73,11 @@ struct block {
     };
     const index first = group.first;
     if (At == side::right || group.count == 1) {
-      S t = x[first];
-      if (solved.count > 0) {
-        const S start = constant<S>(sum.bare ? -0.0 : 0.0);
-        t = t - sum_of_products(sum.how, many<S, 1>{start}, solved.count, &factors[first][solved.first], 0, 1, x,
-                                solved.first, sum.by)[0];
-      }
-      return divide_and_keep(first, t);
+      if (At == side::right && solved.count == 0) return divide_and_keep(first, x[first]);
+      const S start = constant<S>(sum.bare ? -0.0 : 0.0);
+      const auto s = sum_of_products(sum.how, many<S, 1>{start}, solved.count, &factors[first][solved.first], 0, 1, x,
+                                     solved.first, sum.by);
+      return divide_and_keep(first, x[first] - s[0]);
     }
     S sums[4];
     for (range rest = group; rest.count > 0;) {  // beginning with those that are solved first
