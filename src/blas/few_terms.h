@@ -20,8 +20,9 @@ RUV_INLINE bool has_few_terms(index k) {
 // C += alpha op(A) op(A)^T, and with B as syr2k and her2k do. `order` is that of the diagonal blocks: there a product
 // is finished before C takes it.
 template <class T>
-void add_few_terms(rank_update<T> update, index order, T alpha, matrix<const T> a, matrix<T> c);
+void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<T> c);
 template <bool Hermitian, class T>
-void add_few_terms(rank_update<T> update, index order, T alpha, matrix<const T> a, matrix<const T> b, matrix<T> c);
+void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<const T> b,
+                   matrix<T> c);
 
 }  // namespace ruv::RUV_LEVEL

@@ -11,9 +11,7 @@ namespace {
 template <bool Hermitian, class T>
 void add_both_products(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<const T> b,
                        matrix<T> c) {
-  // Three complex terms are no faster so.
-  if (has_few_terms<T>(update.k) && !(is_complex<T> && update.k == 3))
-    return add_few_terms<Hermitian>(update, order, alpha, a, b, c);
+  if (has_few_terms<T>(update.k)) return add_few_terms<Hermitian>(update, order, alpha, a, b, c);
   const diagonal_square<T> w(update.n, order);
   const matrix<T> product = w.square;
   const auto block = [&](range d, matrix<T> to) {

@@ -69,7 +69,7 @@ void syrk_nested(int depth, uplo half, index n, index k, double alpha, matrix<co
 
 template <bool Plain>
 void syrk_from_the_top(uplo half, index n, index k, double alpha, matrix<const double> a, matrix<double> c) {
-  if (n <= 8) return syrk_block<Plain>{half, n, k, alpha, a, c}.run();
+  if (n <= 8 || (n < 16 && k <= 128)) return syrk_block<Plain>{half, n, k, alpha, a, c}.run();
   // Starts with the largest blocks that n fills; the smallest orders, which fill none, start at the top.
   int depth = 0;
   while (depth < 4 && (Plain ? n < plain_nesting[depth].order : n <= transposed_nesting[depth].order)) ++depth;
@@ -120,9 +120,8 @@ void dsyrk(uplo half, op trans, index n, index k, double alpha, matrix<const dou
   if (alpha == 0) return;
   const bool plain = trans == op::none;
   if constexpr (nested) {
-    // With few terms the blocks only tell which sum an element has. Where the level fuses, that depends on more than
-    // the block if A is transposed.
-    if (n > 16 && has_few_terms<double>(k) && (k == 1 || plain || !fused)) {
+    // With few terms the blocks only tell which sum an element has.
+    if (n > 8 && has_few_terms<double>(k)) {
       const index order = !plain || n < 32 ? 16 : n < 128 ? 32 : n < 512 ? 128 : 512;
       return add_few_terms<double>({half, plain, op::trans, n, k}, order, alpha, a, c);
     }

@@ -9,6 +9,14 @@
 
 namespace ruv::RUV_LEVEL {
 
+// With op(A) = A^T the rows of four columns fall into runs of eight, then four, then single ones. Those in eights are
+// fused where the level fuses. `j` is one of the columns.
+RUV_INLINE range fused_rows(uplo half, index j, index n) {
+  const index first = j / 4 * 4;
+  if (n - first < 4) return {half == uplo::upper ? 0 : j, 0};
+  return half == uplo::upper ? range{0, first / 8 * 8} : range{first + 3, (n - (first + 3)) / 8 * 8};
+}
+
 template <bool Plain>
 struct syrk_block {
   static constexpr int W = lanes;
@@ -98,18 +106,16 @@ struct syrk_block {
     for (int e = 0; e < 6; ++e)
       half == uplo::upper ? add(j + x[e], j + y[e], sums[e]) : add(j + y[e], j + x[e], sums[e]);
   }
-  // The rows fall into runs of eight, then four, then single ones. Eight at a time are fused where the level fuses; one
-  // column decides for a whole run how many terms come before the groups.
+  // One column decides for a whole run of rows how many terms come before the groups.
   void columns_of_transposed(index j) const {
-    const index last = ahead_of(j + 3);
+    const index last = ahead_of(j + 3), eights = fused_rows(half, j, n).end();
     if (half == uplo::upper) {
-      const index eights = j / 8 * 8;
       rows<true>(0, eights, j, last);
       rows<false>(eights, j, j, last);
       single_row(j, j);
       corner(j + 1, last);
     } else {
-      const index below = n - (j + 3), eights = j + 3 + below / 8 * 8, fours = j + 3 + below / 4 * 4;
+      const index fours = j + 3 + (n - (j + 3)) / 4 * 4;
       corner(j, ahead_of(j));
       rows<true>(j + 3, eights, j, last);
       rows<false>(eights, fours, j, last);
@@ -123,6 +129,10 @@ struct syrk_block {
     const index ahead = ahead_of(j);
     const range rows = stored(half, j, n);
     index i = rows.first;
+    // Short sums take their terms in turn, whatever the place: so rows may be in the lanes.
+    if (!Plain && k < 4 * W)
+      for (; rows.end() - i >= W; i += W)
+        add(i, j, products_for_neighbouring_rows<1>(k, a.block(0, i), a.block(0, j), all)[0]);
     for (; rows.end() - i >= 2; i += 2) {
       add(i, j, dot_two_sums<W>(0, k, row(i), y, ahead));
       add(i + 1, j, dot_one_sum<W>(0, k, row(i + 1), y, ahead));
