@@ -69,6 +69,7 @@ template <packing P, int Rows>
   const op_matrix<const cplx> a(g.a, g.transa);
   for (index l = 0; l < g.k; ++l)
     for (int i = 0; i < Rows; ++i) x[l][i] = cmul<real_part::subtract>(a(first + i, l), g.alpha);
+  const index columns = g.lower_half ? at_most(g.n, first + Rows) : g.n;
   const bool from_zero = g.beta == cplx(0), conjugated = g.transb == op::conj_trans;
   const auto sum = [ =, k = g.k ](auto read, auto p) __attribute__((always_inline)) {
     using Y = decltype(read());
@@ -100,7 +101,7 @@ template <packing P, int Rows>
     return from_zero ? s : s + read();
   };
   compute_columns<Rows, 4 / few_rows<cplx, Rows>::vectors, 1>({x[0], 4}, op_matrix<const cplx>(g.b, g.transb),
-                                                              g.c.block(first, 0), 0, g.n, sum);
+                                                              g.c.block(first, 0), 0, columns, sum);
 }
 
 template <packing P>
