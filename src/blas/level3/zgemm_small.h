@@ -91,7 +91,7 @@ struct complex_updates : gemm_arguments<cplx> {
   template <int Rows, bool OfB, bool Conjugated, class C>
   [[gnu::noinline]] void take_others(const matrix<const cplx>& x, const op_matrix<const cplx>& y, const C& to,
                                      index others, row_order eight) const {
-    const bool by_one = Rows == 1 && alpha == cplx(1) && beta == cplx(0);
+    const bool by_one = Rows == 1 && k > 2 && alpha == cplx(1) && beta == cplx(0);
     const auto sum = [ =, beta = beta, alpha = alpha, k = k ](auto read, auto p) __attribute__((always_inline)) {
       using Y = decltype(read());
       const auto all_terms = [&](Y start, auto factor) __attribute__((always_inline)) {
