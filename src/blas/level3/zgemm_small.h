@@ -72,8 +72,11 @@ struct complex_updates : gemm_arguments<cplx> {
   template <column_block B, class A>
   index sweep(A columns, range of_c, index l) const {
     for (; k - l >= B.columns; l += B.columns)
-      for (index j = of_c.first; j < of_c.end(); ++j)
-        add_block<B>(m, alpha, columns, column_of_b{{b, transb}, j}, l, far_column(c, m, j), 0);
+      for (index j = of_c.first; j < of_c.end(); ++j) {
+        const index above = lower_half ? j / 2 * 2 : 0;  // whole pairs of rows
+        add_block<B>(m - above, alpha, columns.block(above, 0), column_of_b{{b, transb}, j}, l,
+                     far_column(c.block(above, 0), m, j), 0);
+      }
     return l;
   }
   template <column_block Eight, class A>
@@ -195,11 +198,10 @@ struct complex_dot_products : gemm_arguments<cplx> {
   // The same for all whole fours of rows, which stand in the lanes of two vectors: a few terms would not fill them.
   // Returns the first row that is left.
   template <class... Groups>
-  RUV_INLINE index sum_fours_in_lanes(index j) const {
+  RUV_INLINE index sum_fours_in_lanes(index i, index j) const {
     using V = vec<cplx, 2>;
     using four = many<V, 2>;
     const far_column to(c, m, j);
-    index i = 0;
     for (; m - i >= 4; i += 4) {
       const auto add = [&](V s, index row, index l, bool a_first) {
         V x = beside(&a(l, row), a.ld), y = B == op::none ? b(l, j) : b(j, l);
@@ -284,9 +286,9 @@ struct complex_dot_products : gemm_arguments<cplx> {
     using fours = std::conditional_t<lanes == 2, grouped<1, 0>, grouped<2, 0, 0>>;
     for (index j = 0; j < n; ++j) {
       using of_four = std::conditional_t<B == op::none, twos, fours>;
-      index i = 0;
+      index i = lower_half ? j / 4 * 4 : 0;
       if constexpr (lanes == 4)
-        if (k < 8) i = sum_fours_in_lanes<of_four>(j);
+        if (k < 8) i = sum_fours_in_lanes<of_four>(i, j);
       for (; m - i >= 4; i += 4) sum_rows<4, of_four>(i, j);
       if (m - i >= 2) sum_rows<2, fours>(i, j);
       if (m % 2 != 0) sum_last_row(j);
@@ -297,7 +299,8 @@ struct complex_dot_products : gemm_arguments<cplx> {
 // The arguments are a copy of its own: those of others would be read again after each element that is stored.
 template <op A, op B>
 void add_dot_products(const gemm_arguments<cplx>& g) {
-  const complex_dot_products<A, B> sums{g};
+  complex_dot_products<A, B> sums{g};
+  sums.lower_half = g.lower_half;
   // Where C has very few columns two terms fill vectors as they are.
   if (upper_levels && (g.k <= 1 || (g.k <= most_in_turn && g.m <= (g.n < 4 ? g.n : all)))) return sums.few_terms();
   sums.add();
@@ -306,7 +309,9 @@ void add_dot_products(const gemm_arguments<cplx>& g) {
 inline void multiply_unpacked(const gemm_arguments<cplx>& g) {
   constexpr op N = op::none, T = op::trans, C = op::conj_trans;
   if (g.transa == N || (g.transa == T && g.transb == C)) {
-    complex_updates{g}.add();
+    complex_updates sums{g};
+    sums.lower_half = g.lower_half;
+    sums.add();
   } else if (g.transa == T) {
     g.transb == N ? add_dot_products<T, N>(g) : add_dot_products<T, T>(g);
   } else {
