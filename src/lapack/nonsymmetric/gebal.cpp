@@ -126,10 +126,8 @@ template <class T>
 void gebak(balancing job, side vectors, index n, index first, index end, const double* scale, index m, matrix<T> v) {
   if (job == balancing::none || n == 0 || m == 0) return;
   if (job != balancing::permute && end - first != 1)
-    for (index j = 0; j < m; ++j) {
-      T* const column = v.column(j);
-      for (index i = first; i < end; ++i) column[i] = mul(vectors == side::right ? scale[i] : 1 / scale[i], column[i]);
-    }
+    for (index j = 0; j < m; ++j)
+      for (index i = first; i < end; ++i) v(i, j) = mul(vectors == side::right ? scale[i] : 1 / scale[i], v(i, j));
   if (job == balancing::scale) return;
   // Of columns that collide, a few at a time keep their place in the caches until all rows have changed theirs.
   for (const range columns : blocks(m, collide(m, v.ld * sizeof(T)) ? 8 : m))
