@@ -178,4 +178,16 @@ TEST(gemm, only_avx2_fuses_and_never_in_whole_rows) {
     }
 }
 
+// A term that vanishes keeps its sign where it is fused with the sum: in the rows by eights of a diagonal block.
+TEST(syrk, only_avx2_fuses_single_terms) {
+  constexpr index n = 20;
+  for (const kernels& level : levels()) {
+    square a(n, 1e-200), c(n, -0.0);
+    a(0, 12) = -1e-200;
+    level.dsyrk(uplo::upper, op::trans, n, 1, 1, a, 1, c);
+    EXPECT_EQ(std::signbit(c(1, 12)), level.number == avx2) << level.name;
+    EXPECT_FALSE(std::signbit(c(9, 12))) << level.name;
+  }
+}
+
 }  // namespace ruv::test
