@@ -170,6 +170,9 @@ RUV_INLINE void add_columns(index m, index n, T alpha, A a, strided<const T> x, 
   };
   if (contiguous) blocks_of(std::integral_constant<column_block, full_block<T>>());
   blocks_of(std::integral_constant<column_block, four_columns<T>>());
+  // Two or three columns in one pass over y, which may come from memory.
+  blocks_of(std::integral_constant<column_block, column_block{3, row_order::in_turn}>());
+  blocks_of(std::integral_constant<column_block, column_block{2, row_order::in_turn}>());
   blocks_of(std::integral_constant<column_block, one_column>());
 }
 
