@@ -42,15 +42,15 @@ struct many {
     for (int k = 0; k < K; ++k) a[k] = conj(a[k]);
     return a;
   }
-  template <class X>
-  RUV_INLINE friend many scaled_sum(many a, X x) {
-    for (int k = 0; k < K; ++k) a[k] = scaled_sum(a[k], x);
-    return a;
-  }
   // Each of them times the same number.
   template <class X>
   RUV_INLINE friend many times(many a, X x) {
     for (int k = 0; k < K; ++k) a[k] = mul(a[k], T(x));
+    return a;
+  }
+  template <class X>
+  RUV_INLINE friend many scaled_sum(many a, X x) {
+    for (int k = 0; k < K; ++k) a[k] = scaled_sum(a[k], x);
     return a;
   }
 };

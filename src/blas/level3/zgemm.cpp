@@ -65,10 +65,9 @@ void multiply_last_row(const Packed& packed, range rows, range columns, index de
 constexpr index few_rows_depth = 32;
 template <packing P, int Rows>
 [[gnu::noinline]] void multiply_few_rows(const gemm_arguments<cplx>& g, index first) {
-  alignas(32) cplx x[few_rows_depth][4];
-  const op_matrix<const cplx> a(g.a, g.transa);
-  for (index l = 0; l < g.k; ++l)
-    for (int i = 0; i < Rows; ++i) x[l][i] = cmul<real_part::subtract>(a(first + i, l), g.alpha);
+  alignas(32) cplx x[few_rows_depth * Rows];
+  pack_panel<Rows>(Rows, g.k, g.k, op_matrix<const cplx>(g.a, g.transa).block(first, 0), x,
+                   [alpha = g.alpha](auto x) { return cmul<real_part::subtract>(x, decltype(x)(alpha)); });
   const index columns = g.lower_half ? at_most(g.n, first + Rows) : g.n;
   const bool from_zero = g.beta == cplx(0), conjugated = g.transb == op::conj_trans;
   const auto sum = [ =, k = g.k ](auto read, auto p) __attribute__((always_inline)) {
@@ -100,7 +99,7 @@ template <packing P, int Rows>
     }
     return from_zero ? s : s + read();
   };
-  compute_columns<Rows, 4 / few_rows<cplx, Rows>::vectors, 1>({x[0], 4}, op_matrix<const cplx>(g.b, g.transb),
+  compute_columns<Rows, 4 / few_rows<cplx, Rows>::vectors, 1>({x, Rows}, op_matrix<const cplx>(g.b, g.transb),
                                                               g.c.block(first, 0), 0, columns, sum);
 }
 

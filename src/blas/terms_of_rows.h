@@ -1,0 +1,35 @@
+// Products with few terms: rows stand in the lanes, so each term needs its elements side by side.
+#pragma once
+
+#include "core/sweep.h"
+
+namespace ruv::RUV_LEVEL {
+
+// The terms of up to `most` rows, each of them side by side: where they stand, or in a copy.
+template <int Terms, class T>
+class terms_of_rows {
+ public:
+  static constexpr index most = 128;
+
+  RUV_INLINE matrix<const T> take(const op_matrix<const T>& a, range rows) {
+    if (a.row_step == 1 && !a.conjugated) return {a.at(rows.first, 0), a.column_step};
+    for (index i = 0; i < rows.count; ++i)
+      for (int l = 0; l < Terms; ++l) copy[l][i] = a(rows.first + i, l);
+    return {copy[0], most};
+  }
+  // f(x) for each term x of rows that are side by side.
+  template <class F>
+  RUV_INLINE matrix<const T> take(const matrix<const T>& x, index rows, F f) {
+    for (int l = 0; l < Terms; ++l) {
+      const T* const from = x.column(l);
+      T* const to = copy[l];
+      sweep<T, 1>({0, rows}, [&]<class V>(V, index i) { store(to, i, f(load<V>(from, i))); });
+    }
+    return {copy[0], most};
+  }
+
+ private:
+  alignas(32) T copy[Terms][most];
+};
+
+}  // namespace ruv::RUV_LEVEL
