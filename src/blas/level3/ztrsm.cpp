@@ -61,22 +61,27 @@ struct block {
         conjugated(p.trans == op::conj_trans) {}
 
   // The next unknowns, in the order in which they are solved, each freed from the `solved` ones and from those before
-  // it. Where there is a diagonal, some subtract the term of their neighbour apart from the sum of the others.
+  // it. Where there is a diagonal, some subtract the term of their neighbour apart from the sum of the others. What is
+  // kept is multiplied by alpha, if there is one.
   template <side At, class Columns>
   RUV_INLINE void solve_group(range group, range solved, const summing& sum, Columns& x, const cplx* alpha) const {
     using S = decltype(x[0]);
     const auto divide_and_keep = [&](index i, S t) __attribute__((always_inline)) {
       if (!unit) t = times(&reciprocals[i], t, sum.quotient);
-      if (alpha) t = scaled_sum(t, *alpha);
-      x.keep(i, t);
+      if (alpha)
+        x.keep(i, scaled_sum(t, *alpha));
+      else
+        x.keep(i, t);
+      return t;
     };
     const index first = group.first;
     if (At == side::right || group.count == 1) {
-      if (At == side::right && solved.count == 0) return divide_and_keep(first, x[first]);
+      if (At == side::right && solved.count == 0) return void(divide_and_keep(first, x[first]));
       const S start = constant<S>(sum.bare ? -0.0 : 0.0);
       const auto s = sum_of_products(sum.how, many<S, 1>{start}, solved.count, a.at(first, solved.first), 0,
                                      a.column_step, x, solved.first, sum.by);
-      return divide_and_keep(first, x[first] - s[0]);
+      divide_and_keep(first, x[first] - s[0]);
+      return;
     }
     S sums[4];
     for (range rest = group; rest.count > 0;) {  // beginning with those that are solved first
@@ -102,14 +107,11 @@ struct block {
         else
           s = s + term;
       });
-      t = t - s;
-      found[v] = unit ? t : times(&reciprocals[i], t, sum.quotient);
-      x.keep(i, found[v]);
+      found[v] = divide_and_keep(i, t - s);
     });
   }
 };
 
-// A solution that nobody else wants as it is gets multiplied by alpha: the last one at once, the others at the end.
 template <class Columns, side At>
 [[gnu::noinline]] void solve(const triangular_problem<cplx>& p, const op_matrix<const cplx>& a, const cplx* reciprocals,
                              range columns, bool leftover, const cplx* scale) {
@@ -118,22 +120,23 @@ template <class Columns, side At>
   const cplx alpha = scale ? *scale : cplx(1);
   const index order = p.order;
   if (Columns::neighbours) leftover = false;
-  constexpr bool last_at_once = At == side::right && !Columns::moved;
   while (columns.count > 0) {
     Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), true);
+    range solved;
     for (range open{0, order}; open.count > 0;) {
-      const range solved = outside(open, b.forward, order);
+      solved = outside(open, b.forward, order);
       const range group = open.cut(!left || open.count == 1 ? 1 : open.count < 4 ? 2 : 4, b.forward);
       const summing sum = left       ? left_sum(p.trans, group.count == 1)
                           : leftover ? leftover_sum(p, solved.count)
                                      : group_sum(p);
-      const bool scaled = last_at_once && scale && open.count == 0;
+      const bool scaled = !Columns::moved && scale && open.count == 0;
       x.each([&](auto& some) __attribute__((always_inline)) {
         b.solve_group<At>(group, solved, sum, some, scaled ? &alpha : nullptr);
       });
     }
+    const range rest = Columns::moved ? range{0, order} : solved;
     if (Columns::moved || scale)
-      for (index i = last_at_once && !b.forward, end = order - (last_at_once && b.forward); i < end; ++i)
+      for (index i = rest.first; i < rest.end(); ++i)
         x.each([&](auto& some) __attribute__((always_inline)) {
           auto row = some[i];
           if (scale) row = scaled_sum(row, alpha);
@@ -180,11 +183,10 @@ void ztrsm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
       });
     });
   constexpr block_size size{largest_block};
-  const bool one_block = size.hold_all_of(whole);
-  by_nested_blocks<task::solve>(whole, &size, 1, -cplx(1), [&](const triangular_problem<cplx>& p) {
-    solve_block(p, one_block ? &alpha : nullptr);  // by 1 as well: it shows with infinities
-  });
-  if (!one_block) scale_always(part::full, m, n, b, alpha);
+  if (size.hold_all_of(whole)) return solve_block(whole, &alpha);  // by 1 as well: it shows with infinities
+  by_nested_blocks<task::solve>(whole, &size, 1, -cplx(1),
+                                [](const triangular_problem<cplx>& p) { solve_block(p, nullptr); });
+  scale_always(part::full, m, n, b, alpha);
 }
 
 }  // namespace ruv::RUV_LEVEL
