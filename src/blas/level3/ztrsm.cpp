@@ -76,7 +76,7 @@ struct block {
     };
     const index first = group.first;
     if (At == side::right || group.count == 1) {
-      if (At == side::right && solved.count == 0) return void(divide_and_keep(first, x[first]));
+      if (solved.count == 0) return void(divide_and_keep(first, x[first]));
       const S start = constant<S>(sum.bare ? -0.0 : 0.0);
       const auto s = sum_of_products(sum.how, many<S, 1>{start}, solved.count, a.at(first, solved.first), 0,
                                      a.column_step, x, solved.first, sum.by);
@@ -84,7 +84,8 @@ struct block {
       return;
     }
     S sums[4];
-    for (range rest = group; rest.count > 0;) {  // beginning with those that are solved first
+    for (S& s : sums) s = constant<S>(0);
+    for (range rest = group; rest.count > 0 && solved.count > 0;) {  // beginning with those that are solved first
       const index i = rest.cut(Columns::sums, forward).first;
       many<S, Columns::sums> some;
       for (S& s : some.s) s = constant<S>(0);
