@@ -69,7 +69,7 @@ struct block {
     const auto divide_and_keep = [&](index i, S t) __attribute__((always_inline)) {
       if (!unit) t = times(&reciprocals[i], t, sum.quotient);
       if (alpha)
-        x.keep(i, scaled_sum(t, *alpha));
+        x.keep(i, times(alpha, t, element));
       else
         x.keep(i, t);
       return t;
@@ -140,7 +140,7 @@ template <class Columns, side At>
       for (index i = rest.first; i < rest.end(); ++i)
         x.each([&](auto& some) __attribute__((always_inline)) {
           auto row = some[i];
-          if (scale) row = scaled_sum(row, alpha);
+          if (scale) row = times(&alpha, row, element);
           some.put(i, row);
         });
   }
