@@ -62,7 +62,7 @@ struct block {
 
   // The next unknowns, in the order in which they are solved, each freed from the `solved` ones and from those before
   // it. Where there is a diagonal, some subtract the term of their neighbour apart from the sum of the others. What is
-  // kept is multiplied by alpha, if there is one.
+  // kept is multiplied by alpha, if there is one: to ask whether it is 1 would take longer.
   template <side At, class Columns>
   RUV_INLINE void solve_group(range group, range solved, const summing& sum, Columns& x, const cplx* alpha) const {
     using S = decltype(x[0]);
@@ -113,6 +113,8 @@ struct block {
   }
 };
 
+// Unknowns get multiplied by alpha when nobody else wants them as they are: where rows stay in place the last ones at
+// once, all others at the end.
 template <class Columns, side At>
 [[gnu::noinline]] void solve(const triangular_problem<cplx>& p, const op_matrix<const cplx>& a, const cplx* reciprocals,
                              range columns, bool leftover, const cplx* scale) {
@@ -140,7 +142,7 @@ template <class Columns, side At>
       for (index i = rest.first; i < rest.end(); ++i)
         x.each([&](auto& some) __attribute__((always_inline)) {
           auto row = some[i];
-          if (scale) row = times(&alpha, row, element);
+          if (scale) row = scaled_sum(row, alpha);
           some.put(i, row);
         });
   }
@@ -151,7 +153,7 @@ void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
   alignas(16) cplx reciprocals[largest_block], copy[largest_block * largest_block];
   const op_matrix<const cplx> factors = p.factors();
   const bool forward = p.depends_on_earlier();
-  const bool in_place = p.width <= 4 && !factors.conjugated;  // a copy pays if factors are read more than once
+  const bool in_place = p.width <= 2 * lanes && !factors.conjugated;  // a copy pays if factors are read more than twice
   for (index i = 0; i < p.order; ++i) {
     if (!in_place) copy_row(factors, i, outside({i, 1}, forward, p.order), copy + i * largest_block);
     if (p.unit == diag::non_unit) reciprocals[i] = xdiv(cplx(1), factors(i, i));
@@ -161,8 +163,8 @@ void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
   range fours{0, p.width}, leftover = fours.cut(p.at == side::left ? 0 : p.width % 4, !forward);
   const auto take = [&](range columns, bool leftover) {
     with_columns<largest_block>(p, columns, [&]<class Columns, side At>(range some) {
-      solve<Columns, Columns::neighbours ? side::right : At>(p, a, reciprocals, some, leftover,
-                                                             alpha);  // a single row has no sums
+      constexpr side at = Columns::neighbours ? side::right : At;  // a single row has no sums
+      solve<Columns, at>(p, a, reciprocals, some, leftover, alpha);
     });
   };
   take(fours, false);
