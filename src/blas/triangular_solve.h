@@ -101,7 +101,12 @@ void solve_by_four_columns(const triangle<const T>& a, index n, bool forward, bo
       (subtract(Order), ...);
       x[g.row[m]] = g.x[m] = over_diagonal(g.x[m], g.column[m], g.row[m], unit);
     });
-    const column_group<T> solved(a, group, forward || Far == far_terms::ascending, x);
+    column_group<T> solved = g;  // x is not read again: that would wait until it is written
+    if (Far == far_terms::ascending && !forward)
+      unrolled<4>([&](auto m) {
+        solved.column[m] = g.column[3 - m];
+        solved.x[m] = g.x[3 - m];
+      });
     const auto in_turn = [&]<class V>(V y, index i) {
       for (int m = 0; m < 4; ++m) y = msub(load<V>(solved.column[m], i), V(solved.x[m]), y);
       return y;
