@@ -42,20 +42,77 @@ struct column_updates : gemm_arguments<double> {
     return l;
   }
 
-  // Many columns of a few rows, with many terms: lanes are columns, four vectors of them at once, packed times alpha.
-  [[gnu::noinline]] void add_to_rows(index j, group_orders orders) const {
-    constexpr index most = 96;  // whole groups of eight
-    alignas(32) double panel[at_once * most];
-    const op_matrix<const double> factors = op_matrix<const double>(b, transb).transposed();
-    scale(part::full, m, at_once, c.block(0, j), beta);
-    for (const range slice : blocks(k, most)) {
-      pack_panel<at_once>(at_once, slice.count, slice.count, factors.block(j, slice.first), panel,
-                          [alpha = alpha](auto x) { return x * decltype(x)(alpha); });
-      for (index i = 0; i < m; ++i)
-        add_to_row<4>(orders, strided(&c(i, j), 1, c.ld), 1, &a(i, slice.first), a.ld, panel, slice.count);
-    }
+  // x(q) := term q of as many columns as a vector has lanes. Where the terms of a column are neighbours they come in
+  // squares, which are turned.
+  template <bool Transposed, int Terms>
+  RUV_INLINE static void take_terms(const double* from, index ld, real_vector (&x)[Terms]) {
+    if constexpr (Transposed)
+      unrolled<Terms>([&](auto q) { x[q] = load<real_vector>(from + q * ld, 0); });
+    else
+      unrolled<Terms / lanes>([&](auto s) {
+        real_vector square[lanes];
+        unrolled<lanes>([&](auto j) { square[j] = in_register(load<real_vector>(from + j * ld, s * lanes)); });
+        transpose(square);
+        unrolled<lanes>([&](auto q) { x[s * lanes + q] = square[q]; });
+      });
   }
-  static constexpr int at_once = 4 * lanes;
+
+  // Many columns of a few rows: lanes are columns, of which V vectors stay in registers while they take all terms.
+  // Returns the first column that is left.
+  template <int Rows, int V, bool Transposed, class Scale>
+  [[gnu::noinline]] index add_to_rows(index j, Scale times_alpha) const {
+    using enum row_order;
+    constexpr group_orders orders = orders_in_pairs(Rows);
+    constexpr row_order order = !fused ? in_turn : orders.eight == in_turn ? orders.four : orders.eight;
+    constexpr int group = order == octet ? 8 : 4;
+    const index next_term = Transposed ? b.ld : 1, next_column = Transposed ? 1 : b.ld, terms = k;
+    const matrix<const double> factors{a.data, a.ld};
+    for (; n - j >= V * lanes; j += V * lanes) {
+      real_vector y[Rows][V];
+      const auto each = [&](auto f) __attribute__((always_inline)) {
+        unrolled<Rows>([&](auto i) {
+          const strided<double> row(&c(i, j), 1, c.ld);
+          unrolled<V>([&](auto v) { f(y[i][v], row, v * lanes); });
+        });
+      };
+      each([&](real_vector& y, auto row, index at) {
+        y = beta == 0 ? real_vector(0.0) : load<real_vector>(row, at) * real_vector(beta);
+      });
+      const double* from = b.data + j * next_column;
+      index l = 0;
+      for (; terms - l >= group; l += group, from += group * next_term)
+        unrolled<V>([&](auto v) {
+          real_vector x[group];
+          take_terms<Transposed>(from + v * lanes * next_column, b.ld, x);
+          for (real_vector& e : x) e = times_alpha(e);
+          unrolled<Rows>([&](auto i) {
+            const auto p = [&](int q) { return term{spread<real_vector>(&factors(i, l + q)), x[q]}; };
+            if constexpr (group == 8)
+              y[i][v] = add_terms<order>(y[i][v], p(0), p(1), p(2), p(3), p(4), p(5), p(6), p(7));
+            else
+              y[i][v] = add_terms<order>(y[i][v], p(0), p(1), p(2), p(3));
+          });
+        });
+      for (; l < terms; ++l, from += next_term)
+        unrolled<V>([&](auto v) {
+          const real_vector x = times_alpha(load<real_vector>(strided(from, 1, next_column), v * lanes));
+          unrolled<Rows>([&](auto i) { y[i][v] = madd(spread<real_vector>(&factors(i, l)), x, y[i][v]); });
+        });
+      each([&](real_vector y, auto row, index at) { store(row, at, y); });
+    }
+    return j;
+  }
+  template <int Rows, int V>
+  RUV_INLINE index add_to_rows(index j) const {
+    if (n - j < V * lanes) return j;
+    const auto add = [&](auto times_alpha) __attribute__((always_inline)) {
+      return transb == op::none ? add_to_rows<Rows, V, false>(j, times_alpha)
+                                : add_to_rows<Rows, V, true>(j, times_alpha);
+    };
+    if constexpr (Rows == 1)  // several share the products with alpha
+      if (alpha == 1) return add([](real_vector x) { return x; });
+    return add([alpha = alpha](real_vector x) { return x * real_vector(alpha); });
+  }
 
   template <int Rows, int... Columns>
   RUV_INLINE index add_to_columns(index j, index end, group_orders orders) const {
@@ -76,8 +133,10 @@ struct column_updates : gemm_arguments<double> {
     const index paired = n / 2 * 2;
     constexpr group_orders orders = orders_in_pairs(Rows);
     index j = 0;
-    if (k >= 16)
-      for (; paired - j >= at_once; j += at_once) add_to_rows(j, orders);
+    if (k >= 4) {
+      if constexpr (Rows <= 2) j = add_to_rows<Rows, 4>(j);
+      j = add_to_rows<Rows, 2>(j);
+    }
     if constexpr (Rows == 4 && lanes == 4) return j;  // whole vectors are faster column by column
     j = add_to_columns<Rows, 4, 2>(j, paired, orders);
     return real_boundary == 0 || Rows == 1 ? add_to_columns<Rows, 1>(j, n, {Rows == 4 ? octet : octet_tail, quad}) : j;
