@@ -129,7 +129,10 @@ void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer)
                                 in_place ? turned.column_step : 1);
   range groups{0, p.width};
   const range rest = groups.cut(p.at == side::left ? 0 : p.width % 4, false);
+  // Two rows are too little work for the time that it takes to go from column to column and back where these collide.
+  const bool far_apart = lanes == 2 && p.at == side::left && p.order <= 2 && collide(p.width, p.b.ld * sizeof(cplx));
   const auto take = [&](range columns, grouping how) {
+    if (far_apart) return multiply<columns_in_lanes<largest_block>, side::left>(p, alpha, a, columns, how);
     with_columns<largest_block>(
         p, columns, [&]<class Columns, side At>(range some) { multiply<Columns, At>(p, alpha, a, some, how); });
   };
