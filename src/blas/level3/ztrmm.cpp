@@ -80,13 +80,14 @@ struct block {
     s = sum_of_products(level_grouping, s, order - end, a.at(i, end), a.row_step, a.column_step, x, end, by.summed);
     for (int r = 0; r < Rows; ++r) put(i + r, s[r] + diagonal(i + r));
   }
-  // On the right.
-  template <class Columns>
+  // On the right. The last row takes no others.
+  template <bool Last, class Columns>
   RUV_INLINE void multiply_on_right(index i, Columns& x, grouping how) const {
     using S = decltype(x[0]);
     S s = x[i];
     if (!unit) s = times(a.at(i, i), s, by.diagonal);
-    s = sum_of_products(how, many<S, 1>{s}, order - i - 1, a.at(i, i + 1), 0, a.column_step, x, i + 1, by.summed)[0];
+    if constexpr (!Last)
+      s = sum_of_products(how, many<S, 1>{s}, order - i - 1, a.at(i, i + 1), 0, a.column_step, x, i + 1, by.summed)[0];
     x.put(i, scaled_sum(s, alpha));
   }
 };
@@ -106,8 +107,9 @@ template <class Columns, side At>
       if (some_rows > 1 && i < b.order)
         x.each([&](auto& some) __attribute__((always_inline)) { b.multiply_on_left<1>(i, some); });
     } else {
-      for (; i < b.order; ++i)
-        x.each([&](auto& some) __attribute__((always_inline)) { b.multiply_on_right(i, some, how); });
+      for (; i < b.order - 1; ++i)
+        x.each([&](auto& some) __attribute__((always_inline)) { b.multiply_on_right<false>(i, some, how); });
+      x.each([&](auto& some) __attribute__((always_inline)) { b.multiply_on_right<true>(i, some, how); });
     }
   }
 }
@@ -152,7 +154,8 @@ void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   const index order = at_most(whole.order, inner.order);
   const workspace<cplx> buffer(order > small_block ? order * order : 0);
   if (!buffer) size[1].order = at_most(inner.order, small_block);
-  by_nested_blocks<task::multiply>(whole, size, 2, alpha,
+  const int depth = whole.order <= size[1].order ? 1 : 2;  // one inner block has no gemm, and columns need no cuts
+  by_nested_blocks<task::multiply>(whole, size, depth, alpha,
                                    [&](const triangular_problem<cplx>& p) { multiply_block(p, alpha, buffer); });
 }
 
