@@ -37,4 +37,64 @@ struct square {
   }
 };
 
+// The triangle that is stored, seen as the upper one.
+template <class T>
+RUV_INLINE op_matrix<T> as_upper(uplo half, matrix<T> a) {
+  return {a, half == uplo::upper ? op::none : op::trans};
+}
+template <bool Hermitian, class T>
+RUV_INLINE T diagonal_element(T x) {
+  if constexpr (Hermitian) return T(x.re);
+  return x;
+}
+// Element i, j of a symmetric or Hermitian matrix.
+template <bool Hermitian, class T>
+RUV_INLINE T full_element(uplo half, matrix<const T> a, index i, index j) {
+  const T x = *as_upper(half, a).at(at_most(i, j), at_least(i, j));
+  if (i == j) return diagonal_element<Hermitian>(x);
+  return (i < j) == (half == uplo::upper) ? x : conj_if<Hermitian>(x);
+}
+// e(0), e(1) and so on in the lanes of a vector.
+template <class V, class Element>
+RUV_INLINE V in_lanes(Element e) {
+  V v{};
+  unrolled<lanes_of<V>>([&](auto w) __attribute__((always_inline)) { v.set(w, e(w)); });
+  return v;
+}
+
+// The whole matrix, of whose elements f(x) is stored: by full vectors, as they are soon read again.
+template <bool Hermitian, class T, class F>
+void unfold(uplo half, index n, matrix<const T> a, matrix<T> full, F f) {
+  using V = vec<T, per_vector<T>>;
+  using one = one_number<T>;
+  constexpr int W = lanes_of<V>;
+  const index whole = n / W * W;
+  for (index j = 0; j < whole; j += W) {
+    const range rows = outside({j, W}, half == uplo::upper, whole);
+    for (index i = rows.first; i < rows.end(); i += W) {
+      const square<V> s = square<V>(a, i, j).each(f);
+      s.put(full, i, j);
+      s.template mirrored<Hermitian>().put(full, j, i);
+    }
+    unrolled<W>([&](auto q) __attribute__((always_inline)) {
+      const V column = in_lanes<V>([ =, corner = a.block(j, j) ](int w) __attribute__((always_inline)) {
+        return full_element<Hermitian>(half, corner, w, q);
+      });
+      store(full.column(j + q), j, f(column));
+    });
+  }
+  const op_matrix<const T> from = as_upper(half, a);
+  const op_matrix<T> to = as_upper(half, full), image = to.transposed();
+  for (index j = whole; j < n; ++j) {
+    const T* x = from.at(0, j);
+    T *y = to.at(0, j), *z = image.at(0, j);
+    for (index i = 0; i < j; ++i, x += from.row_step, y += to.row_step, z += image.row_step) {
+      const one value = f(load<one>(x, 0));
+      store(y, 0, value);
+      store(z, 0, conj_if<Hermitian>(value));
+    }
+    store(y, 0, f(one(diagonal_element<Hermitian>(*x))));
+  }
+}
+
 }  // namespace ruv::RUV_LEVEL

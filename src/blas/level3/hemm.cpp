@@ -54,14 +54,8 @@ struct hemm_parts {
   // Through a diagonal block. A symmetric one has alpha in it.
   void diagonal(range d) const {
     const matrix<T> full{unfolded, column_step(Hermitian ? hermitian_block : d.count)};
-    const matrix<const T> triangle = a.block(d.first, d.first);
-    sweep_squares<T>(half, d.count, [=, alpha = alpha]<class V>(V, index i, index j) {
-      const auto x = square<V>(triangle, i, j).each([=](V x) { return Hermitian ? x : mul(x, V(alpha)); });
-      x.put(full, i, j);
-      x.template mirrored<Hermitian>().put(full, j, i);
-    });
-    if constexpr (Hermitian)
-      for (index j = 0; j < d.count; ++j) store(full.column(j), j, one_number<T>(T(triangle(j, j).re)));
+    unfold<Hermitian, T>(half, d.count, a.block(d.first, d.first), full,
+                         [=, alpha = alpha]<class V>(V x) { return Hermitian ? x : mul(x, V(alpha)); });
     // One or two complex rows meet neighbouring columns faster where these stand in rows.
     const bool few_rows = is_complex<T> && at == side::right && free.count <= 2;
     multiply(d, d, Hermitian ? alpha : T(1), full, few_rows ? mirror : op::none);
