@@ -199,6 +199,16 @@ struct subnormal<kernel, void (*)(side, uplo, op, diag, index, index, T, matrix<
   }
 };
 
+// A row times a symmetric or Hermitian matrix, which is summed without unfolding it where alpha is 1.
+template <auto& kernel, class = std::remove_reference_t<decltype(kernel)>>
+struct row_times;
+template <auto& kernel, class T>
+struct row_times<kernel, void (*)(side, uplo, index, index, T, matrix<const T>, matrix<const T>, T, matrix<T>)> {
+  static void call(uplo half, index n, matrix<const T> a, matrix<const T> b, T beta, matrix<T> c) {
+    kernel(side::right, half, 1, n, T(1), a, b, beta, c);
+  }
+};
+
 // Shapes on both sides of the limits from which on a kernel forms its sums in another order, where those are larger
 // than the dimensions above, between them, or for a single column. Beside a triangle a long matrix is taken in parts:
 // two columns or rows behind whole parts are so few that they are summed in another way, which tells where a part ends.
@@ -217,6 +227,8 @@ const std::vector<dimensions>
     dsyrk_limits = {{511, 20}, {512, 20}, {513, 20}, {512, 2}};
 // A row of C that takes four terms, and a matrix that is read in parts for three columns.
 const std::vector<dimensions> thin_dgemm = {{1, 33, 4}, {261, 3, 255}};
+// From 512 columns on a matrix is halved first.
+const std::vector<dimensions> halved_row = {{513}};
 // Smaller products may find room on the stack, on some systems more of them than on others.
 const std::vector<dimensions> gemm_with_buffer = {{3, 9, 70}, {18, 33, 70}, {153, 16, 33}, {70, 153, 290}};
 
@@ -315,6 +327,15 @@ struct {
     {"zsymm", "NTC", print_of<zsymm_slot>,
      "d0902uLTr4U7R d0902uLTr4U7R d0902uLTr4U7R f326cYN0qsudE f326cYN0qsudE b8efMU1KC01+Y ced9YHqCjXMhp "
      "f326cYN0qsudE b8efMU1KC01+Y ced9YHqCjXMhp"},
+    {"dsymm of a row", "N", print_of<row_times<dsymm_slot>::call>,
+     "2420dAWVN1I 2420dAWVN1I 2420dAWVN1I 2420dAWVN1I 2420dAWVN1I 94fb5AKVN1I 9ba4otXilr8 "
+     "2420dAWVN1I 94fb5AKVN1I 9ba4otXilr8"},
+    {"zhemm of a row", "N", print_of<row_times<zhemm_slot>::call>,
+     "e392Ng+O-PU e392Ng+O-PU e392Ng+O-PU e392Ng+O-PU e392Ng+O-PU 685fr844PYr 3b5b5INzLAp "
+     "e392Ng+O-PU 685fr844PYr 3b5b5INzLAp"},
+    {"zsymm of a row", "N", print_of<row_times<zsymm_slot>::call>,
+     "fd5b8BXS8-R fd5b8BXS8-R fd5b8BXS8-R fd5b8BXS8-R fd5b8BXS8-R 56c4ZwqF-E9 5ca3PYbxCB0 "
+     "fd5b8BXS8-R 56c4ZwqF-E9 5ca3PYbxCB0"},
     {"dsyrk", "NT", print_of<dsyrk_slot>,
      "40d1PpABgyhst 8d7fvuAIjs4Ee 0dc5NqSyxERO8 a4bfXV+xpmxu7 976btBFeXUm-o 1724lLE5fyaHh 9e45qNjBrBzXM "
      "976btBFeXUm-o 1724lLE5fyaHh 9e45qNjBrBzXM"},
@@ -432,6 +453,10 @@ struct {
      "f71877iHXQp f71877iHXQp f71877iHXQp c1b1Th6XvRu c1b1Th6XvRu df9bZBdsMmJ 36falydAvJL "
      "c1b1Th6XvRu df9bZBdsMmJ 36falydAvJL",
      zsymm_limits},
+    {"zsymm of a row", "N", print_of<row_times<zsymm_slot>::call>,
+     "e59bsjV e59bsjV e59bsjV e59bsjV e59bsjV bb25dlK 4f09Idj "
+     "e59bsjV bb25dlK 4f09Idj",
+     halved_row},
     {"dtrmm", "NT", print_of<dtrmm_slot>,
      "14593KevhAuDvmXvYemM 197d3X5Ih2wWfHQpAHeJ d978ucqL5OA676aLAHtD 53a5B-mA9ixjOCtPwYW7 d1c4BsNE9MLz052eYemK "
      "f25bMiJHR72Z76RFxSqx f5b0OHcg3BbUlTu6hl7l "

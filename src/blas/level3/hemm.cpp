@@ -1,5 +1,6 @@
 // C := alpha A B + beta C or alpha B A + beta C, where A is symmetric or Hermitian and stored in one triangle.
 #include "blas/level3/hemm_direct.h"
+#include "blas/level3/hemm_row.h"
 #include "blas/scale.h"
 #include "blas/squares.h"
 #include "core/kernels.h"
@@ -71,41 +72,57 @@ struct hemm_parts {
       columns ? add(after, d) : add(d, after);
     }
   }
-  // Each diagonal block is joined by the rectangle before or after it, which is used both ways.
-  void by_corners(range whole, index size, bool before, bool diagonal_last = false) const {
-    for (range d : blocks(whole.count, size)) {
-      d.first += whole.first;
-      const range other = before ? range{whole.first, d.first - whole.first} : range{d.end(), whole.end() - d.end()};
-      if (!diagonal_last) diagonal(d);
-      add(d, other);
-      add(other, d);
-      if (diagonal_last) diagonal(d);
-    }
-  }
-  // On the right side large matrices are halved first.
-  void by_halves(range whole) const {
-    if (whole.count <= 2 * symmetric_block) return by_corners(whole, symmetric_block, half == uplo::lower);
-    range second = whole;
-    const range first = second.cut(whole.count - whole.count / 2, true);
-    add(second, first);
-    add(first, second);
-    by_halves(first);
-    by_halves(second);
+  // Through the rectangle between two ranges, both ways.
+  void cross(range d, range other) const {
+    add(d, other);
+    add(other, d);
   }
 };
+
+// Each diagonal block is joined by the rectangle before or after it, which is used both ways.
+template <class Parts>
+void by_corners(const Parts& parts, range whole, index size, bool before, bool diagonal_last = false) {
+  for (range d : blocks(whole.count, size)) {
+    d.first += whole.first;
+    const range other = before ? range{whole.first, d.first - whole.first} : range{d.end(), whole.end() - d.end()};
+    if (!diagonal_last) parts.diagonal(d);
+    parts.cross(d, other);
+    if (diagonal_last) parts.diagonal(d);
+  }
+}
+// On the right side large matrices are halved first.
+template <class Parts>
+void by_halves(const Parts& parts, range whole) {
+  if (whole.count <= 2 * symmetric_block) return by_corners(parts, whole, symmetric_block, parts.half == uplo::lower);
+  range second = whole;
+  const range first = second.cut(whole.count - whole.count / 2, true);
+  parts.cross(second, first);
+  by_halves(parts, first);
+  by_halves(parts, second);
+}
 
 template <class T>
 void multiply_symmetric(side at, uplo half, index m, index n, T alpha, matrix<const T> a, matrix<const T> b, T beta,
                         matrix<T> c) {
   constexpr bool by_columns = level_from(processor_type::avx);
   const bool left = at == side::left, lower = half == uplo::lower;
+  const index order = left ? m : n, other = left ? n : m;
   const index size = is_complex<T> && by_columns && !left ? 128 : symmetric_block;
-  const workspace<T> square(size * column_step(size), "xsymm");  // a refusal is reported for an empty C, too
+  // A refusal is reported for an empty C, too.
+  const workspace<T> square(at_least(size * column_step(size), 2 * order), "xsymm");
   if (!square) return hemm_direct<false, T>{half, m, n, alpha, a, b, beta, c}.run(at);
   if (m <= 0 || n <= 0) return;
   scale(part::full, m, n, c, beta);
   if (alpha == T(0)) return;
-  const index order = left ? m : n, other = left ? n : m;
+  // Up to three rows of a real product have the sums of a single one. To take them one by one pays from some columns
+  // on.
+  const index single = by_columns && !is_complex<T> && n >= 24 ? 3 : 1;
+  if (!left && m <= single) {
+    const auto add = [=](const auto& row) { by_columns ? row.diagonal({0, n}) : by_halves(row, {0, n}); };
+    index i = 0;
+    while (i < m && add_row<false>(half, n, alpha, a, b.block(i, 0), c.block(i, 0), square, add)) ++i;
+    if (i == m) return;
+  }
   hemm_parts<false, T> parts{at, half, alpha, a, b, c, {0, other}, square};
   if (by_columns || (left && is_complex<T>)) {
     const bool narrow = by_columns ? left && !lower && !is_complex<T> : lower;
@@ -114,9 +131,9 @@ void multiply_symmetric(side at, uplo half, index m, index n, T alpha, matrix<co
       parts.by_strips(order, size, by_columns);
     }
   } else if (left) {
-    parts.by_corners({0, m}, size, lower, lower);
+    by_corners(parts, {0, m}, size, lower, lower);
   } else {
-    parts.by_halves({0, n});
+    by_halves(parts, {0, n});
   }
 }
 
@@ -135,13 +152,15 @@ void zsymm(side at, uplo half, index m, index n, cplx alpha, matrix<const cplx> 
 void zhemm(side at, uplo half, index m, index n, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, cplx beta,
            matrix<cplx> c) {
   if (m <= 0 || n <= 0 || (alpha == cplx(0) && beta == cplx(1))) return;
-  const workspace<cplx> square(hermitian_block * column_step(hermitian_block), "zhemm");
+  const bool left = at == side::left;
+  const index order = left ? m : n, other = left ? n : m;
+  const workspace<cplx> square(at_least(hermitian_block * column_step(hermitian_block), 2 * order), "zhemm");
   if (!square) return hemm_direct<true, cplx>{half, m, n, alpha, a, b, beta, c}.run(at);
   scale(part::full, m, n, c, beta);
   if (alpha == cplx(0)) return;
-  const bool left = at == side::left;
-  const hemm_parts<true, cplx> parts{at, half, alpha, a, b, c, {0, left ? n : m}, square};
-  parts.by_corners({0, left ? m : n}, hermitian_block, true);
+  const auto add = [=](const auto& parts) { by_corners(parts, {0, order}, hermitian_block, true); };
+  if (!left && m == 1 && add_row<true>(half, n, alpha, a, b, c, square, add)) return;
+  add(hemm_parts<true, cplx>{at, half, alpha, a, b, c, {0, other}, square});
 }
 
 }  // namespace ruv::RUV_LEVEL
