@@ -13,10 +13,8 @@ void daxpy(index n, double alpha, const double* x, index incx, double* y, index 
   if (incx == 1 && incy == 1)
     return sweep<double>({0, n},
                          [&]<class V>(V, index i) { store(y, i, madd(V(alpha), load<V>(x, i), load<V>(y, i))); });
-  const strided from(x, n, incx);
-  const strided to(y, n, incy);
-  const auto add = [=](index i) { to[i] = madd(alpha, from[i], to[i]); };
-  in_turns(n, add, from, to);
+  const auto add = [=](index i, auto from, auto to) { to[i] = madd(alpha, from[i], to[i]); };
+  in_turns(n, add, strided(x, n, incx), strided(y, n, incy));
 }
 
 template <axpy_order O>
@@ -46,13 +44,11 @@ void zaxpy(index n, cplx alpha, const cplx* x, index incx, cplx* y, index incy) 
     if (!keeps_ssse3_form()) return add<adjacent_axpy>(n, alpha, x, y);
     if (terms_before_boundary<8>(x) == 0 && terms_before_boundary<8>(y) == 0) return add_by_address(n, alpha, x, y);
   }
-  const strided from(x, n, incx);
-  const strided to(y, n, incy);
   using one = one_number<cplx>;
-  const auto add = [=](index i) {
+  const auto add = [=](index i, auto from, auto to) {
     store(&to[i], 0, add_product<apart>(alpha, load<one>(&from[i], 0), load<one>(&to[i], 0)));
   };
-  in_turns(n, add, from, to);
+  in_turns(n, add, strided(x, n, incx), strided(y, n, incy));
 }
 
 }  // namespace ruv::RUV_LEVEL

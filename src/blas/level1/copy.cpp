@@ -34,15 +34,15 @@ RUV_INLINE void write(T* x, bits<T> value) {
 
 template <bool quiet, class T>
 static void copy_each(index n, strided<const T> x, strided<T> y) {
-  const auto copy = [=](index i) { write(&y[i], read<quiet>(&x[i])); };
+  const auto copy = [](index i, auto from, auto to) { write(&to[i], read<quiet>(&from[i])); };
   in_turns(n, copy, x, y);
 }
 template <bool quiet, class T>
 static void swap_each(index n, strided<T> x, strided<T> y) {
-  const auto exchange = [=](index i) {
-    const bits<T> from_x = read<quiet>(&x[i]), from_y = read<quiet>(&y[i]);
-    write(&x[i], from_y);
-    write(&y[i], from_x);
+  const auto exchange = [](index i, auto u, auto v) {
+    const bits<T> from_x = read<quiet>(&u[i]), from_y = read<quiet>(&v[i]);
+    write(&u[i], from_y);
+    write(&v[i], from_x);
   };
   in_turns(n, exchange, x, y);
 }

@@ -9,10 +9,9 @@ namespace ruv::RUV_LEVEL {
 template <class T>
 static void scale(index n, T alpha, T* x, index incx) {
   if (incx == 1) return sweep<T>({0, n}, [&]<class V>(V, index i) { store(x, i, mul(load<V>(x, i), V(alpha))); });
-  const strided to(x, n, incx);
   using one = one_number<T>;
-  const auto multiply = [=](index i) { store(&to[i], 0, mul(load<one>(&to[i], 0), one(alpha))); };
-  in_turns(n, multiply, to);
+  const auto multiply = [=](index i, auto to) { store(&to[i], 0, mul(one(to[i]), one(alpha))); };
+  in_turns(n, multiply, strided(x, n, incx));
 }
 
 void dscal(index n, double alpha, double* x, index incx) { scale(n, alpha, x, incx); }
@@ -20,10 +19,9 @@ void zscal(index n, cplx alpha, cplx* x, index incx) { scale(n, alpha, x, incx);
 
 void zdscal(index n, double alpha, cplx* x, index incx) {
   if (incx == 1) return dscal(2 * n, alpha, reinterpret_cast<double*>(x), 1);
-  const strided to(x, n, incx);
   using one = one_number<cplx>;
-  const auto multiply = [=](index i) { store(&to[i], 0, one(alpha * load<one>(&to[i], 0).v)); };
-  in_turns(n, multiply, to);
+  const auto multiply = [=](index i, auto to) { store(&to[i], 0, one(alpha * load<one>(&to[i], 0).v)); };
+  in_turns(n, multiply, strided(x, n, incx));
 }
 
 }  // namespace ruv::RUV_LEVEL
