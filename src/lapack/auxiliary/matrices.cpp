@@ -7,6 +7,7 @@
 #include "core/blas.h"
 #include "lapack/auxiliary/norms.h"
 #include "lapack/auxiliary/numbers.h"
+#include "lapack/auxiliary/pivot.h"
 #include "service/service.h"
 
 namespace ruv {

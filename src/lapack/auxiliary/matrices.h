@@ -50,10 +50,6 @@ struct scaling {
 template <class T>
 scaling bring_into_range(index m, index n, matrix<T> a, part which = part::full);
 
-// Divides a column by its pivot, which may be as small as a number can be.
-template <class T>
-void divide_by_pivot(index n, T pivot, T* x);
-
 template <class T, class From = T>
 void lacpy(part which, index m, index n, matrix<const std::type_identity_t<From>> from, matrix<T> to);
 // Sets the diagonal, and what the part has beside it.

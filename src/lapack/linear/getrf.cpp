@@ -2,7 +2,6 @@
 #include <utility>
 
 #include "core/blas.h"
-#include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/progress.h"
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/linear/linear.h"
@@ -24,25 +23,9 @@ void exchange_rows(matrix<T> a, index first, index last, const int* pivots, inde
 }
 
 // A narrow panel, column by column (getf2). False when the factorization is to stop.
-bool factor_columns(index m, index n, matrix<double> a, int* pivots, index offset, progress& course) {
+template <class T>
+bool factor_columns(index m, index n, matrix<T> a, int* pivots, index offset, progress& course) {
   if (const index failed = getf2(m, n, a, pivots)) course.failed_at(offset + failed - 1);
-  return course.advance(offset + n);
-}
-bool factor_columns(index m, index n, matrix<cplx> a, int* pivots, index offset, progress& course) {
-  const index steps = at_most(m, n);
-  for (index j = 0; j < steps; ++j) {
-    if (j > 0) gemv(op::none, m - j, j, cplx(-1), a.block(j, 0), a.column(j), 1, cplx(1), &a(j, j), 1);
-    const index p = j + iamax(m - j, &a(j, j), 1) - 1;
-    pivots[j] = static_cast<int>(p + 1);
-    if (a(p, j) == cplx(0)) {
-      course.failed_at(offset + j);
-    } else {
-      if (p != j) swap(n, &a(j, 0), a.ld, &a(p, 0), a.ld);
-      divide_by_pivot(m - j - 1, a(j, j), &a(j, j) + 1);
-    }
-    if (j > 0 && j + 1 < n)
-      gemv(op::trans, j, n - j - 1, cplx(-1), a.block(0, j + 1), &a(j, 0), a.ld, cplx(1), &a(j, j + 1), a.ld);
-  }
   return course.advance(offset + n);
 }
 
