@@ -178,6 +178,14 @@ struct with_zeros<kernel, void (*)(uplo, index, T, const T*, index, const T*, in
   }
 };
 
+// A panel of an LU factorization. Its rows tell the pivots.
+template <auto& kernel, class = std::remove_reference_t<decltype(kernel)>>
+struct panel;
+template <auto& kernel, class T>
+struct panel<kernel, index (*)(index, index, matrix<T>, int*)> {
+  static void call(index m, index n, matrix<T> a) { kernel(m, n, a, std::vector<int>(m).data()); }
+};
+
 // A solve with a subnormal number on the diagonal, which has no reciprocal: it goes without blocks, also where a host
 // has such numbers read as zero. The unknown that it belongs to comes last, so that the others stay finite.
 template <auto& kernel, class = std::remove_reference_t<decltype(kernel)>>
@@ -476,6 +484,12 @@ struct {
      "5e42EQPbq1zL 86b3G1q7C1zM 9f8bjX6-W1y5 3ae9ficOXcvV ae14ZKQ+DcFI 1edeZVQgDcQc 342ctNgxaLnv "
      "ae14ZKQ+DcFI 1edeZVQgDcQc 342ctNgxaLnv",
      dsyrk_limits},
+    {"dgetf2", "N", print_of<panel<dgetf2_slot>::call>,
+     "a1a1XIp9o 0d33MFpgS 0d33MFpgS 0d33MFpgS 0d33MFpgS ad3d2WpaA da45S86I6 "
+     "a1a1XIp9o 5e6cAApJ- 60d1-36Sy"},
+    {"zgetf2", "N", print_of<panel<zgetf2_slot>::call>,
+     "0d66fwe5T 0d66fwe5T 0d66fwe5T 0d66fwe5T fc5aa68tT 2a369cTL8 fb66JMiyX "
+     "fc5aa68tT 2c4bAnlM8 e78cEgYVX"},
 };
 
 TEST(prints, of_all_kernels) {
