@@ -3,6 +3,7 @@
 // split or transposed.
 #pragma once
 
+#include "blas/scale.h"
 #include "core/kernels.h"
 #include "core/view.h"
 #include "core/workspace.h"
@@ -15,6 +16,12 @@ RUV_INLINE bool no_update(index n, index k, T alpha, Beta beta) {
   return n <= 0 || ((alpha == T(0) || k == 0) && beta == Beta(1));
 }
 
+// Whether an update writes C without reading it. Otherwise C is scaled by beta first.
+template <class T, class Beta>
+RUV_INLINE bool starts_from_zero(index k, T alpha, Beta beta) {
+  return beta == Beta(0) && k > 0 && !(alpha == T(0));
+}
+
 // op(X) has n rows and k columns. Its second appearance in a product is transposed, or conjugated too: `mirror`.
 template <class T>
 struct rank_update {
@@ -22,6 +29,7 @@ struct rank_update {
   bool plain;  // op(X) is X
   op mirror;
   index n, k;
+  bool from_zero = false;  // C is not read; otherwise it has been scaled
 
   // dst := beta dst + alpha (rows r of op(X)) (rows s of op(Y))^mirror
   void cross(matrix<const T> x, range r, matrix<const T> y, range s, T alpha, T beta, matrix<T> dst) const {
@@ -32,15 +40,23 @@ struct rank_update {
     return plain ? x.block(r.first, 0) : x.block(0, r.first);
   }
 
+  // A block of C beside the diagonal ones, ready for its products.
+  RUV_INLINE matrix<T> beside(matrix<T> c, range rows, range columns) const {
+    const matrix<T> to = c.block(rows.first, columns.first);
+    if (from_zero) scale(part::full, rows.count, columns.count, to, T(0));
+    return to;
+  }
+
   // For each diagonal block b of C diagonal(b, its place), then strip(rows, columns, its place) for what lies beside
-  // it: to its right in the upper triangle, below it in the lower one. The last strip is empty.
+  // it: to its right in the upper triangle, below it in the lower one.
   template <class Diagonal, class Strip>
   RUV_INLINE void walk(index order, matrix<T> c, Diagonal diagonal, Strip strip) const {
     for (const range b : blocks(n, order)) {
       diagonal(b, c.block(b.first, b.first));
       const range rest{b.end(), n - b.end()};
+      if (rest.count == 0) return;
       const range rows = half == uplo::upper ? b : rest, columns = half == uplo::upper ? rest : b;
-      strip(rows, columns, c.block(rows.first, columns.first));
+      strip(rows, columns, beside(c, rows, columns));
     }
   }
 };

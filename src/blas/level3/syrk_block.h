@@ -29,6 +29,7 @@ struct syrk_block {
   double alpha;
   matrix<const double> a;
   matrix<double> c;
+  bool from_zero;  // C is not read
 
   // Row i of op(A), with its k elements.
   RUV_INLINE auto row(index i) const {
@@ -41,7 +42,8 @@ struct syrk_block {
   // One sum, or a vector of them for the rows from i on.
   template <class V>
   RUV_INLINE void add(index i, index j, V sum) const {
-    store(&c(i, j), 0, madd(V(alpha), sum, load<V>(&c(i, j), 0)));
+    double* const to = &c(i, j);
+    store(to, 0, madd(V(alpha), sum, from_zero ? V(0.0) : load<V>(to, 0)));
   }
 
   // V vectors of rows from i on of four columns from j on, op(A) = A: the sums of the rows stand side by side. C takes
