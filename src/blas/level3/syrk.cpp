@@ -16,7 +16,7 @@ namespace {
 template <class T>
 void syrk_by_squares(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<T> c,
                      matrix<T> product) {
-  if (has_few_terms<T>(update.k)) return add_few_terms(update, order, alpha, a, c);
+  if (has_few_terms(update)) return add_few_terms(update, order, alpha, a, c);
   const auto diagonal = [&](range b, matrix<T> to) {
     const op first = update.plain ? op::none : op::trans, second = other(first);
     const matrix<const T> x = update.rows(a, b);
@@ -121,7 +121,7 @@ void dsyrk(uplo half, op trans, index n, index k, double alpha, matrix<const dou
   if (alpha == 0) return;
   if constexpr (nested) {
     // With few terms the blocks only tell which sum an element has.
-    if (n > 8 && has_few_terms<double>(k)) {
+    if (n > 8 && has_few_terms(update)) {
       const index order = !plain || n < 32 ? 16 : n < 128 ? 32 : n < 512 ? 128 : 512;
       return add_few_terms(update, order, alpha, a, c);
     }
