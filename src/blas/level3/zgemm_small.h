@@ -293,10 +293,17 @@ struct complex_dot_products : gemm_arguments<cplx> {
 // The arguments are a copy of its own: those of others would be read again after each element that is stored.
 template <op A, op B>
 void add_dot_products(const gemm_arguments<cplx>& g) {
-  const complex_dot_products<A, B> sums{g};
+  complex_dot_products<A, B> sums{g};
   // Where C has very few columns two terms fill vectors as they are.
   if (upper_levels && (g.k <= 1 || (g.k <= most_in_turn && g.m <= (g.n < 4 ? g.n : all)))) return sums.few_terms();
-  sums.add();
+  if (g.n == 1 || g.lower_half || !comes_from_memory<cplx>(g.m * g.k)) return sums.add();
+  // A is read once: a few rows of C at a time meet all columns of B.
+  for (const range rows : blocks(g.m, 4)) {
+    sums.m = rows.count;
+    sums.a = g.a.block(0, rows.first);
+    sums.c = g.c.block(rows.first, 0);
+    sums.add();
+  }
 }
 
 inline void multiply_unpacked(const gemm_arguments<cplx>& g) {
