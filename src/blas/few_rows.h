@@ -28,11 +28,16 @@ RUV_INLINE strided<T> rows_of(const op_matrix<T>& c, index j) {
   return {c.at(0, j), 1, c.row_step};
 }
 
+// The side of many columns, if it comes from memory: while some of them are read, the next ones are on their way.
+template <class T>
+struct far_op_matrix : op_matrix<T> {};
+template <class T>
+inline constexpr bool fetched<far_op_matrix<T>> = true;
+
 // The columns j .. end-1 of C, so many at a time while they last: c(i, j) := sum(c, p), where c() reads it and p(l) is
 // its term l, x(i, l) y(l, j). The rows of x are neighbours. Returns the first column that is left.
-template <int Rows, int Columns, class T, class C, class Sum>
-RUV_INLINE index compute_some_columns(const matrix<const T>& x, const op_matrix<const T>& y, const C& c, index j,
-                                      index end, Sum sum) {
+template <int Rows, int Columns, class T, class Y, class C, class Sum>
+RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, const C& c, index j, index end, Sum sum) {
   using rows = few_rows<T, Rows>;
   constexpr int elements = Columns * rows::vectors;
   using all = many<typename rows::V, elements>;
@@ -46,6 +51,8 @@ RUV_INLINE index compute_some_columns(const matrix<const T>& x, const op_matrix<
       return s;
     };
     const auto p = [&](index l) __attribute__((always_inline)) {
+      if constexpr (fetched<Y>)
+        for (int q = 0; q < Columns; ++q) __builtin_prefetch(factors + l * y.row_step + (Columns + q) * y.column_step);
       term<all, all> p;
       unrolled<elements>([&](auto e) {
         p.a[e] = load<typename rows::V>(x.column(l), row(e));
@@ -59,9 +66,8 @@ RUV_INLINE index compute_some_columns(const matrix<const T>& x, const op_matrix<
   return j;
 }
 // The same with as many columns at a time as each number says, one after the other.
-template <int Rows, int... Columns, class T, class C, class Sum>
-RUV_INLINE index compute_columns(const matrix<const T>& x, const op_matrix<const T>& y, const C& c, index j, index end,
-                                 Sum sum) {
+template <int Rows, int... Columns, class T, class Y, class C, class Sum>
+RUV_INLINE index compute_columns(const matrix<const T>& x, const Y& y, const C& c, index j, index end, Sum sum) {
   ((j = compute_some_columns<Rows, Columns>(x, y, c, j, end, sum)), ...);
   return j;
 }

@@ -117,7 +117,7 @@ struct column_updates : gemm_arguments<double> {
   template <int Rows, int... Columns>
   RUV_INLINE index add_to_columns(index j, index end, group_orders orders) const {
     return compute_columns<Rows, Columns...>(
-        a, {b, transb}, c, j, end, [&](auto read, auto p) __attribute__((always_inline)) {
+        a, op_matrix<const double>(b, transb), c, j, end, [&](auto read, auto p) __attribute__((always_inline)) {
           using Y = decltype(read());
           const auto times_alpha = [&](index l) __attribute__((always_inline)) {
             const term<Y, Y> given = p(l);

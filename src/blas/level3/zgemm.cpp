@@ -60,17 +60,14 @@ void multiply_last_row(const Packed& packed, range rows, range columns, index de
   while (j < columns.count) j = panel(std::integral_constant<int, of_b.narrow>(), j);
 }
 
-// The same sums for a few rows from `first` on, which stand side by side while the columns of C pass by. A single one
-// is the last of an odd number. Nothing is packed but these rows: that pays for few of them and few terms.
-constexpr index few_rows_depth = 32;
-template <packing P, int Rows>
-[[gnu::noinline]] void multiply_few_rows(const gemm_arguments<cplx>& g, index first) {
-  alignas(32) cplx x[few_rows_depth * Rows];
-  pack_panel<Rows>(Rows, g.k, g.k, op_matrix<const cplx>(g.a, g.transa).block(first, 0), x,
-                   [alpha = g.alpha](auto x) { return cmul<real_part::subtract>(x, decltype(x)(alpha)); });
-  const index columns = g.lower_half ? at_most(g.n, first + Rows) : g.n;
-  const bool from_zero = g.beta == cplx(0), conjugated = g.transb == op::conj_trans;
-  const auto sum = [ =, k = g.k ](auto read, auto p) __attribute__((always_inline)) {
+// The same sums for a few rows, which stand side by side in x, while columns of B pass by where they lie. A single row
+// is the last of an odd number.
+template <packing P, int Rows, class B>
+[[gnu::noinline]] void multiply_few_rows(const gemm_arguments<cplx>& g, const cplx* x, const B& b, index first,
+                                         range columns, range slice) {
+  const index k = slice.count, end = g.lower_half ? at_most(columns.end(), first + Rows) : columns.end();
+  const bool from_zero = slice.first == 0 && g.beta == cplx(0), conjugated = g.transb == op::conj_trans;
+  const auto sum = [=](auto read, auto p) __attribute__((always_inline)) {
     using Y = decltype(read());
     constexpr int elements = sizeof(Y) / sizeof(Y{}[0]);
     const auto each_product = [=](index l, auto add) __attribute__((always_inline)) {
@@ -99,8 +96,41 @@ template <packing P, int Rows>
     }
     return from_zero ? s : s + read();
   };
-  compute_columns<Rows, 4 / few_rows<cplx, Rows>::vectors, 1>({x, Rows}, op_matrix<const cplx>(g.b, g.transb),
-                                                              g.c.block(first, 0), 0, columns, sum);
+  compute_columns<Rows, 4 / few_rows<cplx, Rows>::vectors, 1>(matrix<const cplx>{x + slice.first * Rows, Rows},
+                                                              B{b.block(slice.first, 0)}, g.c.block(first, 0),
+                                                              columns.first, end, sum);
+}
+
+// Few rows are not worth a packed B, only they are packed themselves. False if there is no work space for them.
+template <packing P>
+bool multiply_few_rows(const gemm_arguments<cplx>& g, index slice_size) {
+  quick_workspace<cplx, packed_on_stack<cplx>> space(g.m * g.k, "xgemm");
+  if (!space) return false;
+  const auto groups = [&](auto f) __attribute__((always_inline)) {
+    index i = 0;
+    for (; g.m - i >= lanes; i += lanes) f(std::integral_constant<int, lanes>(), i);
+    if (lanes > 2 && g.m - i >= 2) {
+      f(std::integral_constant<int, 2>(), i);
+      i += 2;
+    }
+    if (i < g.m) f(std::integral_constant<int, 1>(), i);
+  };
+  cplx* const packed = space;
+  groups([&](auto rows, index i) {
+    pack_panel<rows>(rows, g.k, g.k, op_matrix<const cplx>(g.a, g.transa).block(i, 0), packed + i * g.k,
+                     [alpha = g.alpha](auto x) { return cmul<real_part::subtract>(x, decltype(x)(alpha)); });
+  });
+  const auto multiply = [&](const auto& b) {
+    for (const range columns : blocks(g.n, 64))  // which stay in a cache for all rows
+      for (const range slice : blocks(g.k, slice_size))
+        groups([&](auto rows, index i) { multiply_few_rows<P, rows>(g, packed + i * g.k, b, i, columns, slice); });
+  };
+  const op_matrix<const cplx> b(g.b, g.transb);
+  if (comes_from_memory<cplx>(g.n * g.k))
+    multiply(far_op_matrix<const cplx>{b});
+  else
+    multiply(b);
+  return true;
 }
 
 template <packing P>
@@ -116,13 +146,7 @@ void multiply_from_ssse3(gemm_arguments<cplx>& g) {
       P.summed == terms::apart || (P.summed == terms::mixed && at_most(g.k, slice) * at_most(g.n, 5000) > 262144);
   if (g.m >= (padded ? 3 : P.m) && g.n >= P.n && g.k >= P.k) {
     if constexpr (P.summed != terms::mixed)
-      if (g.k <= few_rows_depth && (g.m < 4 || g.m * g.k <= 64)) {
-        const index last = g.m % 2;
-        for (const range rows : blocks(g.m - last, 4))
-          rows.count == 4 ? multiply_few_rows<P, 4>(g, rows.first) : multiply_few_rows<P, 2>(g, rows.first);
-        if (last) multiply_few_rows<P, 1>(g, g.m - 1);
-        return;
-      }
+      if ((g.m < 6 || g.m * g.k <= 64) && multiply_few_rows<P>(g, slice)) return;
     complex_blocks<P.summed> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c, g.lower_half};
     const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool) {
       const index odd = rows.count % 2, count = slice.count;

@@ -293,23 +293,20 @@ struct complex_dot_products : gemm_arguments<cplx> {
 // The arguments are a copy of its own: those of others would be read again after each element that is stored.
 template <op A, op B>
 void add_dot_products(const gemm_arguments<cplx>& g) {
-  complex_dot_products<A, B> sums{g};
+  const complex_dot_products<A, B> sums{g};
   // Where C has very few columns two terms fill vectors as they are.
   if (upper_levels && (g.k <= 1 || (g.k <= most_in_turn && g.m <= (g.n < 4 ? g.n : all)))) return sums.few_terms();
-  if (g.n == 1 || g.lower_half || !comes_from_memory<cplx>(g.m * g.k)) return sums.add();
-  // A is read once: a few rows of C at a time meet all columns of B.
-  for (const range rows : blocks(g.m, 4)) {
-    sums.m = rows.count;
-    sums.a = g.a.block(0, rows.first);
-    sums.c = g.c.block(rows.first, 0);
-    sums.add();
-  }
+  sums.add();
 }
 
 inline void multiply_unpacked(const gemm_arguments<cplx>& g) {
   constexpr op N = op::none, T = op::trans, C = op::conj_trans;
   if (g.transa == N || (g.transa == T && g.transb == C)) {
     complex_updates{g}.add();
+  } else if (g.n > 1 && g.m > 4 && !g.lower_half && comes_from_memory<cplx>(g.m * g.k)) {
+    // A is read from memory once: a few rows of C, at least four, meet all columns of B.
+    for (const range rows : blocks(g.m, at_least(1, 2048 / g.k) * 4))
+      multiply_unpacked(subproduct(g, rows, {0, g.n}, {0, g.k}));
   } else if (g.transa == T) {
     g.transb == N ? add_dot_products<T, N>(g) : add_dot_products<T, T>(g);
   } else {
