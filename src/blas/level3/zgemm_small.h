@@ -85,9 +85,9 @@ struct complex_updates : gemm_arguments<cplx> {
   }
 
   // The side of a few rows of C, or of columns that are taken for rows: x stands in lanes, and others pass by.
-  template <int Rows, bool OfB, bool Conjugated, class C>
-  [[gnu::noinline]] void take_others(const matrix<const cplx>& x, const op_matrix<const cplx>& y, const C& to,
-                                     index others, row_order eight) const {
+  template <int Rows, bool OfB, bool Conjugated, class B, class C>
+  [[gnu::noinline]] void take_others(const matrix<const cplx>& x, const B& y, const C& to, index others,
+                                     row_order eight) const {
     const bool by_one = Rows == 1 && k > 2 && alpha == cplx(1) && beta == cplx(0);
     const auto sum = [ =, beta = beta, alpha = alpha, k = k ](auto read, auto p) __attribute__((always_inline)) {
       using Y = decltype(read());
@@ -114,7 +114,18 @@ struct complex_updates : gemm_arguments<cplx> {
     const matrix<const cplx> rows = a.block(i, 0);
     const matrix<cplx> to = c.block(i, 0);
     if (lanes == 2 || Rows > 2 || transb == op::none || k < 8)
-      return take_others<Rows, false, Conjugated>(rows, {b, transb}, to, n, eight);
+      return take_others<Rows, false, Conjugated>(rows, op_matrix<const cplx>(b, transb), to, n, eight);
+    // From memory a few terms at a time, so that whole lines are used while a cache has them.
+    if (comes_from_memory<cplx>(n * k)) {
+      complex_updates part = *this;
+      for (const range slice : blocks(k, 256)) {  // whole groups of eight
+        part.k = slice.count;
+        part.take_others<Rows, false, Conjugated>(
+            a.block(i, slice.first), far_op_matrix<const cplx>{{b.block(0, slice.first), transb}}, to, n, eight);
+        part.beta = cplx(1);
+      }
+      return;
+    }
     const op_matrix<const cplx> y(rows, op::trans);
     const op_matrix<cplx> columns(to, op::trans);
     for (const range some : blocks(n, 4))
