@@ -22,7 +22,9 @@ inline void choose_packing(real_blocks<1>& blocks, index m, index n, index k) {
   // The last rows pass over a transposed B once more. Unpacked it has to stay in a cache meanwhile, beside C.
   const bool for_last_rows = b.row_step != 1 && m % lanes != 0 &&
                              (collide(2 * k, b.row_step * sizeof(double)) || comes_from_memory<double>(n * k));
-  blocks.packs_b = !sixteen_registers || for_last_rows || (m > few_rows && !lies_well(b.row_step));
+  // Nor do the tiles use whole lines of it at once; but they ask for less, so that it may be larger.
+  const bool for_tiles = b.row_step != 1 && comes_from_memory<double>(n * k / 2);
+  blocks.packs_b = !sixteen_registers || for_last_rows || for_tiles || (m > few_rows && !lies_well(b.row_step));
 }
 
 // Up to sse2 the shapes for which B need not be packed have sums of another order: they are frozen.
