@@ -237,8 +237,10 @@ const std::vector<dimensions>
 const std::vector<dimensions> thin_dgemm = {{1, 33, 4}, {261, 3, 255}};
 // From 512 columns on a matrix is halved first.
 const std::vector<dimensions> halved_row = {{513}};
+// Few complex rows or columns beside a matrix that comes from memory, and rows whose depth is cut.
+const std::vector<dimensions> thin_zgemm = {{1, 900, 900}, {3, 900, 900}, {900, 2, 900}, {5, 70, 290}};
 // Smaller products may find room on the stack, on some systems more of them than on others.
-const std::vector<dimensions> gemm_with_buffer = {{3, 9, 70}, {18, 33, 70}, {153, 16, 33}, {70, 153, 290}};
+const std::vector<dimensions> gemm_with_buffer = {{3, 9, 200}, {18, 33, 70}, {153, 16, 33}, {70, 153, 290}};
 
 struct {
   const char *name, *transpositions;
@@ -406,12 +408,12 @@ struct {
      "5eafGpx55o8Z3Jcpa1 055bfySb5ow7NslRv9 "
      "0be7apeiQoHqZaAIms 5eafGpx55o8Z3Jcpa1 055bfySb5ow7NslRv9"},
     {"dgemm without memory", "NT", print_without_memory<dgemm_slot>,
-     "c084N8mathqF 26c7qVknhVd1 26c7qVknhVd1 674eRqJxSzXK 19cf2E2ba219 d900Z2m4IYuL e991hUwjcOSs "
-     "19cf2E2ba219 d900Z2m4IYuL e991hUwjcOSs",
+     "c1c4sxyUqOXV 81a003+LSgSl 81a003+LSgSl 3c78LFfvxu-t 02cdBHy6kCqS 5a86jDy0JCAT 24e1+uN1Xrre "
+     "02cdBHy6kCqS 5a86jDy0JCAT 24e1+uN1Xrre",
      gemm_with_buffer},
     {"zgemm without memory", "NTC", print_without_memory<zgemm_slot>,
-     "81458XsQspcWBZ 81458XsQspcWBZ 81458XsQspcWBZ 81458XsQspcWBZ 81458XsQspcWBZ 6180G7qWlwboI2 5d01tk2ogjjd4Z "
-     "81458XsQspcWBZ 6180G7qWlwboI2 5d01tk2ogjjd4Z",
+     "ca241mXVxcjNa4 ca241mXVxcjNa4 ca241mXVxcjNa4 ca241mXVxcjNa4 ca241mXVxcjNa4 7ac2+IRQ5w3L-i 0368UgAbL5CB3o "
+     "ca241mXVxcjNa4 7ac2+IRQ5w3L-i 0368UgAbL5CB3o",
      gemm_with_buffer},
     {"dsymm without memory", "NT", print_without_memory<dsymm_slot>,
      "b1b3E2GfOzzA7 4f82W2bsVqOBX 4f82W2bsVqOBX 4f82W2bsVqOBX b1b3E2GfOzzA7 70c0-2MpE8gJL a8f6p3mUGmxOF "
@@ -453,6 +455,10 @@ struct {
      "d83eZH6G6r 6755Zdk4Pv 6755Zdk4Pv cb3aZoH1Y1 c47fZHFU3O 6291ZHW8qO e9deGrxgDk "
      "c47fZHFU3O 6291ZHW8qO e9deGrxgDk",
      thin_dgemm},
+    {"zgemm", "NTC", print_of<zgemm_slot>,
+     "a2a6CMgPZaV1KZ a2a6CMgPZaV1KZ a2a6CMgPZaV1KZ ca2eC+ePnNfULZ ca2eC+ePnNfULZ 29a1eQ9d3kgr4D e269yRmybN9ovH "
+     "ca2eC+ePnNfULZ 29a1eQ9d3kgr4D e269yRmybN9ovH",
+     thin_zgemm},
     {"dsymm", "NT", print_of<dsymm_slot>,
      "8dfetmX2J8Z bfcetWpa1xB 3799txnh1xM a528fZBSE0T 5478fKFpSxt 64012Di3Cwy 46f8YR4Ds-y "
      "5478fKFpSxt 64012Di3Cwy 46f8YR4Ds-y",

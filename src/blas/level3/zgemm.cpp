@@ -146,7 +146,10 @@ void multiply_from_ssse3(gemm_arguments<cplx>& g) {
       P.summed == terms::apart || (P.summed == terms::mixed && at_most(g.k, slice) * at_most(g.n, 5000) > 262144);
   if (g.m >= (padded ? 3 : P.m) && g.n >= P.n && g.k >= P.k) {
     if constexpr (P.summed != terms::mixed)
-      if ((g.m < 6 || g.m * g.k <= 64) && multiply_few_rows<P>(g, slice)) return;
+      if (g.m < 6 || g.m * g.k <= 64) {
+        if (!multiply_few_rows<P>(g, slice)) multiply_unpacked(g);
+        return;
+      }
     complex_blocks<P.summed> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c, g.lower_half};
     const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool) {
       const index odd = rows.count % 2, count = slice.count;
