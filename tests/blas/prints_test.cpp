@@ -238,7 +238,7 @@ const std::vector<dimensions> thin_dgemm = {{1, 33, 4}, {261, 3, 255}};
 // From 512 columns on a matrix is halved first.
 const std::vector<dimensions> halved_row = {{513}};
 // Few complex rows or columns beside a matrix that comes from memory, and rows whose depth is cut.
-const std::vector<dimensions> thin_zgemm = {{2, 900, 900}, {3, 900, 900}, {900, 2, 903}, {5, 70, 290}};
+const std::vector<dimensions> thin_zgemm = {{900, 2, 903}, {2, 900, 900}, {3, 900, 900}, {2, 900, 900}, {5, 70, 290}};
 // Smaller products may find room on the stack, on some systems more of them than on others.
 const std::vector<dimensions> gemm_with_buffer = {{3, 9, 200}, {18, 33, 70}, {153, 16, 33}, {70, 153, 290}};
 
@@ -456,8 +456,8 @@ struct {
      "c47fZHFU3O 6291ZHW8qO e9deGrxgDk",
      thin_dgemm},
     {"zgemm", "NTC", print_of<zgemm_slot>,
-     "261bzG-zSylveS 261bzG-zSylveS 261bzG-zSylveS 5829jFPI0dK7MS 5829jFPI0dK7MS 4e53d5IiwPqdj0 63da6n5qwdcyKj "
-     "5829jFPI0dK7MS 4e53d5IiwPqdj0 63da6n5qwdcyKj",
+     "1104c76t6Nv-zl 1104c76t6Nv-zl 1104c76t6Nv-zl 8113tZ3ykZUXpl 8113tZ3ykZUXpl c668NDbqWqUdcv 2269hE+IJSDHTG "
+     "8113tZ3ykZUXpl c668NDbqWqUdcv 2269hE+IJSDHTG",
      thin_zgemm},
     {"dsymm", "NT", print_of<dsymm_slot>,
      "8dfetmX2J8Z bfcetWpa1xB 3799txnh1xM a528fZBSE0T 5478fKFpSxt 64012Di3Cwy 46f8YR4Ds-y "
