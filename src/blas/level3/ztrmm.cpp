@@ -114,6 +114,13 @@ template <class Columns, side At>
   }
 }
 
+void multiply_single_column(const triangular_problem<cplx>& p, cplx alpha) {
+  if (p.unit == diag::unit) return each_number(p, [=](auto x) { return scaled_sum(x, alpha); });
+  const cplx factor = p.factors()(0, 0);
+  const lead_by leader = leading_of(p).diagonal;
+  each_number(p, [=](auto x) { return scaled_sum(times(&factor, x, leader), alpha); });
+}
+
 void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer) {
   assert(p.order <= largest_block);
   const op_matrix<const cplx> factors = p.factors();
@@ -149,6 +156,7 @@ void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   if (m <= 0 || n <= 0) return;
   if (alpha == cplx(0)) return scale(part::full, m, n, b, cplx(0));
   const auto whole = triangular_problem<cplx>::of_call(at, half, trans, unit, m, n, a, b);
+  if (at == side::right && n == 1) return multiply_single_column(whole, alpha);
   const auto& [outer, inner] = sizes[2 * (at == side::right) + (half == uplo::lower)][static_cast<int>(trans)];
   block_size size[] = {outer, inner};
   const index order = at_most(whole.order, inner.order);

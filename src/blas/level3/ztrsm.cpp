@@ -76,7 +76,10 @@ struct block {
     };
     const index first = group.first;
     if (At == side::right || group.count == 1) {
-      if (solved.count == 0) return void(divide_and_keep(first, x[first]));
+      if (solved.count == 0) {
+        divide_and_keep(first, x[first]);
+        return;
+      }
       const S start = constant<S>(sum.bare ? -0.0 : 0.0);
       const auto s = sum_of_products(sum.how, many<S, 1>{start}, solved.count, a.at(first, solved.first), 0,
                                      a.column_step, x, solved.first, sum.by);
@@ -148,6 +151,12 @@ template <class Columns, side At>
   }
 }
 
+void solve_single_row(const triangular_problem<cplx>& p, cplx alpha) {
+  if (p.unit == diag::unit) return each_number(p, [=](auto x) { return times(&alpha, x, element); });
+  const cplx reciprocal = xdiv(cplx(1), p.factors()(0, 0));
+  each_number(p, [=](auto x) { return times(&alpha, times(&reciprocal, x, factor), element); });
+}
+
 void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
   assert(p.order <= largest_block);
   alignas(16) cplx reciprocals[largest_block], copy[largest_block * largest_block];
@@ -185,6 +194,7 @@ void ztrsm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
         return s - mul(load<V>(x, k), trans == op::conj_trans ? conj(factor) : factor);
       });
     });
+  if (whole.order == 1) return solve_single_row(whole, alpha);
   constexpr block_size size{largest_block};
   if (size.hold_all_of(whole)) return solve_block(whole, &alpha);  // by 1 as well: it shows with infinities
   by_nested_blocks<task::solve>(whole, &size, 1, -cplx(1),
