@@ -8,7 +8,7 @@
 
 namespace ruv {
 
-int gttrf(index n, tridiagonal<double> a, int* pivots) {
+int gttrf(index n, const tridiagonal<double>& a, int* pivots) {
   const auto [dl, d, du, du2] = a;
   std::iota(pivots, pivots + n, 1);
   for (index i = 0; i + 2 < n; ++i) du2[i] = 0;
@@ -40,7 +40,7 @@ int gttrf(index n, tridiagonal<double> a, int* pivots) {
   return 0;
 }
 
-void gttrs(op trans, index n, index nrhs, tridiagonal<const double> f, const int* pivots, matrix<double> b) {
+void gttrs(op trans, index n, index nrhs, const tridiagonal<const double>& f, const int* pivots, matrix<double> b) {
   if (n == 0 || nrhs == 0) return;
   // Small systems go column by column: the kernel divides differently for four and more.
   const index columns = tiny(n, nrhs) ? 1 : nrhs;

@@ -58,12 +58,14 @@ template <class T>
 void gbtrs(op trans, index n, index kl, index ku, index nrhs, matrix<const T> ab, const int* pivots, matrix<T> b);
 
 // Tridiagonal matrices: below, on and above the diagonal; the interchanges fill in a second diagonal above.
+// Passed by reference: a copy on the stack is read in wider pieces than it was written in, and that waits for all
+// divisions before it.
 template <class T>
 struct tridiagonal {
   T *dl, *d, *du, *du2;
 };
-int gttrf(index n, tridiagonal<double> a, int* pivots);
-void gttrs(op trans, index n, index nrhs, tridiagonal<const double> factors, const int* pivots, matrix<double> b);
+int gttrf(index n, const tridiagonal<double>& a, int* pivots);
+void gttrs(op trans, index n, index nrhs, const tridiagonal<const double>& f, const int* pivots, matrix<double> b);
 
 // op(A) x = scale b for a triangle with elements up to 2^960. The scale is at most 1 and keeps every number finite; it
 // is 0 if A is singular, and then x is not 0. norms holds the sums of magnitudes of the columns without the diagonal,
