@@ -239,6 +239,8 @@ const std::vector<dimensions> thin_dgemm = {{1, 33, 4}, {261, 3, 255}};
 const std::vector<dimensions> halved_row = {{513}};
 // Few complex rows or columns beside a matrix that comes from memory, and rows whose depth is cut.
 const std::vector<dimensions> thin_zgemm = {{900, 2, 903}, {2, 900, 900}, {3, 900, 900}, {2, 900, 900}, {5, 70, 290}};
+// Rows of C that take a single term.
+const std::vector<dimensions> single_term = {{1, 9, 1}, {3, 9, 1}};
 // Smaller products may find room on the stack, on some systems more of them than on others.
 const std::vector<dimensions> gemm_with_buffer = {{3, 9, 200}, {18, 33, 70}, {153, 16, 33}, {70, 153, 290}};
 
@@ -459,6 +461,10 @@ struct {
      "1104c76t6Nv-zl 1104c76t6Nv-zl 1104c76t6Nv-zl 8113tZ3ykZUXpl 8113tZ3ykZUXpl c668NDbqWqUdcv 2269hE+IJSDHTG "
      "8113tZ3ykZUXpl c668NDbqWqUdcv 2269hE+IJSDHTG",
      thin_zgemm},
+    {"zgemm", "NTC", print_of<zgemm_slot>,
+     "899a44BQJmIn 899a44BQJmIn 899a44BQJmIn 899a44BQJmIn 899a44BQJmIn 899a44BQJmIn 09e4T-3zUcBI "
+     "899a44BQJmIn 899a44BQJmIn 09e4T-3zUcBI",
+     single_term},
     {"dsymm", "NT", print_of<dsymm_slot>,
      "8dfetmX2J8Z bfcetWpa1xB 3799txnh1xM a528fZBSE0T 5478fKFpSxt 64012Di3Cwy 46f8YR4Ds-y "
      "5478fKFpSxt 64012Di3Cwy 46f8YR4Ds-y",
