@@ -243,6 +243,8 @@ const std::vector<dimensions> thin_zgemm = {{900, 2, 903}, {2, 900, 900}, {3, 90
 const std::vector<dimensions> single_term = {{1, 9, 1}, {3, 9, 1}};
 // Smaller products may find room on the stack, on some systems more of them than on others.
 const std::vector<dimensions> gemm_with_buffer = {{3, 9, 200}, {18, 33, 70}, {153, 16, 33}, {70, 153, 290}};
+// So do squares for symmetric matrices up to order 16.
+const std::vector<dimensions> squares_with_buffer = {{18, 33, 70}, {33, 18, 20}, {70, 153, 290}};
 
 struct {
   const char *name, *transpositions;
@@ -418,17 +420,20 @@ struct {
      "ca241mXVxcjNa4 7ac2+IRQ5w3L-i 0368UgAbL5CB3o",
      gemm_with_buffer},
     {"dsymm without memory", "NT", print_without_memory<dsymm_slot>,
-     "b1b3E2GfOzzA7 4f82W2bsVqOBX 4f82W2bsVqOBX 4f82W2bsVqOBX b1b3E2GfOzzA7 70c0-2MpE8gJL a8f6p3mUGmxOF "
-     "b1b3E2GfOzzA7 70c0-2MpE8gJL a8f6p3mUGmxOF"},
+     "1d22KktL-cb a5778Ht10cL a5778Ht10cL a5778Ht10cL 1d22KktL-cb cb66K7tus40 efffeNKZ+Lj "
+     "1d22KktL-cb cb66K7tus40 efffeNKZ+Lj",
+     squares_with_buffer},
     {"zhemm without memory", "NTC", print_without_memory<zhemm_slot>,
      "56cf0iF-36Epm 56cf0iF-36Epm 56cf0iF-36Epm 56cf0iF-36Epm 56cf0iF-36Epm 5d3boiHB7Yrb8 818evLOCb76dA "
      "56cf0iF-36Epm 5d3boiHB7Yrb8 818evLOCb76dA"},
     {"zsymm without memory", "NTC", print_without_memory<zsymm_slot>,
-     "8349NE2UYXfNg 8349NE2UYXfNg 8349NE2UYXfNg 8349NE2UYXfNg 8349NE2UYXfNg b7587Ec9jXkDk bb4cTBU28Yj2- "
-     "8349NE2UYXfNg b7587Ec9jXkDk bb4cTBU28Yj2-"},
+     "a72aIgoSFMs a72aIgoSFMs a72aIgoSFMs a72aIgoSFMs a72aIgoSFMs 028ehMoCm9n 39a4llsfTTO "
+     "a72aIgoSFMs 028ehMoCm9n 39a4llsfTTO",
+     squares_with_buffer},
     {"zsyrk without memory", "NT", print_without_memory<zsyrk_slot>,
-     "d755DG90n1qwU d755DG90n1qwU d755DG90n1qwU d755DG90n1qwU d755DG90n1qwU ee8bew9r+Cmek f39cBisPj7YJS "
-     "d755DG90n1qwU ee8bew9r+Cmek f39cBisPj7YJS"},
+     "e565HggJTLv e565HggJTLv e565HggJTLv e565HggJTLv e565HggJTLv 12e0UHCJUaT f537g+aHFrr "
+     "e565HggJTLv 12e0UHCJUaT f537g+aHFrr",
+     squares_with_buffer},
 
     {"dgemv", "NT", print_of<dgemv_slot>,
      "a2caJTFguu8l 75d8MtPh3dpE 75d8MtPh3dpE 75d8MtPh3dpE 72b3MtP65QC0 1048E4nTqOze 87d2Cq7qYezt "

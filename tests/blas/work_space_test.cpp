@@ -36,7 +36,7 @@ TYPED_TEST(work_space, is_reported_once_when_refused) {
                                               [&] { hemm(side::right, uplo::lower, 3, 40, T(1), x, y, T(1), z); }};
   if constexpr (std::is_same_v<T, cplx>) {
     calls.push_back([&] { symm(side::left, uplo::lower, 40, 3, T(1), x, y, T(1), z); });
-    calls.push_back([&] { syrk(uplo::upper, op::none, 7, 30, T(1), x, T(1), z); });
+    calls.push_back([&] { syrk(uplo::upper, op::none, 40, 30, T(1), x, T(1), z); });
   }
   RUV_Free_Buffers();
   for (const auto& call : calls) {

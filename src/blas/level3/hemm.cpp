@@ -108,8 +108,10 @@ void multiply_symmetric(side at, uplo half, index m, index n, T alpha, matrix<co
   const bool left = at == side::left, lower = half == uplo::lower;
   const index order = left ? m : n, other = left ? n : m;
   const index size = is_complex<T> && by_columns && !left ? 128 : symmetric_block;
-  // A refusal is reported for an empty C, too.
-  const workspace<T> square(at_least(size * column_step(size), 2 * order), "xsymm");
+  // A refusal is reported for an empty C, too. Small squares stand on the stack.
+  const bool small = order > 0 && order < 16;
+  quick_workspace<T, 256> square(small ? order * column_step(order) : at_least(size * column_step(size), 2 * order),
+                                 "xsymm");
   if (!square) return hemm_direct<false, T>{half, m, n, alpha, a, b, beta, c}.run(at);
   if (m <= 0 || n <= 0) return;
   scale(part::full, m, n, c, beta);

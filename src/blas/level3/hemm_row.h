@@ -157,7 +157,7 @@ struct hemm_row {
 // result tells of, and with signs of zeros, which sums lose unless they start from -0.
 template <bool Hermitian, class T, class Add>
 bool add_row(uplo half, index n, const T& alpha, matrix<const T> a, matrix<const T> b, matrix<T> c,
-             const workspace<T>& space, Add add) {
+             std::type_identity_t<T>* space, Add add) {
   if (is_complex<T> && !(alpha == T(1))) return false;
   T *const x = space, *const y = space + n;
   for (index j = 0; j < n; ++j) x[j] = b(0, j);

@@ -135,14 +135,15 @@ void dsyrk(uplo half, op trans, index n, index k, double alpha, matrix<const dou
 void zsyrk(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx> a, cplx beta, matrix<cplx> c) {
   if (no_update(n, k, alpha, beta)) return;
   const bool plain = trans == op::none;
-  constexpr index largest_square = 128;
-  const workspace<cplx> w(largest_square * largest_square, "ZSYRK");
+  constexpr index largest_square = 128, small_square = 16;  // which stands on the stack
+  const index step = n <= small_square ? small_square : largest_square;
+  quick_workspace<cplx, small_square * small_square> w(step * step, "ZSYRK");
   const bool from_zero = w && starts_from_zero(k, alpha, beta);
   if (!from_zero) (plain ? scale<cplx> : scale_always<cplx>)(part_of(half), n, n, c, beta);
   if (alpha == cplx(0)) return;
   if (w)
     syrk_by_squares<cplx>({half, plain, op::trans, n, k, from_zero}, plain ? largest_square : 32, alpha, a, c,
-                          {w, largest_square});
+                          {w, step});
   else if (plain)
     syrk_direct(half, n, k, alpha, a, c);
   else
