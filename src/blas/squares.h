@@ -44,11 +44,6 @@ RUV_INLINE void add_squares(matrix<T> to, index i, index j, bool from_zero, cons
   }
 }
 
-// The triangle that is stored, seen as the upper one.
-template <class T>
-RUV_INLINE op_matrix<T> as_upper(uplo half, matrix<T> a) {
-  return {a, half == uplo::upper ? op::none : op::trans};
-}
 template <bool Hermitian, class T>
 RUV_INLINE T diagonal_element(T x) {
   if constexpr (Hermitian) return T(x.re);
@@ -57,9 +52,8 @@ RUV_INLINE T diagonal_element(T x) {
 // Element i, j of a symmetric or Hermitian matrix.
 template <bool Hermitian, class T>
 RUV_INLINE T full_element(uplo half, matrix<const T> a, index i, index j) {
-  const T x = *as_upper(half, a).at(at_most(i, j), at_least(i, j));
-  if (i == j) return diagonal_element<Hermitian>(x);
-  return (i < j) == (half == uplo::upper) ? x : conj_if<Hermitian>(x);
+  if (i == j) return diagonal_element<Hermitian>(a(i, i));
+  return is_stored(half, i, j) ? a(i, j) : conj_if<Hermitian>(a(j, i));
 }
 // e(0), e(1) and so on in the lanes of a vector.
 template <class V, class Element>
@@ -90,8 +84,9 @@ void unfold(uplo half, index n, matrix<const T> a, matrix<T> full, F f) {
       store(full.column(j + q), j, f(column));
     });
   }
-  const op_matrix<const T> from = as_upper(half, a);
-  const op_matrix<T> to = as_upper(half, full), image = to.transposed();
+  const op as_upper = half == uplo::upper ? op::none : op::trans;
+  const op_matrix<const T> from(a, as_upper);
+  const op_matrix<T> to(full, as_upper), image = to.transposed();
   for (index j = whole; j < n; ++j) {
     const T* x = from.at(0, j);
     T *y = to.at(0, j), *z = image.at(0, j);

@@ -237,7 +237,8 @@ const std::vector<dimensions>
 const std::vector<dimensions> thin_dgemm = {{1, 33, 4}, {261, 3, 255}};
 // From 512 columns on a matrix is halved first.
 const std::vector<dimensions> halved_row = {{513}};
-// Few complex rows or columns beside a matrix that comes from memory, and rows whose depth is cut.
+// Few complex rows or columns beside a matrix that comes from memory, and rows whose depth is cut. Two rows come twice:
+// options change from shape to shape, and so these meet all of them.
 const std::vector<dimensions> thin_zgemm = {{900, 2, 903}, {2, 900, 900}, {3, 900, 900}, {2, 900, 900}, {5, 70, 290}};
 // Rows of C that take a single term.
 const std::vector<dimensions> single_term = {{1, 9, 1}, {3, 9, 1}};

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "blas/scale.h"
+#include "blas/squares.h"
 #include "blas/symmetric_columns.h"
 
 namespace ruv::RUV_LEVEL {
@@ -91,7 +92,7 @@ struct hemm_direct {
     }
     for (index k = 0; k < n; ++k) {
       if (k == j) continue;
-      const T t = mul(is_stored(half, k, j) ? a(k, j) : conj_if<Hermitian>(a(j, k)), alpha);
+      const T t = mul(full_element<Hermitian>(half, a, k, j), alpha);
       for (index i = 0; i < m; ++i) c(i, j) = madd(b(i, k), t, c(i, j));
     }
   }
