@@ -61,14 +61,10 @@ bool safe_products(index n, const T* x) {
 namespace {
 
 template <class T>
-void apply_whole(side at, index m, index n, const T* v, index incv, T tau, matrix<T> c, T* work) {
-  if (at == side::left) {
-    gemv(adjoint<T>, m, n, T(1), c, v, incv, T(0), work, 1);
-    gerc(m, n, -tau, v, incv, work, 1, c);
-  } else {
-    gemv(op::none, m, n, T(1), c, v, incv, T(0), work, 1);
-    gerc(m, n, -tau, work, 1, v, incv, c);
-  }
+RUV_INLINE void apply_whole(side at, index m, index n, const T* v, index incv, T tau, matrix<T> c, T* work) {
+  const bool left = at == side::left;
+  gemv(left ? adjoint<T> : op::none, m, n, T(1), c, v, incv, T(0), work, 1);
+  gerc(m, n, -tau, left ? v : work, left ? incv : 1, left ? work : v, left ? 1 : incv, c);
 }
 
 }  // namespace
