@@ -30,7 +30,8 @@ void invert_columns(uplo half, diag unit, index n, triangle<T> a, Multiply multi
     }
     if (done == 0) continue;
     multiply(first, done, column + first);
-    scal(done, factor, column + first, 1);
+    // A few go one by one, as with any increment but 1: a vector would wait for what has just been written in pieces.
+    scal(done, factor, column + first, done < 32 ? -1 : 1);
   }
 }
 
