@@ -140,27 +140,6 @@ RUV_INLINE Y add_all_terms(Y y, group_orders orders, index terms, Term p) {
   return y;
 }
 
-// The same with columns in the lanes: a row of Y, V vectors of it, takes its row of A times alpha times X. Row l of X
-// starts at x + l V lanes.
-template <int V, class Row>
-RUV_INLINE void add_to_row(group_orders orders, Row row, double alpha, const double* a, index ld, const double* x,
-                           index terms) {
-  using vectors = many<real_vector, V>;
-  vectors y;
-  unrolled<V>([&](auto v) { y[v] = load<real_vector>(row, v * lanes); });
-  y = add_all_terms(
-      y, orders, terms, [=](index l) __attribute__((always_inline)) {
-        term<vectors, vectors> p;
-        const real_vector factor = spread<real_vector>(a + l * ld) * real_vector(alpha);
-        unrolled<V>([&](auto v) {
-          p.a[v] = factor;
-          p.t[v] = load<real_vector>(x, (l * V + v) * lanes);
-        });
-        return p;
-      });
-  unrolled<V>([&](auto v) { store(row, v * lanes, y[v]); });
-}
-
 // Full blocks are for vectors that both have increment 1 (`contiguous`). With `all` rows ahead no step is whole.
 template <class T, class A>
 RUV_INLINE void add_columns(index m, index n, T alpha, A a, strided<const T> x, T* y, bool contiguous, index ahead) {
