@@ -64,21 +64,24 @@ RUV_INLINE void solve_row(const Column& column, X x, index j, range rows, index 
   x[j] = over_diagonal(lane_sum<Groups>(x[j], rows.count, step, ahead), column, j, unit);
 }
 
-// One step of a solve by columns: x(j) /= a(j,j), then column j is subtracted from the rows still open.
-template <class T, class X>
-RUV_INLINE void eliminate(const T* column, index j, bool unit, X x, range open) {
-  if (!unit) x[j] = divide(x[j], column[j]);
-  const T solved = x[j];
-  each_row<T>(x, open, [=]<class V>(V y, index i) { return msub(load<V>(column, i), V(solved), y); });
-}
-
-// Solves A x = b by columns, a band of them reaching only `band` rows. No zero is skipped.
+// Solves A x = b of order 1 or more by columns, a band of them reaching only `band` rows. No zero is skipped.
 template <class T, class X>
 void solve_by_columns(const triangle<const T>& a, index n, bool forward, bool unit, X x, index band = all) {
-  for (range open{0, n}; open.count > 0;) {
-    const index j = open.cut(1, forward).first;
+  range open{0, n};
+  index j = open.cut(1, forward).first;
+  T next = x[j];  // in a register, as each solution waits for the one before
+  for (;;) {
+    const T* const column = a.column(j);
+    const T solved = x[j] = over_diagonal(next, column, j, unit);
+    if (open.count == 0) return;
     range reached = open;
-    eliminate(a.column(j), j, unit, x, reached.cut(at_most(open.count, band), forward));
+    reached = reached.cut(at_most(open.count, band), forward);
+    j = open.cut(1, forward).first;
+    next = x[j];
+    if (reached.count == 0) continue;
+    next = msub(column[j], solved, next);
+    reached.cut(1, forward);
+    each_row<T>(x, reached, [=]<class V>(V y, index i) { return msub(load<V>(column, i), V(solved), y); });
   }
 }
 
@@ -121,7 +124,10 @@ void solve_by_four_columns(const triangle<const T>& a, index n, bool forward, bo
   }
   while (open.count > 0) {
     const index j = open.cut(1, forward).first;
-    eliminate(a.column(j), j, unit, x, open);
+    const T* const column = a.column(j);
+    const T solved = x[j] = over_diagonal(x[j], column, j, unit);
+    RUV_FEW_TURNS
+    for (index i = open.first; i < open.end(); ++i) x[i] = msub(column[i], solved, x[i]);
   }
 }
 
