@@ -15,16 +15,25 @@ void add_extended(index m, double t, X x, double* column) {
   for (index i = 0; i < m; ++i) column[i] = static_cast<double>(static_cast<long double>(x[i]) * t + column[i]);
 }
 
-// Columns whose element of y is 0 are not touched, whatever x holds; nor are most if the factor underflows.
+// What x is multiplied by for one column.
 template <bool Conjugated, class T>
-void update(index m, index n, T alpha, const T* x_array, index incx, const T* y_array, index incy, matrix<T> a) {
+RUV_INLINE T factor(T y, T alpha) {
+  return Conjugated ? mul(alpha, conj(y)) : mul(y, alpha);
+}
+// Columns whose element of y is 0 are not touched, whatever x holds; nor are most if the factor underflows.
+template <class X, class T>
+RUV_INLINE bool untouched(T y, T factor) {
+  return y == T(0) || (factor == T(0) && (!is_complex<T> || as_axpy<T, X>));
+}
+
+template <bool Conjugated, class T>
+void update_all(index m, index n, T alpha, const T* x_array, index incx, const T* y_array, index incy, matrix<T> a) {
   if (m <= 0 || n <= 0 || alpha == T(0)) return;
   const strided y(y_array, n, incy);
   with_vector(x_array, m, incx, [&]<class X>(X x) {
-    const auto factor = [&](index j) { return Conjugated ? mul(alpha, conj(y[j])) : mul(y[j], alpha); };
     const auto one = [&](index j) {
-      const T t = factor(j);
-      if (y[j] == T(0) || (t == T(0) && (!is_complex<T> || as_axpy<T, X>))) return;
+      const T t = factor<Conjugated>(y[j], alpha);
+      if (untouched<X>(y[j], t)) return;
       if constexpr (extended<T>)
         add_extended(m, t, x, a.column(j));
       else
@@ -35,7 +44,7 @@ void update(index m, index n, T alpha, const T* x_array, index incx, const T* y_
       T t[4];
       bool all = true;
       // A zero may come of another or of underflow, and a NaN of a zero.
-      unrolled<4>([&](auto k) { all = magnitude(t[k] = factor(j + k)) > 0 && all; });
+      unrolled<4>([&](auto k) { all = magnitude(t[k] = factor<Conjugated>(y[j + k], alpha)) > 0 && all; });
       if (!all) return unrolled<4>([&](auto k) { one(j + k); });
       sweep<T, 1>({0, m}, [=, to = a.block(0, j)]<class V>(V, index i) {  // copies, which no store below can change
         const V xi = load<V>(x, i);
@@ -89,22 +98,38 @@ template <class T>
   }
 }
 
+template <bool Conjugated, class T>
+[[gnu::noinline]] void update_many(index m, index n, T alpha, const T* x, index incx, const T* y, index incy,
+                                   matrix<T> a) {
+  if constexpr (!is_complex<T>)  // longer columns of a large matrix are better read in one go
+    if (n > 8 && incx != 1 && (m <= 512 || m * n <= 1 << 20)) return bring_together(m, n, alpha, x, incx, y, incy, a);
+  if (reads_too_early(m, n, a)) return eight_at_a_time(update_many<Conjugated, T>, m, n, alpha, x, incx, y, incy, a);
+  update_all<Conjugated>(m, n, alpha, x, incx, y, incy, a);
+}
+
+// Fewer columns than share x, as in each step through a narrow band: they take less time than it would to ask what many
+// need, and to save the registers for it.
+template <bool Conjugated, class T>
+RUV_INLINE void update(index m, index n, T alpha, const T* x, index incx, const T* y_array, index incy, matrix<T> a) {
+  if (incx != 1 || n >= 4 || extended<T> || (is_complex<T> && keeps_ssse3_form()))
+    return update_many<Conjugated>(m, n, alpha, x, incx, y_array, incy, a);
+  if (m <= 0 || n <= 0 || alpha == T(0)) return;
+  const strided y(y_array, n, incy);
+  for (index j = 0; j < n; ++j)
+    if (const T t = factor<Conjugated>(y[j], alpha); magnitude(t) > 0 || !untouched<const T*>(y[j], t))
+      each_row<T, 1>(a.column(j), {0, m},
+                     [=]<class V>(V a, index i) { return plus_multiple<const T*>(a, t, load<V>(x, i)); });
+}
+
 }  // namespace
 
 void dger(index m, index n, double alpha, const double* x, index incx, const double* y, index incy, matrix<double> a) {
-  // Longer columns of a large matrix are better read in one go.
-  if (n > 8 && incx != 1 && (m <= 512 || m * n <= 1 << 20)) return bring_together(m, n, alpha, x, incx, y, incy, a);
-  if (reads_too_early(m, n, a)) return eight_at_a_time(dger, m, n, alpha, x, incx, y, incy, a);
   update<false>(m, n, alpha, x, incx, y, incy, a);
 }
-
 void zgerc(index m, index n, cplx alpha, const cplx* x, index incx, const cplx* y, index incy, matrix<cplx> a) {
-  if (reads_too_early(m, n, a)) return eight_at_a_time(zgerc, m, n, alpha, x, incx, y, incy, a);
   update<true>(m, n, alpha, x, incx, y, incy, a);
 }
-
 void zgeru(index m, index n, cplx alpha, const cplx* x, index incx, const cplx* y, index incy, matrix<cplx> a) {
-  if (reads_too_early(m, n, a)) return eight_at_a_time(zgeru, m, n, alpha, x, incx, y, incy, a);
   update<false>(m, n, alpha, x, incx, y, incy, a);
 }
 
