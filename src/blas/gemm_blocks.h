@@ -5,7 +5,7 @@
 #include "blas/panels.h"
 #include "core/fetch.h"
 #include "core/kernels.h"
-#include "core/workspace.h"
+#include "core/well_spaced.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -55,6 +55,26 @@ gemm_arguments<T> subproduct(gemm_arguments<T> g, range rows, range columns, ran
   g.k = slice.count;
   g.lower_half = false;  // its own diagonal is another one
   return g;
+}
+
+// Few rows of C take a few elements of each row of a transposed B at a time. Are the lines of the caches lost before
+// the others are wanted? Up to twice the size that counts as memory enough of them are still near.
+template <class T>
+RUV_INLINE bool loses_lines_of_b(const gemm_arguments<T>& g) {
+  return g.transb != op::none && g.m <= 4 && g.n >= 100 && g.k >= 100 &&
+         (comes_from_memory<T>(g.n * g.k / 2) || collide(g.k, g.b.ld * sizeof(T)));
+}
+// multiply(part) for as many columns of C at a time as the second cache has room for their part of B, which stands in a
+// place of its own if it would collide.
+template <class T, class Multiply>
+void multiply_well_spaced(const gemm_arguments<T>& g, Multiply multiply) {
+  constexpr index granule = 8, room = (1 << 20) / sizeof(T);
+  for (const range columns : blocks(g.n, at_least(1, room / g.k / granule) * granule)) {
+    const well_spaced<const T> b(part::full, columns.count, g.k, g.b.block(columns.first, 0));
+    gemm_arguments<T> some = subproduct(g, {0, g.m}, columns, {0, g.k});
+    some.b = b.block;
+    multiply(some);
+  }
 }
 
 // A single column of C, as the product of a matrix and a vector, which is not conjugated.

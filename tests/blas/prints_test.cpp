@@ -233,13 +233,15 @@ const std::vector<dimensions>
                     {140, 1026}, {150, 1026}, {160, 1026}, {1026, 70}, {1026, 140}},
     dtrsm_limits = {{300, 70}, {512, 3}, {513, 3}, {258, 80}, {1026, 280}, {15, 1}, {17, 1}},
     dsyrk_limits = {{511, 20}, {512, 20}, {513, 20}, {512, 2}};
-// A row of C that takes four terms, and a matrix that is read in parts for three columns.
-const std::vector<dimensions> thin_dgemm = {{1, 33, 4}, {261, 3, 255}};
+// A row of C that takes four terms, a matrix that is read in parts for three columns, and few rows beside one whose
+// columns collide in some of the calls.
+const std::vector<dimensions> thin_dgemm = {{1, 33, 4}, {261, 3, 255}, {1, 511, 500}, {3, 511, 500}};
 // From 512 columns on a matrix is halved first.
 const std::vector<dimensions> halved_row = {{513}};
 // Few complex rows or columns beside a matrix that comes from memory, and rows whose depth is cut. Two rows come twice:
 // options change from shape to shape, and so these meet all of them.
-const std::vector<dimensions> thin_zgemm = {{900, 2, 903}, {2, 900, 900}, {3, 900, 900}, {2, 900, 900}, {5, 70, 290}};
+const std::vector<dimensions> thin_zgemm = {{900, 2, 903}, {2, 900, 900}, {3, 900, 900},
+                                            {2, 900, 900}, {5, 70, 290},  {2, 511, 500}};
 // Rows of C that take a single term.
 const std::vector<dimensions> single_term = {{1, 9, 1}, {3, 9, 1}};
 // Smaller products may find room on the stack, on some systems more of them than on others.
@@ -460,12 +462,13 @@ struct {
      "4458fc5iHseU5MqXuK6jcTZrxy 4dfcrC9EHseUr13zwK6SraZrxB d5d0sC9EHseUoYOzkK67OaZrxB",
      dgemm_limits},
     {"dgemm", "NT", print_of<dgemm_slot>,
-     "d83eZH6G6r 6755Zdk4Pv 6755Zdk4Pv cb3aZoH1Y1 c47fZHFU3O 6291ZHW8qO e9deGrxgDk "
-     "c47fZHFU3O 6291ZHW8qO e9deGrxgDk",
+     "2bc9oXJJovb2 ac11ox4qKnh5 ac11ox4qKnh5 39d6obeBi8ap 42b6oOhqnZ6o 3c05oFJg4a+f 26b8xj2U2i1f "
+     "42b6oOhqnZ6o 3c05oFJg4a+f 26b8xj2U2i1f",
      thin_dgemm},
     {"zgemm", "NTC", print_of<zgemm_slot>,
-     "1104c76t6Nv-zl 1104c76t6Nv-zl 1104c76t6Nv-zl 8113tZ3ykZUXpl 8113tZ3ykZUXpl c668NDbqWqUdcv 2269hE+IJSDHTG "
-     "8113tZ3ykZUXpl c668NDbqWqUdcv 2269hE+IJSDHTG",
+     "5fdeKzRJtop3-zl 5fdeKzRJtop3-zl 5fdeKzRJtop3-zl e5a1L5KpyYfFXpl e5a1L5KpyYfFXpl 7e54iibKqyrWdcv "
+     "07d5If7uI7LsHTG "
+     "e5a1L5KpyYfFXpl 7e54iibKqyrWdcv 07d5If7uI7LsHTG",
      thin_zgemm},
     {"zgemm", "NTC", print_of<zgemm_slot>,
      "899a44BQJmIn 899a44BQJmIn 899a44BQJmIn 899a44BQJmIn 899a44BQJmIn 899a44BQJmIn 09e4T-3zUcBI "
