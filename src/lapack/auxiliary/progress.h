@@ -1,7 +1,7 @@
 // The course of one factorization: where it met the first zero pivot, and whether it was asked to stop.
 #pragma once
 
-#include <cstring>
+#include <string_view>
 
 #include "core/types.h"
 #include "service/service.h"
@@ -9,7 +9,7 @@
 namespace ruv {
 
 struct progress {
-  const char* stage;
+  std::string_view stage;
   int info = 0;  // the first column, from 1, without a usable pivot
 
   void failed_at(index column) {
@@ -17,7 +17,7 @@ struct progress {
   }
   // Reports that so many columns are done; false when the factorization is to stop.
   bool advance(index columns) const {
-    return svc_progress(0, static_cast<int>(columns), stage, static_cast<int>(std::strlen(stage))) == 0;
+    return svc_progress(0, static_cast<int>(columns), stage.data(), static_cast<int>(stage.size())) == 0;
   }
 };
 
