@@ -22,9 +22,10 @@ bool has_subnormal_diagonal(const triangular_problem<T>& p) {
   return false;
 }
 
-// Transposed triangles on the left subtract their terms as the scalar type wants it: dot(t, n, factors, x).
+// Transposed triangles on the left subtract their terms as the scalar type wants it: dot(t, n, factors, x). On its own,
+// lest every solve pays for registers that hardly any needs.
 template <class T, class Dot>
-void trsm_plain(const triangular_problem<T>& p, T alpha, Dot dot) {
+[[gnu::noinline]] void trsm_plain(const triangular_problem<T>& p, T alpha, Dot dot) {
   const bool left = p.at == side::left, plain = p.trans == op::none, forward = p.depends_on_earlier();
   const bool scale_last = !left && !plain;
   const op_matrix<const T> a = p.factors();

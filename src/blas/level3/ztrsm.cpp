@@ -196,7 +196,11 @@ void ztrsm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
     });
   if (whole.order == 1) return solve_single_row(whole, alpha);
   constexpr block_size size{largest_block};
-  if (size.hold_all_of(whole)) return solve_block(whole, &alpha);  // by 1 as well: it shows with infinities
+  if (size.hold_all_of(whole)) {
+    cplx in_one_piece;  // alpha is soon read as a whole, and would wait for parts that were written one by one
+    store(&in_one_piece, 0, one_number<cplx>(alpha));
+    return solve_block(whole, &in_one_piece);  // by 1 as well: it shows with infinities
+  }
   by_nested_blocks<task::solve>(whole, &size, 1, -cplx(1),
                                 [](const triangular_problem<cplx>& p) { solve_block(p, nullptr); });
   scale_always(part::full, m, n, b, alpha);
