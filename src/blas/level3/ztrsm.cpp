@@ -152,9 +152,9 @@ template <class Columns, side At>
 }
 
 void solve_single_row(const triangular_problem<cplx>& p, cplx alpha) {
-  if (p.unit == diag::unit) return each_number(p, [=](auto x) { return times(&alpha, x, element); });
+  if (p.unit == diag::unit) return each_number(p, [=](auto x) { return scaled_sum(x, alpha); });
   const cplx reciprocal = xdiv(cplx(1), p.factors()(0, 0));
-  each_number(p, [=](auto x) { return times(&alpha, times(&reciprocal, x, factor), element); });
+  each_number(p, [=](auto x) { return scaled_sum(times(&reciprocal, x, factor), alpha); });
 }
 
 void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
