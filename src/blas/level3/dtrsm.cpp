@@ -183,8 +183,7 @@ void solve_side_by_side(const triangular_problem<double>& p, matrix<const double
 // A group alone goes from B into registers and back, unless its columns would drive each other out of the first cache
 // while they wait to be written.
 bool is_one_group(const triangular_problem<double>& p) {
-  constexpr index few = 16;  // columns that never do
-  return p.order <= 4 && (p.width < few || written_at_a_time(p.width, p.b.ld * sizeof(double), few) == p.width);
+  return p.order <= 4 && written_at_a_time(p.width, p.b.ld * sizeof(double), 8) == p.width;
 }
 void solve_one_group(const triangular_problem<double>& p) {
   const bool forward = p.depends_on_earlier(), unit = p.unit == diag::unit;
