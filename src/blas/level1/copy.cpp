@@ -7,24 +7,15 @@
 
 namespace ruv::RUV_LEVEL {
 
-// An element as integers, so that no compiler moves it through the x87 unit, which makes a signalling NaN quiet. Where
-// callers of the lower levels have always got the quiet NaN, it is made here. Hardly any data have one: a jump is
-// foreseen, while choosing would take as long as the rest.
+// An element as integers, so that no compiler moves it through the x87 unit, which makes a signalling NaN quiet.
 template <class T>
 struct bits {
   std::uint64_t word[sizeof(T) / sizeof(double)];
 };
-template <bool quiet, class T>
+template <class T>
 RUV_INLINE bits<T> read(const T* x) {
   bits<T> r;
   __builtin_memcpy(&r, x, sizeof r);
-  constexpr std::uint64_t infinity = 0x7ff0000000000000, quiet_bit = 0x0008000000000000;
-  if constexpr (quiet)
-    for (auto& word : r.word)
-      if (2 * word - (2 * infinity + 1) < 2 * quiet_bit - 1) [[unlikely]] {  // twice a word has lost the sign
-        word |= quiet_bit;
-        __asm__("" : "+r"(word));  // or compilers choose
-      }
   return r;
 }
 template <class T>
@@ -32,17 +23,45 @@ RUV_INLINE void write(T* x, bits<T> value) {
   __builtin_memcpy(x, &value, sizeof value);
 }
 
+// Where callers of the lower levels have always got the quiet NaN, it is made here. Hardly any data have one, and a
+// single comparison finds it in u or v.
+RUV_INLINE void make_quiet(double& u, double& v) {
+  if (__builtin_isunordered(u, v)) [[unlikely]] {
+    if (u != u) u += u;
+    if (v != v) v += v;
+  }
+}
+RUV_INLINE void make_quiet(cplx& u, cplx& v) {
+  make_quiet(u.re, v.re);
+  make_quiet(u.im, v.im);
+}
+
 template <bool quiet, class T>
 static void copy_each(index n, strided<const T> x, strided<T> y) {
-  const auto copy = [](index i, auto from, auto to) { write(&to[i], read<quiet>(&from[i])); };
+  const auto copy = [](index i, auto from, auto to) {
+    if constexpr (quiet) {
+      T value = from[i];
+      make_quiet(value, value);
+      to[i] = value;
+    } else {
+      write(&to[i], read(&from[i]));
+    }
+  };
   in_turns(n, copy, x, y);
 }
 template <bool quiet, class T>
 static void swap_each(index n, strided<T> x, strided<T> y) {
   const auto exchange = [](index i, auto u, auto v) {
-    const bits<T> from_x = read<quiet>(&u[i]), from_y = read<quiet>(&v[i]);
-    write(&u[i], from_y);
-    write(&v[i], from_x);
+    if constexpr (quiet) {
+      T from_x = u[i], from_y = v[i];
+      make_quiet(from_x, from_y);
+      u[i] = from_y;
+      v[i] = from_x;
+    } else {
+      const bits<T> from_x = read(&u[i]), from_y = read(&v[i]);
+      write(&u[i], from_y);
+      write(&v[i], from_x);
+    }
   };
   in_turns(n, exchange, x, y);
 }
