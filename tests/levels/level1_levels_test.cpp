@@ -272,6 +272,26 @@ TEST(level1, sums_of_products_that_vanish) {
       EXPECT_EQ(std::signbit(k.zdotc(n, x.data(), 1, y.data(), 1).re), k.number == avx2) << n << ' ' << k.name;
 }
 
+// Rows side by side are summed as each of them alone.
+TEST(level1, products_of_rows_and_a_vector) {
+  constexpr index most_rows = 7, longest = 45;
+  std::mt19937_64 random;
+  std::uniform_real_distribution<double> number(-1, 1);
+  std::vector<double> a(most_rows * longest), x(2 * longest);
+  for (double& e : a) e = number(random);
+  for (double& e : x) e = number(random);
+  for (const kernels& k : levels())
+    for (const index n : {0, 1, 7, 8, 15, 16, 45})
+      for (const index incx : {1, 2})
+        for (index m = 0; m <= most_rows; ++m) {
+          std::vector<double> y(m + 1, 5);
+          k.drow_dots(m, n, {a.data(), most_rows}, x.data(), incx, y.data());
+          for (index i = 0; i < m; ++i)
+            EXPECT_EQ(y[i], k.ddot(n, &a[i], most_rows, x.data(), incx)) << k.name << ' ' << m << ' ' << n << ' ' << i;
+          EXPECT_EQ(y[m], 5);
+        }
+}
+
 // A NaN met by itself gives way to the next element; one met in a lane leaves the extreme alone.
 TEST(level1, searches_next_to_a_nan) {
   struct {

@@ -25,4 +25,28 @@ double ddot(index n, const double* x, index incx, const double* y, index incy) {
   return real_sum<apart, decltype(step)&>(n, step);  // Clang would copy the step in memory, and wait for it
 }
 
+// The sums of neighbouring rows, from row i on, in the lanes of V.
+template <class V>
+RUV_INLINE static void sum_rows(index i, index n, matrix<const double> a, strided<const double> x, double* y) {
+  const auto step = [&]<class S>(S s, index j) __attribute__((always_inline)) {
+    if constexpr (std::is_same_v<S, V>)
+      s = s + load<V>(a.column(j), i) * V(x[j]);
+    else  // several terms, each to a vector of its own
+      for (int k = 0; k < int(sizeof(S) / sizeof(V)); ++k) s[k] = s[k] + load<V>(a.column(j + k), i) * V(x[j + k]);
+    return s;
+  };
+  if constexpr (apart == in_turn)
+    store(y, i, lane_sum<>(V(0.0), n, step));
+  else
+    store(y, i, lane_sum<grouped<apart == by_8 ? 2 : 4, 0, 1, 2, 3>>(V(0.0), n, step));
+}
+
+void drow_dots(index m, index n, matrix<const double> a, const double* x, index incx, double* y) {
+  const strided xs(x, n, incx);
+  index i = 0;
+  for (; m - i >= lanes; i += lanes) sum_rows<real_vector>(i, n, a, xs, y);
+  for (; m - i >= 2; i += 2) sum_rows<vec<double, 2>>(i, n, a, xs, y);
+  if (i < m) y[i] = ddot(n, a.data + i, a.ld, x, incx);
+}
+
 }  // namespace ruv::RUV_LEVEL
