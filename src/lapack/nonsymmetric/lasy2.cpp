@@ -58,11 +58,9 @@ void solve4(small_sylvester& s, matrix<double> a, double* b, double smallest) {
           row = r;
           column = c;
         }
-    if (row != i) {
-      swap(4, &a(row, 0), 4, &a(i, 0), 4);
-      std::swap(b[i], b[row]);
-    }
-    if (column != i) swap(4, a.column(column), 1, a.column(i), 1);
+    for (index k = 0; k < 4; ++k) std::swap(a(row, k), a(i, k));
+    for (index k = 0; k < 4; ++k) std::swap(a(k, column), a(k, i));
+    std::swap(b[i], b[row]);
     places[i] = column;
     raise(a(i, i));
     for (index j = i + 1; j < 4; ++j) {
