@@ -66,17 +66,15 @@ struct rank_update {
 template <class T>
 class diagonal_square {
   static constexpr index few = 16;
-  alignas(64) T on_stack[few * few];
-  const workspace<T> buffer;
+  quick_workspace<T, few * few> room;
 
  public:
   const index order;
   const matrix<T> square;
 
-  diagonal_square(index n, index wanted)
-      : buffer(n > few ? wanted * wanted : 0),
-        order(buffer ? wanted : at_most(wanted, few)),
-        square{buffer ? static_cast<T*>(buffer) : on_stack, order} {}
+  diagonal_square(index n, index wanted, const char* tag = nullptr)
+      : room(n > few ? wanted * wanted : 0, tag), order(n > few && room ? wanted : few), square{room, order} {}
+  explicit operator bool() const { return static_cast<bool>(room); }
 };
 
 }  // namespace ruv::RUV_LEVEL

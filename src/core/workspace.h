@@ -20,23 +20,26 @@ class workspace {
                  ? static_cast<T*>(svc_alloc(n * sizeof(T), 128, which))
                  : nullptr) {}
   workspace(const workspace&) = delete;
-  RUV_INLINE ~workspace() { svc_release(data); }
+  RUV_INLINE ~workspace() {
+    if (data) svc_release(data);  // small calls often ask for none
+  }
   RUV_INLINE explicit operator bool() const { return data; }
   RUV_INLINE operator T*() const { return data; }
 };
 
-// The same for what is often small: up to Few elements stand on the stack and are there at once.
+// The same for what is often small: up to Few elements stand on the stack and are there at once, even if more are
+// refused.
 template <class T, index Few>
 class quick_workspace {
-  alignas(64) T few[Few];
+  alignas(64) mutable T few[Few];
   const workspace<T> many;
-  const bool small;
+  const bool refused;
 
  public:
-  RUV_INLINE quick_workspace(index n, const char* tag)
-      : many(n > Few ? n : 0, n > Few ? tag : nullptr), small(n <= Few) {}
-  RUV_INLINE explicit operator bool() const { return small || many; }
-  RUV_INLINE operator T*() { return small ? few : many; }
+  RUV_INLINE explicit quick_workspace(index n, const char* tag = nullptr)
+      : many(n > Few ? n : 0, n > Few ? tag : nullptr), refused(n > Few && !many) {}
+  RUV_INLINE explicit operator bool() const { return !refused; }
+  RUV_INLINE operator T*() const { return many ? many : few; }
 };
 
 }  // namespace ruv::RUV_LEVEL
