@@ -427,8 +427,9 @@ struct {
      "1d22KktL-cb cb66K7tus40 efffeNKZ+Lj",
      squares_with_buffer},
     {"zhemm without memory", "NTC", print_without_memory<zhemm_slot>,
-     "56cf0iF-36Epm 56cf0iF-36Epm 56cf0iF-36Epm 56cf0iF-36Epm 56cf0iF-36Epm 5d3boiHB7Yrb8 818evLOCb76dA "
-     "56cf0iF-36Epm 5d3boiHB7Yrb8 818evLOCb76dA"},
+     "2bb5-aBjAW5 2bb5-aBjAW5 2bb5-aBjAW5 2bb5-aBjAW5 2bb5-aBjAW5 94ddfoBnnvT 5494zQ7-GkB "
+     "2bb5-aBjAW5 94ddfoBnnvT 5494zQ7-GkB",
+     squares_with_buffer},
     {"zsymm without memory", "NTC", print_without_memory<zsymm_slot>,
      "a72aIgoSFMs a72aIgoSFMs a72aIgoSFMs a72aIgoSFMs a72aIgoSFMs 028ehMoCm9n 39a4llsfTTO "
      "a72aIgoSFMs 028ehMoCm9n 39a4llsfTTO",

@@ -16,6 +16,16 @@ constexpr index symmetric_block = 256, hermitian_block = 128;
 // and as far from a boundary as side by side, for sums depend on that.
 constexpr index column_step(index order) { return order | 8; }
 
+// How many elements a matrix of this order needs for its diagonal blocks, or for two of its rows. Those of small ones
+// stand on the stack.
+constexpr index small_order = 16;
+constexpr index room_for_block(index order, index block) {
+  const index largest = order <= small_order ? small_order : block;
+  return at_least(largest * column_step(largest), 2 * order);
+}
+template <class T>
+using block_space = quick_workspace<T, room_for_block(small_order, 0)>;
+
 // Products with parts of A. Ranges are those of A's order: rows of B and C on the left side, columns on the right one.
 // The order in which an element of C takes its products is fixed, and so is the shape of every call of gemm.
 template <bool Hermitian, class T>
@@ -54,7 +64,7 @@ struct hemm_parts {
 
   // Through a diagonal block. A symmetric one has alpha in it.
   void diagonal(range d) const {
-    const matrix<T> full{unfolded, column_step(Hermitian ? hermitian_block : d.count)};
+    const matrix<T> full{unfolded, column_step(d.count)};
     unfold<Hermitian, T>(half, d.count, a.block(d.first, d.first), full,
                          [=, alpha = alpha]<class V>(V x) { return Hermitian ? x : mul(x, V(alpha)); });
     // One or two complex rows meet neighbouring columns faster where these stand in rows.
@@ -108,10 +118,7 @@ void multiply_symmetric(side at, uplo half, index m, index n, T alpha, matrix<co
   const bool left = at == side::left, lower = half == uplo::lower;
   const index order = left ? m : n, other = left ? n : m;
   const index size = is_complex<T> && by_columns && !left ? 128 : symmetric_block;
-  // A refusal is reported for an empty C, too. Small squares stand on the stack.
-  const bool small = order > 0 && order < 16;
-  quick_workspace<T, 256> square(small ? order * column_step(order) : at_least(size * column_step(size), 2 * order),
-                                 "xsymm");
+  block_space<T> square(room_for_block(order, size), "xsymm");  // a refusal is reported for an empty C, too
   if (!square) return hemm_direct<false, T>{half, m, n, alpha, a, b, beta, c}.run(at);
   if (m <= 0 || n <= 0) return;
   scale(part::full, m, n, c, beta);
@@ -156,7 +163,7 @@ void zhemm(side at, uplo half, index m, index n, cplx alpha, matrix<const cplx> 
   if (m <= 0 || n <= 0 || (alpha == cplx(0) && beta == cplx(1))) return;
   const bool left = at == side::left;
   const index order = left ? m : n, other = left ? n : m;
-  const workspace<cplx> square(at_least(hermitian_block * column_step(hermitian_block), 2 * order), "zhemm");
+  block_space<cplx> square(room_for_block(order, hermitian_block), "zhemm");
   if (!square) return hemm_direct<true, cplx>{half, m, n, alpha, a, b, beta, c}.run(at);
   scale(part::full, m, n, c, beta);
   if (alpha == cplx(0)) return;

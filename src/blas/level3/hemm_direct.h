@@ -39,48 +39,31 @@ struct hemm_direct {
 
   // The part of column i of A on one side of the diagonal: `rows` of C take A(k, i) t, and the sum of A(k, i) B(k, j)
   // is returned.
-  template <bool Small>
   T pass(range rows, index i, index j, T t) const {
     const T *x = &a(rows.first, i), *y = &b(rows.first, j);
     T* const to = &c(rows.first, j);
-    const T none = Small ? -T(0) : T(0);  // -0 makes a sum that of its terms, whatever the signs of zeros
     if constexpr (!is_complex<T>) {
-      return column_both_ways(none, rows.count, x, t, y, to, terms_before_boundary<real_boundary>(to));
+      return column_both_ways(T(0), rows.count, x, t, y, to, terms_before_boundary<real_boundary>(to));
     } else {
-      for (index k = 0; k < rows.count; ++k) to[k] = Small ? madd(t, x[k], to[k]) : madd(x[k], t, to[k]);
+      for (index k = 0; k < rows.count; ++k) to[k] = madd(x[k], t, to[k]);
       const auto step = [&]<class V>(V s, index k) {
         const V p = load<V>(x, k), q = load<V>(y, k);
         if constexpr (Hermitian) return madd(q, conj(p), s);
-        return Small ? madd(q, p, s) : madd(p, q, s);
+        return madd(p, q, s);
       };
-      if (Small && fused && rows.count == 4) return step(step(none, 0), 2) + step(step(none, 1), 3);
-      if constexpr (!Small && lanes == 4) return lane_sum<grouped<2, 0, 0>>(none, rows.count, step);
-      return lane_sum<>(none, rows.count, step);
+      if constexpr (lanes == 4) return lane_sum<grouped<2, 0, 0>>(T(0), rows.count, step);
+      return lane_sum<>(T(0), rows.count, step);
     }
   }
 
-  // Row i of column j is finished, and its share goes to the rows finished before it. Orders 3 to 5 (`Small`) differ in
-  // the order of factors, and add no product to a row that has none.
-  template <bool Small>
-  void left_row(index i, index j) const {
-    const range done = outside({i, 1}, half == uplo::upper, m);
-    const T t = mul(b(i, j), alpha);
-    const T sum = pass<Small>(done, i, j, t);
-    const T diagonal = Small && !Hermitian ? mul(t, a(i, i)) : diagonal_times(i, t);
-    c(i, j) = beta == T(0) ? diagonal : madd(c(i, j), beta, diagonal);
-    if (Small && done.count == 0) return;
-    // Rows, as bits, in which alpha is the first factor: orders 3 to 5 of the upper triangle, then of the lower one.
-    constexpr int alpha_first[] = {0b00100, 0b01110, 0b10100, 0b00001, 0b00101, 0b00001};
-    const bool swapped = Small && alpha_first[m - 3 + (half == uplo::upper ? 0 : 3)] >> i & 1;
-    c(i, j) = c(i, j) + (swapped ? mul(alpha, sum) : mul(sum, alpha));
-  }
+  // Row i of column j is finished, and its share goes to the rows finished before it.
   void left_column(index j) const {
     for (index step = 0; step < m; ++step) {
       const index i = half == uplo::upper ? step : m - 1 - step;
-      if (m >= 3 && m <= 5)
-        left_row<true>(i, j);
-      else
-        left_row<false>(i, j);
+      const T t = mul(b(i, j), alpha);
+      const T sum = pass(outside({i, 1}, half == uplo::upper, m), i, j, t);
+      const T diagonal = diagonal_times(i, t);
+      c(i, j) = (beta == T(0) ? diagonal : madd(c(i, j), beta, diagonal)) + mul(sum, alpha);
     }
   }
   // The diagonal first, then the other columns of B in ascending order.
