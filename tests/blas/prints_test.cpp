@@ -242,6 +242,9 @@ const std::vector<dimensions> halved_row = {{513}};
 // options change from shape to shape, and so these meet all of them.
 const std::vector<dimensions> thin_zgemm = {{900, 2, 903}, {2, 900, 900}, {3, 900, 900},
                                             {2, 900, 900}, {5, 70, 290},  {2, 511, 500}};
+// A single column, with many options and places.
+const std::vector<dimensions> single_column = {{9, 1},  {18, 1}, {17, 1}, {33, 1}, {16, 1}, {15, 1},
+                                               {70, 1}, {9, 1},  {33, 1}, {18, 1}, {19, 1}, {20, 1}};
 // Rows of C that take a single term.
 const std::vector<dimensions> single_term = {{1, 9, 1}, {3, 9, 1}};
 // Smaller products may find room on the stack, on some systems more of them than on others.
@@ -492,6 +495,11 @@ struct {
      "f25bMiJHR72Z76RFxSqx f5b0OHcg3BbUlTu6hl7l "
      "d1c4BsNE9MLz052eYemK f25bMiJHR72Z76RFxSqx f5b0OHcg3BbUlTu6hl7l",
      dtrmm_limits},
+    {"dtrmm", "NT", print_of<dtrmm_slot>,
+     "7a21G27pmCNyd2bJ2NSCF bcc3BJM0nyNJFQhJGeJKC bcc3BJM0nyNJFQhJGeJKC bcc3BJM0nyNJFQhJGeJKC 7a21G27pmCNyd2bJ2NSCF "
+     "dcfe+vy26vNikl1RwVEpi a8c7QxwbVyNdNz-W2B-9j "
+     "7a21G27pmCNyd2bJ2NSCF dcfe+vy26vNikl1RwVEpi a8c7QxwbVyNdNz-W2B-9j",
+     single_column},
     {"ztrmm", "NTC", print_of<ztrmm_slot>,
      "ed8emN-8lJtwDPcRpJLgM3AD ed8emN-8lJtwDPcRpJLgM3AD ed8emN-8lJtwDPcRpJLgM3AD 9c77l-tO5wTAZIKVAsewtOhn "
      "9c77l-tO5wTAZIKVAsewtOhn 8322S7M97uRaCS6s3yghEUmV 702dYsmKWxBP6v8v6pLFJKVY "
