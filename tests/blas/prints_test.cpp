@@ -207,13 +207,13 @@ struct subnormal<kernel, void (*)(side, uplo, op, diag, index, index, T, matrix<
   }
 };
 
-// A row times a symmetric or Hermitian matrix, which is summed without unfolding it where alpha is 1.
-template <auto& kernel, class = std::remove_reference_t<decltype(kernel)>>
+// A row or two times a symmetric or Hermitian matrix, which is summed without unfolding it.
+template <auto& kernel, index Rows = 1, class = std::remove_reference_t<decltype(kernel)>>
 struct row_times;
-template <auto& kernel, class T>
-struct row_times<kernel, void (*)(side, uplo, index, index, T, matrix<const T>, matrix<const T>, T, matrix<T>)> {
+template <auto& kernel, index Rows, class T>
+struct row_times<kernel, Rows, void (*)(side, uplo, index, index, T, matrix<const T>, matrix<const T>, T, matrix<T>)> {
   static void call(uplo half, index n, matrix<const T> a, matrix<const T> b, T beta, matrix<T> c) {
-    kernel(side::right, half, 1, n, T(1), a, b, beta, c);
+    kernel(side::right, half, Rows, n, T(1), a, b, beta, c);
   }
 };
 
@@ -353,9 +353,15 @@ struct {
     {"zhemm of a row", "N", print_of<row_times<zhemm_slot>::call>,
      "e392Ng+O-PU e392Ng+O-PU e392Ng+O-PU e392Ng+O-PU e392Ng+O-PU 685fr844PYr 3b5b5INzLAp "
      "e392Ng+O-PU 685fr844PYr 3b5b5INzLAp"},
+    {"zhemm of two rows", "N", print_of<row_times<zhemm_slot, 2>::call>,
+     "76c9Odn33Ca 76c9Odn33Ca 76c9Odn33Ca a4b22eAwqfB a4b22eAwqfB 8c45NWCHJ1R 9d52EUYXalu "
+     "a4b22eAwqfB 8c45NWCHJ1R 9d52EUYXalu"},
     {"zsymm of a row", "N", print_of<row_times<zsymm_slot>::call>,
      "fd5b8BXS8-R fd5b8BXS8-R fd5b8BXS8-R fd5b8BXS8-R fd5b8BXS8-R 56c4ZwqF-E9 5ca3PYbxCB0 "
      "fd5b8BXS8-R 56c4ZwqF-E9 5ca3PYbxCB0"},
+    {"zsymm of two rows", "N", print_of<row_times<zsymm_slot, 2>::call>,
+     "2d0bpslS1T6 2d0bpslS1T6 2d0bpslS1T6 24b8IUA2ekb 24b8IUA2ekb 57b6r4ewYhI ec2euEXpsNY "
+     "24b8IUA2ekb 57b6r4ewYhI ec2euEXpsNY"},
     {"dsyrk", "NT", print_of<dsyrk_slot>,
      "40d1PpABgyhst 8d7fvuAIjs4Ee 0dc5NqSyxERO8 a4bfXV+xpmxu7 976btBFeXUm-o 1724lLE5fyaHh 9e45qNjBrBzXM "
      "976btBFeXUm-o 1724lLE5fyaHh 9e45qNjBrBzXM"},

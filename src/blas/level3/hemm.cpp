@@ -1,6 +1,6 @@
 // C := alpha A B + beta C or alpha B A + beta C, where A is symmetric or Hermitian and stored in one triangle.
 #include "blas/level3/hemm_direct.h"
-#include "blas/level3/hemm_row.h"
+#include "blas/level3/hemm_rows.h"
 #include "blas/scale.h"
 #include "blas/squares.h"
 #include "core/kernels.h"
@@ -16,12 +16,12 @@ constexpr index symmetric_block = 256, hermitian_block = 128;
 // and as far from a boundary as side by side, for sums depend on that.
 constexpr index column_step(index order) { return order | 8; }
 
-// How many elements a matrix of this order needs for its diagonal blocks, or for two of its rows. Those of small ones
+// How many elements a matrix of this order needs for its diagonal blocks, or for four of its rows. Those of small ones
 // stand on the stack.
 constexpr index small_order = 16;
 constexpr index room_for_block(index order, index block) {
   const index largest = order <= small_order ? small_order : block;
-  return at_least(largest * column_step(largest), 2 * order);
+  return at_least(largest * column_step(largest), 4 * order);
 }
 template <class T>
 using block_space = quick_workspace<T, room_for_block(small_order, 0)>;
@@ -125,13 +125,9 @@ void multiply_symmetric(side at, uplo half, index m, index n, T alpha, matrix<co
   if (alpha == T(0)) return;
   // Up to three rows of a real product have the sums of a single one. To take them one by one pays from some columns
   // on.
-  const index single = by_columns && !is_complex<T> && n >= 24 ? 3 : 1;
-  if (!left && m <= single) {
-    const auto add = [=](const auto& row) { by_columns ? row.diagonal({0, n}) : by_halves(row, {0, n}); };
-    index i = 0;
-    while (i < m && add_row<false>(half, n, alpha, a, b.block(i, 0), c.block(i, 0), square, add)) ++i;
-    if (i == m) return;
-  }
+  const index few = is_complex<T> ? most_complex_rows : by_columns && n >= 24 ? 3 : 1;
+  const auto add = [=](const auto& rows) { by_columns ? rows.diagonal({0, n}) : by_halves(rows, {0, n}); };
+  if (!left && m <= few && add_few_rows<false>(half, m, n, alpha, a, b, c, square, add)) return;
   hemm_parts<false, T> parts{at, half, alpha, a, b, c, {0, other}, square};
   if (by_columns || (left && is_complex<T>)) {
     const bool narrow = by_columns ? left && !lower && !is_complex<T> : lower;
@@ -168,7 +164,7 @@ void zhemm(side at, uplo half, index m, index n, cplx alpha, matrix<const cplx> 
   scale(part::full, m, n, c, beta);
   if (alpha == cplx(0)) return;
   const auto add = [=](const auto& parts) { by_corners(parts, {0, order}, hermitian_block, true); };
-  if (!left && m == 1 && add_row<true>(half, n, alpha, a, b, c, square, add)) return;
+  if (!left && m <= most_complex_rows && add_few_rows<true>(half, m, n, alpha, a, b, c, square, add)) return;
   add(hemm_parts<true, cplx>{at, half, alpha, a, b, c, {0, other}, square});
 }
 
