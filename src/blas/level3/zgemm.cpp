@@ -175,10 +175,17 @@ void multiply_from_ssse3(gemm_arguments<cplx>& g) {
         return;
       }
     complex_blocks<P.summed> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c, g.lower_half};
+    if constexpr (P.summed == terms::apart) {
+      // Packing pays for what more than three tiles read, or two where the columns of A share a few lines of a cache;
+      // and tiles of few terms are soon done, but have their sums checked if A is not packed.
+      const index tiles = g.a.ld % 256 == 0 ? 1 : 3, columns = at_most(tiles * whole.of_b.wide, g.k / 2);
+      whole.packs_a = g.transa != op::none || !(g.alpha == cplx(1)) || g.n > columns;
+    }
     const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool) {
       const index odd = rows.count % 2, count = slice.count;
       const cplx beta = slice.first == 0 ? g.beta : cplx(1);
       packed.multiply({rows.first, rows.count - odd}, columns, slice, beta);
+      if (odd && !packed.packs_a) packed.pack_panel_of_a(rows, rows.count - 1, 1, slice);
       if (odd)
         multiply_last_row<P>(packed, rows, columns, padded ? round_up(count, P.granule) : count, panel_depth(count),
                              beta);
