@@ -168,12 +168,15 @@ void multiply_from_ssse3(gemm_arguments<cplx>& g) {
   const bool padded =
       P.summed == terms::apart || (P.summed == terms::mixed && at_most(g.k, slice) * at_most(g.n, 5000) > 262144);
   if (g.m >= (padded ? 3 : P.m) && g.n >= P.n && g.k >= P.k) {
-    if constexpr (P.summed != terms::mixed)
-      // Up to sse42 tiles take so long that packing shows less.
-      if (g.m < (P.summed == terms::apart && comes_from_memory<cplx>(g.n * g.k) ? 8 : 6) || g.m * g.k <= 64) {
+    if constexpr (P.summed != terms::mixed) {
+      // Up to sse42 tiles gain less: they take so long that packing a large B shows less, and that of a small one more.
+      constexpr bool wide = P.summed == terms::apart;
+      constexpr index small = wide ? 100 : packed_on_stack<cplx>;
+      if (g.m < (wide && comes_from_memory<cplx>(g.n * g.k) ? 8 : 6) || g.m * g.k <= small) {
         if (!multiply_few_rows<P>(g, slice)) multiply_unpacked(g);
         return;
       }
+    }
     complex_blocks<P.summed> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c, g.lower_half};
     if constexpr (P.summed == terms::apart) {
       // Packing pays for what more than three tiles read, or two where the columns of A share a few lines of a cache;
