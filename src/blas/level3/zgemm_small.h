@@ -150,6 +150,11 @@ struct complex_updates : gemm_arguments<cplx> {
     // The last row of an odd number may have an order of its own.
     constexpr row_order pairs = lanes == 2 ? halves : fused ? twos : in_turn, last = lanes == 2 ? halves : in_turn;
     if (upper_levels && transa == op::none && m <= 4) {
+      if constexpr (lanes == 2)  // else the corner above the diagonal would be a quarter of the work
+        if (m == 4 && lower_half) {
+          complex_updates{subproduct<cplx>(*this, {0, 4}, {0, 2}, {0, k})}.add_to_few_rows<4>(0, pairs);
+          return complex_updates{subproduct<cplx>(*this, {2, 2}, {2, 2}, {0, k})}.add_to_few_rows<2>(0, pairs);
+        }
       if (m == 3 && (pairs == last || k < 8)) return add_to_few_rows<3>(0, pairs);
       if (m == 4) add_to_few_rows<4>(0, pairs);
       if (m == 2 || m == 3) add_to_few_rows<2>(0, pairs);
