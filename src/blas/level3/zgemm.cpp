@@ -101,10 +101,6 @@ template <packing P, int Rows, class B>
       const term<Y, Y> given = p(l);
       unrolled<elements>([&](auto e) { add(e, given.a[e], conjugated ? conj(given.t[e]) : given.t[e]); });
     };
-    const auto step = [=](Y s, index l) __attribute__((always_inline)) {
-      each_product(l, [&](int e, auto x, auto y) { s[e] = add_product(s[e], x, y); });
-      return s;
-    };
     Y s{};
     if constexpr (P.summed == terms::apart) {
       Y cross{};
@@ -115,7 +111,7 @@ template <packing P, int Rows, class B>
         });
       for (int e = 0; e < elements; ++e) s[e] = s[e] + times_i(cross[e]);
     } else {
-      for (index l = 0; l < k; ++l) s = step(s, l);
+      for (index l = 0; l < k; ++l) each_product(l, [&](int e, auto x, auto y) { s[e] = add_product(s[e], x, y); });
     }
     return from_zero ? s : s + read();
   };
@@ -188,10 +184,10 @@ void multiply_from_ssse3(gemm_arguments<cplx>& g) {
       const index odd = rows.count % 2, count = slice.count;
       const cplx beta = slice.first == 0 ? g.beta : cplx(1);
       packed.multiply({rows.first, rows.count - odd}, columns, slice, beta);
-      if (odd && !packed.packs_a) packed.pack_panel_of_a(rows, rows.count - 1, 1, slice);
-      if (odd)
-        multiply_last_row<P>(packed, rows, columns, padded ? round_up(count, P.granule) : count, panel_depth(count),
-                             beta);
+      if (odd == 0) return;
+      if (!packed.packs_a) packed.pack_panel_of_a(rows, rows.count - 1, 1, slice);
+      multiply_last_row<P>(packed, rows, columns, padded ? round_up(count, P.granule) : count, panel_depth(count),
+                           beta);
     };
     if (multiply_packed(whole, g.m, g.n, {g.k, slice}, "xgemm", multiply)) return;
   }

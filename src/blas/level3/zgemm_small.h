@@ -314,9 +314,9 @@ struct complex_dot_products : gemm_arguments<cplx> {
 // The arguments are a copy of its own: those of others would be read again after each element that is stored.
 template <op A, op B>
 [[gnu::noinline]] void add_dot_products(const gemm_arguments<cplx>& g) {
-  const complex_dot_products<A, B> sums{g};
   // Where C has very few columns two terms fill vectors as they are.
-  if (upper_levels && (g.k <= 1 || (g.k <= most_in_turn && g.m <= (g.n < 4 ? g.n : all)))) return sums.few_terms();
+  if (upper_levels && (g.k <= 1 || (g.k <= most_in_turn && g.m <= (g.n < 4 ? g.n : all))))
+    return complex_dot_products<A, B>{g}.few_terms();
   const auto add = [](const gemm_arguments<cplx>& g) { complex_dot_products<A, B>{g}.add(); };
   if constexpr (B != op::none)
     if (loses_lines_of_b(g)) return multiply_well_spaced(g, add);
