@@ -97,15 +97,16 @@ struct op_matrix {
 template <class T>
 struct triangle {
   T* base;
-  index step, bend;  // column j starts at j step + bend j (j - 1) / 2
-  RUV_INLINE static triangle full(matrix<T> a) { return {a.data, a.ld, 0}; }
+  index step, bend;  // column j starts at j (step + bend j) / 2
+  RUV_INLINE static triangle full(matrix<T> a) { return {a.data, 2 * a.ld, 0}; }
   RUV_INLINE static triangle packed(uplo u, T* ap, index n) {
-    return u == uplo::upper ? triangle{ap, 1, 1} : triangle{ap, n - 1, -1};
+    return u == uplo::upper ? triangle{ap, 1, 1} : triangle{ap, 2 * n - 1, -1};
   }
   RUV_INLINE static triangle band(uplo u, matrix<T> ab, index k) {
-    return {ab.data + (u == uplo::upper ? k : 0), ab.ld - 1, 0};
+    return {ab.data + (u == uplo::upper ? k : 0), 2 * (ab.ld - 1), 0};
   }
-  RUV_INLINE T* column(index j) const { return base + (j * step + bend * (j * (j - 1) / 2)); }
+  // Shifted: GCC would keep the 2 in a register, and divide by it.
+  RUV_INLINE T* column(index j) const { return base + (j * (step + bend * j) >> 1); }
   RUV_INLINE T& operator()(index i, index j) const { return column(j)[i]; }
 };
 
