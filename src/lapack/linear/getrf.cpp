@@ -80,6 +80,27 @@ void solve_triangle(uplo half, op trans, diag unit, index n, index nrhs, matrix<
     trsm(side::left, half, trans, unit, n, nrhs, T(1), a, b);
 }
 
+// Moves what stands below the diagonal in column j to x.
+template <class T>
+void take_below(index j, index n, matrix<T> a, T* x) {
+  for (index i = j + 1; i < n; ++i) {
+    x[i] = a(i, j);
+    a(i, j) = T(0);
+  }
+}
+
+// Solves X L = inv(U) for X in place, by panels from the last to the first. L stands below the diagonal of inv(U).
+template <class T>
+void divide_panels(index n, matrix<T> a, index width, matrix<T> l) {
+  for (index j = (n - 1) / width * width; j >= 0; j -= width) {
+    const index columns = at_most(width, n - j), next = j + columns;
+    for (index c = 0; c < columns; ++c) take_below(j + c, n, a, l.column(c));
+    if (next < n)
+      gemm(op::none, op::none, n, columns, n - next, T(-1), a.block(0, next), l.block(next, 0), T(1), a.block(0, j));
+    trsm(side::right, uplo::lower, op::none, diag::unit, n, columns, T(1), l.block(j, 0), a.block(0, j));
+  }
+}
+
 }  // namespace
 
 template <class T>
@@ -114,31 +135,19 @@ void getrs(op trans, index n, index nrhs, matrix<const T> lu, const int* pivots,
 
 double getri_work(double n) { return n * block_inverse(n); }
 
-// Solves X L = inv(U) for X, from the last block of columns to the first; the block's columns of L wait in work.
+// inv(U) first, then X L = inv(U) from the last column to the first; those of L wait in work.
 template <class T>
 int getri(index n, matrix<T> a, const int* pivots, work<T> w) {
   if (const int info = trtri(uplo::upper, diag::non_unit, n, a)) return info;
-  index width = block_inverse(n);
-  if (width < n) width = at_most(width, w.size / n);
-  const bool blocked = width >= 2 && width < n;
-  if (!blocked) width = 1;
-
-  const matrix<T> l{w.data, n};
-  for (index j = (n - 1) / width * width; j >= 0; j -= width) {
-    const index columns = at_most(width, n - j), next = j + columns;
-    for (index c = 0; c < columns; ++c)
-      for (index i = j + c + 1; i < n; ++i) {
-        l(i, c) = a(i, j + c);
-        a(i, j + c) = T(0);
-      }
-    if (!blocked) {
-      if (next < n) gemv(op::none, n, n - next, T(-1), a.block(0, next), &l(next, 0), 1, T(1), a.column(j), 1);
-      continue;
+  T* const l = w.data;
+  const index wanted = block_inverse(n), width = wanted < n ? at_most(wanted, w.size / n) : 1;
+  if (width > 1)
+    divide_panels(n, a, width, matrix<T>{l, n});
+  else
+    for (index j = n - 2; j >= 0; --j) {
+      take_below(j, n, a, l);
+      gemv(op::none, n, n - j - 1, T(-1), a.block(0, j + 1), l + j + 1, 1, T(1), a.column(j), 1);
     }
-    if (next < n)
-      gemm(op::none, op::none, n, columns, n - next, T(-1), a.block(0, next), l.block(next, 0), T(1), a.block(0, j));
-    trsm(side::right, uplo::lower, op::none, diag::unit, n, columns, T(1), l.block(j, 0), a.block(0, j));
-  }
   for (index j = n - 2; j >= 0; --j)
     if (pivots[j] != j + 1) swap(n, a.column(j), 1, a.column(pivots[j] - 1), 1);
   return 0;
