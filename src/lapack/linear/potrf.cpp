@@ -55,15 +55,14 @@ void multiply_columns(uplo half, index n, matrix<T> a) {
   for (index i = 0; i < n; ++i) {
     const double diagonal = real_part_of(a(i, i));
     const index rest = n - i - 1;
-    if (rest == 0) {
-      scal(n, diagonal, upper ? a.column(i) : &a(i, 0), upper ? 1 : a.ld);
-    } else if (upper) {
-      a(i, i) = T(square_sum(rest + 1, &a(i, i), a.ld));
+    if (rest == 0) return scal(n, diagonal, upper ? a.column(i) : &a(i, 0), upper ? 1 : a.ld);
+    a(i, i) = T(square_sum(rest + 1, &a(i, i), upper ? a.ld : 1));
+    if (i == 0) continue;
+    if (upper) {
       conjugate(rest, &a(i, i + 1), a.ld);
       gemv(op::none, i, rest, one, a.block(0, i + 1), &a(i, i + 1), a.ld, T(diagonal), a.column(i), 1);
       conjugate(rest, &a(i, i + 1), a.ld);
     } else {
-      a(i, i) = T(square_sum(rest + 1, &a(i, i), 1));
       conjugate(i, &a(i, 0), a.ld);
       gemv(adjoint<T>, rest, i, one, a.block(i + 1, 0), &a(i + 1, i), 1, T(diagonal), &a(i, 0), a.ld);
       conjugate(i, &a(i, 0), a.ld);
