@@ -94,8 +94,6 @@ void solve_band(const triangle<const T>& a, bool upper, op trans, bool unit, ind
   with_vector(array, n, incx, [&](auto x) {
     if (trans != op::none)
       solve_transposed_band(a, upper, trans, unit, n, k, x, boundary);
-    else if (k == all)
-      solve_by_four_columns<far_terms::as_solved, 0, 1, 2>(a, n, !upper, unit, x);
     else
       solve_by_columns(a, n, !upper, unit, x, k);
   });
