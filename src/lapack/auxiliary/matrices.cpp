@@ -25,6 +25,9 @@ void scale_by_ratio(double from, double to, index n, matrix<T> a, Rows rows) {
       for (index i = meant.first; i < meant.end(); ++i) a(i, j) = mul(T(factor), a(i, j));
     }
   };
+  // Most numbers need no steps. To find that out by their products would take long: these are often subnormal.
+  const auto ordinary = [](double x) { return std::fabs(x) > 0x1p-500 && std::fabs(x) < 0x1p500; };
+  if (ordinary(from) && ordinary(to)) return multiply(to / from);
   if (to != 0 && !std::isinf(to) && !std::isinf(from)) {
     for (; std::fabs(from * safe_minimum) > std::fabs(to); from *= safe_minimum) multiply(safe_minimum);
     for (; std::fabs(to * safe_minimum) > std::fabs(from); to *= safe_minimum) multiply(1 / safe_minimum);
