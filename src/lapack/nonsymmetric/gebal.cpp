@@ -91,6 +91,7 @@ struct balance {
         if (column == 0 || row == 0) continue;
         // Once and here: a NaN would count as progress for ever.
         if (std::isnan(column + row + magnitude(a(i, i)))) return false;
+        if (column >= row / 2 && column / 2 < row) continue;  // no power of 2 would bring them closer
         const double in_column = modulus(a(iamax(end, a.column(i), 1) - 1, i)),
                      in_row = modulus(a(i, first + iamax(n - first, &a(i, first), a.ld) - 1)),
                      f = factor(column, row, in_column, in_row, scale[i]);

@@ -30,10 +30,10 @@ struct vectors_of {
   const matrix<T> t, v;
   T* const work;
   double* const sums;
-  // Each column lies like that of v, too. The 16 elements are for placed_like, twice.
+  T* const room;
+  // Each column lies like that of v, too.
   const index results_ld = n + (v.ld - n) % 8;
-  const workspace<T> room{most_columns * (n + results_ld) + 16};
-  const matrix<T> x{room ? placed_like(work, static_cast<T*>(room)) : work, n};
+  const matrix<T> x{room ? placed_like(work, room) : work, n};
   const matrix<T> results{room ? placed_like(v.data, x.column(most_columns)) : nullptr, results_ld};
   struct {
     range block;
@@ -41,6 +41,9 @@ struct vectors_of {
     index column;
   } vectors[most_vectors] = {};
   index count = 0;
+
+  // The 16 elements are for placed_like, twice.
+  static index room_wanted(index n) { return most_columns * (n + n + 7) + 16; }
 
   // f(vector, its part, the column for it)
   template <class F>
@@ -113,9 +116,11 @@ void trevc(which_vectors which, const int* selected, index n, matrix<T> t, matri
            double* sums) {
   for (index j = 0; j < n; ++j) sums[j] = asum(j, t.column(j), 1);
   const index columns = which == which_vectors::selected ? selected_size<T>(n, t, selected) : n;
+  const quick_workspace<T, 256> room(vectors_of<T>::room_wanted(n));
   for (const auto& [at, v] : {std::pair{side::right, vr}, {side::left, vl}}) {
     if (!v) continue;
-    vectors_of<T> found{at, which == which_vectors::carried_back, n, t, v, work, sums};
+    const bool onto_q = which == which_vectors::carried_back;
+    vectors_of<T> found{at, onto_q, n, t, v, work, sums, room ? static_cast<T*>(room) : nullptr};
     each_vector<T>(at, which, selected, n, t, columns, [&](range block, index column) {
       found.add(block, column);
       return 0;  // go on
