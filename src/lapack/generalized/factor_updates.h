@@ -3,14 +3,10 @@
 // once after all.
 #pragma once
 
-#include <algorithm>
-#include <cassert>
-
 #include "core/blas.h"
 #include "core/view.h"
 #include "core/workspace.h"
 #include "lapack/auxiliary/rotations.h"
-#include "lapack/auxiliary/tuning.h"
 
 namespace ruv {
 
@@ -32,13 +28,12 @@ class factor_updates {
     index first, end;  // the places p, forward
     T factor;          // for column `end` of Z, before them
   };
-  static constexpr index most = std::max(block_gghrd, block_hgeqz);
 
   const index n, width;
   const matrix<T> q, z;
   const bool forward;
   const workspace<turns> memory;
-  sequence kept[most];
+  const workspace<sequence> kept;
   index count = 0;
 
   void turn_q(range rows, index p, const turn& t) const {
@@ -51,11 +46,9 @@ class factor_updates {
  public:
   // Keeps `width` sequences and applies them to as many rows at a time, or none where that is 0.
   factor_updates(index n, index width, bool forward, matrix<T> q, matrix<T> z)
-      : n(n), width(width), q(q), z(z), forward(forward), memory(n * width) {
-    assert(width <= most);
-  }
+      : n(n), width(width), q(q), z(z), forward(forward), memory(n * width), kept(width) {}
 
-  bool keeps() const { return static_cast<bool>(memory); }
+  bool keeps() const { return memory && kept; }
   turns& at(index p) { return memory[count * n + p]; }  // of the sequence that is being made
 
   // Ends a sequence.
