@@ -99,7 +99,8 @@ void add_to_rows(index in_vectors, index n, const T* x, double* sums) {
 
 template <class T>
 double norm_of(norm what, part which, index m, index n, matrix<const T> a, double* row_sums) {
-  const bool hessenberg = which == part::hessenberg, avx = svc_cpu_type() >= processor_type::avx;
+  const bool hessenberg = which == part::hessenberg,
+             avx = what != norm::largest && svc_cpu_type() >= processor_type::avx;
   const auto rows = [=](index j) { return stored(which, j, m, n).count; };
   largest_modulus largest;
   double scale = 0, sum = 1;

@@ -86,7 +86,7 @@ int steqr(index n, double* d, double* e, matrix<T> z, double* work) {
   const auto splits = [](double x, double above, double below) {
     return x == 0 || tridiagonal::negligible(x, above, below);
   };
-  const auto solve = [&](tridiagonal::block b, double norm, index& sweeps, index most) {
+  const auto solve = [&](const tridiagonal::block& b, double norm, index& sweeps, index most) {
     sweeps_over_columns<T> turns{n, z, b.step < 0, buffer, work};
     // Products in a sweep underflow where the norm is large: such elements would never become smaller.
     const double tiny = safe_minimum * std::max(1.0, norm);

@@ -32,7 +32,7 @@ void sweep(const tridiagonal::block& b, index first, index last) {
 int sterf(index n, double* d, double* e) {
   if (n <= 1) return 0;
   const int left = tridiagonal::each_block(
-      n, d, e, tridiagonal::negligible, [](tridiagonal::block b, double, index& sweeps, index most) {
+      n, d, e, tridiagonal::negligible, [](const tridiagonal::block& b, double, index& sweeps, index most) {
         for (index i = 0; i < b.last; ++i) b.e(i) *= b.e(i);
         for (index first = 0; first <= b.last;) {
           const index last = b.split(first, [](double square, double x, double y) {
