@@ -1,4 +1,6 @@
 // Small reflectors applied to long columns: what they give, and which levels agree to the last bit.
+#include <cstring>
+
 #include "support/levels.h"
 #include "support/plain.h"
 #include "support/print.h"
@@ -151,6 +153,39 @@ TEST(reflectors, with_all_elements_stored) {
   if (level(avx2)) {
     EXPECT_EQ(fused.value(), 22470);
   }
+}
+
+// Whatever path a matrix takes, it gets what a product and an update would give it.
+TEST(reflectors, applied_in_one_go) {
+  random_numbers numbers;
+  for (const kernels& k : levels())
+    for (const side at : {side::left, side::right})
+      for (const index m : {1, 2, 3, 4, 5, 7, 8, 11, 12, 13, 16, 17})
+        for (const index n : {1, 3, 4, 5, 7, 8, 10, 64, 65})
+          for (const index inc : {1, 2})
+            for (const index start : {0, 1}) {
+              const bool left = at == side::left;
+              std::vector<double> c(start + m * n), v(inc * std::max(m, n)), sums(std::max(m, n));
+              numbers.fill(c, v);
+              if (start > 0) {  // what is multiplied by 0 stays as it is: any sum would change -0
+                const index zero = std::min(m, n) / 2;
+                v[inc * zero] = 0;
+                std::fill_n(&c[start + zero * m], m, -0.0);
+              }
+              auto x = c;  // for both, as sums may depend on addresses
+              const matrix<double> a{x.data() + start, m};
+              k.dlarf_whole(at, m, n, v.data(), inc, 0.7, a, sums.data());
+              const auto got = x;
+              x = c;
+              k.dgemv(left ? op::trans : op::none, m, n, 1, a, v.data(), inc, 0, sums.data(), 1);
+              if (left)
+                k.dger(m, n, -0.7, v.data(), inc, sums.data(), 1, a);
+              else
+                k.dger(m, n, -0.7, sums.data(), 1, v.data(), inc, a);
+              EXPECT_EQ(std::memcmp(got.data(), x.data(), x.size() * sizeof(double)), 0)
+                  << k.name << (left ? ", left " : ", right ") << m << " " << n << ", increment " << inc << ", from "
+                  << start;
+            }
 }
 
 // Several reflectors from the left, each one row further down. A column does not depend on its neighbours.

@@ -58,17 +58,6 @@ bool safe_products(index n, const T* x) {
   return true;
 }
 
-namespace {
-
-template <class T>
-RUV_INLINE void apply_whole(side at, index m, index n, const T* v, index incv, T tau, matrix<T> c, T* work) {
-  const bool left = at == side::left;
-  gemv(left ? adjoint<T> : op::none, m, n, T(1), c, v, incv, T(0), work, 1);
-  gerc(m, n, -tau, left ? v : work, left ? incv : 1, left ? work : v, left ? 1 : incv, c);
-}
-
-}  // namespace
-
 template <class T>
 void larf(side at, index m, index n, const T* v, index incv, T tau, matrix<T> c, T* work) {
   if (tau == T(0)) return;
@@ -76,14 +65,14 @@ void larf(side at, index m, index n, const T* v, index incv, T tau, matrix<T> c,
   index order = left ? m : n;  // without zeros at the end of v
   while (order > 0 && v[(order - 1) * incv] == T(0)) --order;
   if (order == 0) return;
-  apply_whole(at, left ? order : last_row<T>(m, order, c), left ? last_column<T>(order, n, c) : order, v, incv, tau, c,
-              work);
+  const index rows = left ? order : last_row<T>(m, order, c), columns = left ? last_column<T>(order, n, c) : order;
+  larf_whole(at, rows, columns, v, incv, tau, c, work);
 }
 
 void larfx(side at, index m, index n, const double* v, double tau, matrix<double> c, double* work) {
   const index order = at == side::left ? m : n;
   if (order >= 1 && order <= 10) return larfx(at, static_cast<int>(order), at == side::left ? n : m, v, tau, c);
-  if (tau != 0) apply_whole(at, m, n, v, 1, tau, c, work);
+  if (order > 0 && tau != 0) larf_whole(at, m, n, v, 1, tau, c, work);
 }
 
 RUV_INSTANTIATE(larfg)

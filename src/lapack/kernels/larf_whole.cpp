@@ -1,0 +1,73 @@
+// One reflector, H = 1 - tau v v^H, applied to a matrix: c := H c or c H. It takes a product and an update. A small
+// matrix would wait for them longer than for its numbers: there each column, or each row, gets both in one go, in the
+// orders that gemv and ger have for so few rows.
+#include "blas/few_rows.h"
+#include "core/kernels.h"
+#include "core/sums.h"
+
+namespace ruv::RUV_LEVEL {
+namespace {
+
+template <class T>
+[[gnu::noinline]] void in_two_steps(side at, index m, index n, const T* v, index incv, T tau, matrix<T> c, T* work) {
+  const bool left = at == side::left;
+  const op adjoint = is_complex<T> ? op::conj_trans : op::trans;
+  gemv(left ? adjoint : op::none, m, n, T(1), c, v, incv, T(0), work, 1);
+  gerc(m, n, -tau, left ? v : work, left ? incv : 1, left ? work : v, left ? 1 : incv, c);
+}
+
+[[gnu::noinline]] void from_left(index m, index n, const double* v, double tau, matrix<double> c) {
+  const index in_fours = fused ? n / 4 * 4 : 0;  // columns that are summed four at a time
+  for (index j = 0; j < n; ++j) {
+    double* const column = c.column(j);
+    const auto products = add_products(v + 1, column + 1);
+    double sum = v[0] * column[0];
+    sum = j < in_fours ? lane_sum<grouped<lanes, 0>>(sum, m - 1, products) : lane_sum<>(sum, m - 1, products);
+    const double t = sum * -tau;
+    if (sum == 0 || t == 0) continue;
+    each_row<double, 1>(column, {0, m}, [=]<class V>(V x, index i) { return madd(load<V>(v, i), V(t), x); });
+  }
+}
+
+// All rows at once, in registers.
+template <int Rows>
+[[gnu::noinline]] void from_right(index n, const double* v, index incv, double tau, matrix<double> c) {
+  using rows = few_rows<double, Rows>;
+  using all = many<typename rows::V, rows::vectors>;
+  const auto column = [=](index j) {
+    all x;
+    unrolled<rows::vectors>([&](auto k) { x[k] = load<typename rows::V>(c.column(j), rows::first(k)); });
+    return x;
+  };
+  constexpr group_orders orders{row_order::in_turn, four_columns<double>.tail};
+  const all sum = add_all_terms(all{}, orders, n, [=](index j) {
+    all factor;
+    unrolled<rows::vectors>([&](auto k) { factor[k] = v[j * incv]; });
+    return column_term(column(j), factor);
+  });
+  for (index j = 0; j < n; ++j) {
+    const double y = v[j * incv], t = y * -tau;
+    if (y == 0 || t == 0) continue;
+    const all x = column(j);
+    unrolled<rows::vectors>([&](auto k) { store(c.column(j), rows::first(k), madd(sum[k], {t}, x[k])); });
+  }
+}
+
+}  // namespace
+
+void dlarf_whole(side at, index m, index n, const double* v, index incv, double tau, matrix<double> c, double* work) {
+  // Sums of more terms are split, or look at addresses. Larger matrices had better be read as gemv does it.
+  if constexpr (level_from(processor_type::ssse3)) {  // below, ger has sums in extended precision
+    if (at == side::left && incv == 1 && m <= (fused ? 16 : 4) && n <= 16) return from_left(m, n, v, tau, c);
+    if (at == side::right && (incv != 1 || n < 8) && m <= 12 && n <= 64)
+      return unrolled<12>([&](auto r) {
+        if (m == r + 1) from_right<r + 1>(n, v, incv, tau, c);
+      });
+  }
+  in_two_steps(at, m, n, v, incv, tau, c, work);
+}
+void zlarf_whole(side at, index m, index n, const cplx* v, index incv, cplx tau, matrix<cplx> c, cplx* work) {
+  in_two_steps(at, m, n, v, incv, tau, c, work);
+}
+
+}  // namespace ruv::RUV_LEVEL
