@@ -62,15 +62,18 @@ inline constexpr index written = (!std::is_const_v<T> + ...);
 template <class... T>
 inline constexpr index more_than_two_turns = 16 / written<T...>;
 
-// The same for elements that are written so many bytes apart. All arguments fit into registers, mostly: so functions
-// that may come here need no stack frame, for which short calls would wait.
+// The same for elements that are written so many bytes apart. Those from memory take up to a third less time if fewer
+// are written at a time. All arguments fit into registers, mostly: so functions that may come here need no stack frame,
+// for which short calls would wait.
 template <class F, class... T>
 [[gnu::noinline]] void in_short_turns(index n, index bytes, F f, strided<T>... x) {
   index few = written_at_a_time(n, bytes, more_than_two_turns<T...>);
   if constexpr (written<T...> == 2)
     if (meet(x...)) few /= 2;
+  const bool from_memory = comes_from_memory<char>(n * at_least(bytes, -bytes));
+  if (from_memory) few -= few / 3;
   const auto each = [=](index i) { f(i, x...); };
-  a_few_at_a_time(n, few, comes_from_memory<char>(n * at_least(bytes, -bytes)), each, x...);
+  a_few_at_a_time(n, few, from_memory, each, x...);
 }
 
 // f(i, x..) for n elements or short columns, which are those of x. It writes those that are not const.
