@@ -25,15 +25,21 @@ RUV_INLINE void write(T* x, bits<T> value) {
 
 // Where callers of the lower levels have always got the quiet NaN, it is made here. Hardly any data have one, and a
 // single comparison finds it in u or v.
+template <class V>
+RUV_INLINE V quieted(V x) {
+  return x != x ? x + x : x;
+}
 RUV_INLINE void make_quiet(double& u, double& v) {
   if (__builtin_isunordered(u, v)) [[unlikely]] {
-    if (u != u) u += u;
-    if (v != v) v += v;
+    u = quieted(u);
+    v = quieted(v);
   }
 }
-RUV_INLINE void make_quiet(cplx& u, cplx& v) {
-  make_quiet(u.re, v.re);
-  make_quiet(u.im, v.im);
+RUV_INLINE void make_quiet(vec<cplx, 1>& u, vec<cplx, 1>& v) {
+  if (_mm_movemask_pd(_mm_cmpunord_pd(u.v, v.v)) != 0) [[unlikely]] {
+    u = quieted(u.v);
+    v = quieted(v.v);
+  }
 }
 
 template <bool quiet, class T>
@@ -53,10 +59,10 @@ template <bool quiet, class T>
 static void swap_each(index n, strided<T> x, strided<T> y) {
   const auto exchange = [](index i, auto u, auto v) {
     if constexpr (quiet) {
-      T from_x = u[i], from_y = v[i];
+      auto from_x = load<one_number<T>>(&u[i], 0), from_y = load<one_number<T>>(&v[i], 0);
       make_quiet(from_x, from_y);
-      u[i] = from_y;
-      v[i] = from_x;
+      store(&u[i], 0, from_y);
+      store(&v[i], 0, from_x);
     } else {
       const bits<T> from_x = read(&u[i]), from_y = read(&v[i]);
       write(&u[i], from_y);
