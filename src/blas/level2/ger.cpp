@@ -42,10 +42,11 @@ void update_all(index m, index n, T alpha, const T* x_array, index incx, const T
     // Four columns share what they take of x.
     const auto four = [&](index j) {
       T t[4];
-      bool all = true;
+      unrolled<4>([&](auto k) { t[k] = factor<Conjugated>(y[j + k], alpha); });
       // A zero may come of another or of underflow, and a NaN of a zero.
-      unrolled<4>([&](auto k) { all = magnitude(t[k] = factor<Conjugated>(y[j + k], alpha)) > 0 && all; });
-      if (!all) return unrolled<4>([&](auto k) { one(j + k); });
+      const bool all = magnitude(t[0]) > 0 && magnitude(t[1]) > 0 && magnitude(t[2]) > 0 && magnitude(t[3]) > 0;
+      if (!all) [[unlikely]]
+        return unrolled<4>([&](auto k) { one(j + k); });
       sweep<T, 1>({0, m}, [=, to = a.block(0, j)]<class V>(V, index i) {  // copies, which no store below can change
         const V xi = load<V>(x, i);
         V a[4];  // all are read first: what has just been written may lie a multiple of a page away, and delay them
@@ -99,8 +100,8 @@ template <class T>
 }
 
 template <bool Conjugated, class T>
-[[gnu::noinline]] void update_many(index m, index n, T alpha, const T* x, index incx, const T* y, index incy,
-                                   matrix<T> a) {
+[[gnu::noinline, gnu::used]] void update_many(index m, index n, T alpha, const T* x, index incx, const T* y, index incy,
+                                              matrix<T> a) {
   if constexpr (!is_complex<T>)  // longer columns of a large matrix are better read in one go
     if (n > 8 && incx != 1 && (m <= 512 || m * n <= 1 << 20)) return bring_together(m, n, alpha, x, incx, y, incy, a);
   if (reads_too_early(m, n, a)) return eight_at_a_time(update_many<Conjugated, T>, m, n, alpha, x, incx, y, incy, a);
@@ -110,15 +111,24 @@ template <bool Conjugated, class T>
 // Fewer columns than share x, as in each step through a narrow band: they take less time than it would to ask what many
 // need, and to save the registers for it.
 template <bool Conjugated, class T>
-RUV_INLINE void update(index m, index n, T alpha, const T* x, index incx, const T* y_array, index incy, matrix<T> a) {
-  if (incx != 1 || n >= 4 || extended<T> || (is_complex<T> && keeps_ssse3_form()))
-    return update_many<Conjugated>(m, n, alpha, x, incx, y_array, incy, a);
+[[gnu::noinline, gnu::used]] void update_few(index m, index n, T alpha, const T* x, index, const T* y_array, index incy,
+                                             matrix<T> a) {
   if (m <= 0 || n <= 0 || alpha == T(0)) return;
   const strided y(y_array, n, incy);
   for (index j = 0; j < n; ++j)
     if (const T t = factor<Conjugated>(y[j], alpha); magnitude(t) > 0 || !untouched<const T*>(y[j], t))
       each_row<T, 1>(a.column(j), {0, m},
                      [=]<class V>(V a, index i) { return plus_multiple<const T*>(a, t, load<V>(x, i)); });
+}
+
+// All arguments stay where they are, so that a mere jump leads to either. Therefore `used`, which keeps compilers from
+// leaving one out.
+template <bool Conjugated, class T>
+RUV_INLINE void update(index m, index n, T alpha, const T* x, index incx, const T* y, index incy, matrix<T> a) {
+  if (incx != 1 || n >= 4 || extended<T> || (is_complex<T> && keeps_ssse3_form()))
+    update_many<Conjugated>(m, n, alpha, x, incx, y, incy, a);
+  else
+    update_few<Conjugated>(m, n, alpha, x, incx, y, incy, a);
 }
 
 }  // namespace
