@@ -356,8 +356,8 @@ void dgemv(op trans, index m, index n, double alpha, matrix<const double> a, con
 
 void zgemv(op trans, index m, index n, cplx alpha, matrix<const cplx> a, const cplx* x, index incx, cplx beta, cplx* y,
            index incy) {
-  // Loops over elements that lie apart fetch nothing.
-  const bool fetches = incy == 1 && (trans == op::none || incx == 1);
+  // Loops over elements that lie apart fetch nothing, and what follows columns of a few rows is foreseen anyway.
+  const bool fetches = incy == 1 && (trans == op::none || (incx == 1 && m > 8));
   if (fetches && comes_from_memory<cplx>(m * n)) return multiply_far(trans, m, n, alpha, a, x, incx, beta, y, incy);
   multiply(trans, m, n, alpha, a, x, incx, beta, y, incy);
 }
