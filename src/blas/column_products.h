@@ -66,14 +66,14 @@ RUV_INLINE neighbouring_sums<Columns> products_for_neighbouring_rows(index k, ma
       for (int q = 0; q < Columns; ++q) s[q] = add(x_l, real_vector(y(l, q)), s[q]);
     } else {
       real_vector x_l[lanes];
-      for (int r = 0; r < lanes; ++r) {
+      unrolled<lanes>([&](auto r) {
         x_l[r] = load<real_vector>(x.column(r), l);
-        if constexpr (sixteen_registers) __asm__("" : "+x"(x_l[r].v));  // or GCC loads them for each column of Y
-      }
-      for (int q = 0; q < Columns; ++q) {
+        if constexpr (sixteen_registers) x_l[r] = in_register(x_l[r]);  // or GCC loads them for each column of Y
+      });
+      unrolled<Columns>([&](auto q) {
         const auto y_l = load<real_vector>(y.column(q), l);
-        for (int r = 0; r < lanes; ++r) s[q * lanes + r] = add(x_l[r], y_l, s[q * lanes + r]);
-      }
+        unrolled<lanes>([&](auto r) { s[q * lanes + r] = add(x_l[r], y_l, s[q * lanes + r]); });
+      });
     }
     return s;
   };
