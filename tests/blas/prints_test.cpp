@@ -233,9 +233,10 @@ const std::vector<dimensions>
                     {140, 1026}, {150, 1026}, {160, 1026}, {1026, 70}, {1026, 140}},
     dtrsm_limits = {{300, 70}, {512, 3}, {513, 3}, {258, 80}, {1026, 280}, {15, 1}, {17, 1}},
     dsyrk_limits = {{511, 20}, {512, 20}, {513, 20}, {512, 2}};
-// A row of C that takes four terms, a matrix that is read in parts for three columns, and few rows beside one whose
-// columns collide in some of the calls.
-const std::vector<dimensions> thin_dgemm = {{1, 33, 4}, {261, 3, 255}, {1, 511, 500}, {3, 511, 500}};
+// A row of C that takes four terms, a matrix that is read in parts for three columns, few rows beside one whose columns
+// collide in some of the calls, and few columns beside one that is not packed if it is transposed.
+const std::vector<dimensions> thin_dgemm = {{1, 33, 4},    {261, 3, 255}, {1, 511, 500},
+                                            {3, 511, 500}, {207, 5, 300}, {207, 14, 300}};
 // From 512 columns on a matrix is halved first.
 const std::vector<dimensions> halved_row = {{513}};
 // Few complex rows or columns beside a matrix that comes from memory, and rows whose depth is cut. Two rows come twice:
@@ -472,8 +473,8 @@ struct {
      "4458fc5iHseU5MqXuK6jcTZrxy 4dfcrC9EHseUr13zwK6SraZrxB d5d0sC9EHseUoYOzkK67OaZrxB",
      dgemm_limits},
     {"dgemm", "NT", print_of<dgemm_slot>,
-     "2bc9oXJJovb2 ac11ox4qKnh5 ac11ox4qKnh5 39d6obeBi8ap 42b6oOhqnZ6o 3c05oFJg4a+f 26b8xj2U2i1f "
-     "42b6oOhqnZ6o 3c05oFJg4a+f 26b8xj2U2i1f",
+     "3348oXb9WQobz2 884eoxZXWbKoY5 2e88oxT9-bKKG5 185cobCf6Rik3p f234oO+lh0nyBo b9f9oFfRCz4isf 8303xj+4su2LDf "
+     "f234oO+lh0nyBo b9f9oFfRCz4isf 8303xj+4su2LDf",
      thin_dgemm},
     {"zgemm", "NTC", print_of<zgemm_slot>,
      "5fdeKzRJtop3-zl 5fdeKzRJtop3-zl 5fdeKzRJtop3-zl e5a1L5KpyYfFXpl e5a1L5KpyYfFXpl 7e54iibKqyrWdcv "

@@ -75,6 +75,13 @@ inline constexpr packing level_packing =
     per_level<packing>({}, {}, {}, {2, 4, 4, 4 * MiB, 4}, {2, 4, 4, 6 * MiB, 4}, {4, 4, 4, 0, 4}, {4, 4, 4, 0, 4});
 inline constexpr packing without_sse41{2, 8, 2, 4 * MiB, 2, true};
 
+// Few columns beside a large transposed A: packing it would take half as long as their sums, and they can be packed
+// instead. With another alpha each element of A is multiplied and rounded first, which takes a place for them.
+RUV_INLINE bool packs_columns_only(const gemm_arguments<double>& g) {
+  return sixteen_registers && g.transa != op::none && g.n <= 16 && g.m >= 100 && g.k >= 100 &&
+         (g.alpha == 1 || g.alpha == -1);
+}
+
 template <packing P>
 void multiply_from_ssse3(gemm_arguments<double>& g) {
   const index kb = slice_depth(g.k, deepest, P.granule);
@@ -91,8 +98,18 @@ void multiply_from_ssse3(gemm_arguments<double>& g) {
       const double beta = first ? g.beta : 1;
       packed.multiply(rows, columns, slice, beta);
       if (rows.end() == filled && filled < g.m)
-        multiply_last_rows<P.granule, P.in_pairs>(packed, {filled, g.m - filled}, columns, slice, beta, in_place);
+        multiply_last_rows<P.granule, P.in_pairs>(whole, {filled, g.m - filled}, columns, slice, beta, in_place);
     };
+    if constexpr (!P.in_pairs)
+      if (packs_columns_only(g)) {
+        whole.packs_b = false;
+        exchanged_blocks exchanged{{g.alpha, whole.b.transposed(), whole.a.transposed(), g.c, true, false}};
+        const auto multiply_exchanged = [&](const auto& packed, range columns, range rows, range slice, bool first) {
+          multiply(packed, rows, columns, slice, first);
+        };
+        if (!multiply_packed(exchanged, g.n, filled, {g.k, kb}, "xgemm", multiply_exchanged)) multiply_unpacked(g);
+        return;
+      }
     if (multiply_packed(whole, filled, g.n, {g.k, kb}, "xgemm", multiply)) return;
   }
   multiply_unpacked(g);

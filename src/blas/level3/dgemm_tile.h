@@ -144,4 +144,33 @@ struct real_blocks {
   }
 };
 
+// The same with a transposed A that is read where it lies, as a product has only a few columns: these are packed in its
+// place. So here b is A, a is op(B) transposed, and the result is C transposed.
+struct exchanged_blocks : real_blocks<> {
+  static constexpr panels of_a{height, height};
+
+  // A function of its own, and so is the packing that calls it: shared, GCC would not draw it into small products.
+  RUV_INLINE auto for_a() const {
+    return [sign = alpha](auto x) { return decltype(x)(sign) * x; };
+  }
+
+  RUV_INLINE void multiply(range rows, range columns, range slice, double beta) const {
+    alignas(32) double product[tile_columns * height];
+    for (index i = 0; i < rows.count; i += tile_columns)
+      for (index j = 0; j < columns.count; j += height) {
+        const index count = at_most(tile_columns, rows.count - i), left = columns.count - j;
+        const auto multiply_tile = [&]<int V>(std::integral_constant<int, V>) {
+          const op_matrix<const double> x(packed_a + j * panel_depth(slice.count), 1, height);
+          tile<V, 0, 1>(slice.count, x, b.block(slice.first, rows.first + i), false, 0, {product, height}, V * lanes,
+                        count);
+        };
+        left > height - lanes ? multiply_tile(std::integral_constant<int, vectors>())
+                              : multiply_tile(std::integral_constant<int, 1>());
+        for (index q = 0; q < at_most(height, left); ++q)
+          for (index r = 0; r < count; ++r)
+            merge(product[r * height + q], beta, &c(rows.first + i + r, columns.first + j + q));
+      }
+  }
+};
+
 }  // namespace ruv::RUV_LEVEL
