@@ -157,6 +157,11 @@ class argument {
       for (index i = 0; i < place.rows; ++i) n = std::max(n, place(i, j) + 1);
     return n;
   }
+  // Some matrices have no gaps between their rows or columns, others one or two elements.
+  static int distance(const dense<T>& a, CBLAS_LAYOUT layout) {
+    const index length = layout == CblasColMajor ? a.rows : a.columns, gap = (a.rows + a.columns + 1) % 3;
+    return static_cast<int>(at_least(1, length + gap));
+  }
   argument(const dense<T>& a, CBLAS_LAYOUT layout, int ld) : argument(a, by_layout(layout, ld)) { this->ld = ld; }
 
  public:
@@ -169,9 +174,7 @@ class argument {
         if (place(i, j) >= 0) before[place(i, j)] = a(i, j);
     std::copy(before.begin(), before.end(), memory.begin());
   }
-  // A matrix whose rows or columns lie further apart than they need.
-  argument(const dense<T>& a, CBLAS_LAYOUT layout)
-      : argument(a, layout, static_cast<int>(1 + (layout == CblasColMajor ? a.rows : a.columns) + a.rows % 3)) {}
+  argument(const dense<T>& a, CBLAS_LAYOUT layout) : argument(a, layout, distance(a, layout)) {}
   int ld = 0;
 
   operator T*() const { return memory; }
