@@ -23,6 +23,23 @@ TEST(zgemm, levels_share_bits_where_they_should) {
   });
 }
 
+// Two rows may have another order than one. The third of three is summed as if it were alone.
+TEST(zgemm, last_of_three_rows_counts_as_a_single_one) {
+  constexpr index n = 2, most = 18;
+  random_numbers numbers;
+  std::vector<cplx> a(3 * most), b(most * n), c(3 * n), alone(n);
+  for (int turn = 0; turn < 20; ++turn) {  // some sums come out the same in either order
+    numbers.fill(a, b);
+    for (const kernels& level : levels())
+      for (const index k : {4, 7, 8, 9, 18}) {
+        level.zgemm(N, N, 3, n, k, cplx(1), {a.data(), 3}, {b.data(), most}, cplx(0), {c.data(), 3});
+        level.zgemm(N, N, 1, n, k, cplx(1), {&a[2], 3}, {b.data(), most}, cplx(0), {alone.data(), 1});
+        for (index j = 0; j < n; ++j)
+          ASSERT_TRUE(same_bits(c[2 + 3 * j], alone[j])) << level.name << ", " << k << " terms";
+      }
+  }
+}
+
 // A mode that rules out SSE4.1 stands in for a processor without it. It is read once, so this takes a process of its
 // own. The last of an odd number of terms joins the others only where a slice of B is large; no more than 5000 of its
 // columns are counted.
