@@ -47,7 +47,7 @@ void print_greedy() {
   std::vector<int> pivots(most);
   std::vector<double> norms(2 * most);
   values_of<T> room(most);
-  for (const index n : {32, 132, 150}) {  // 132 leaves a last block of four rows
+  for (const index n : {15, 32, 132, 150}) {  // 15 needs no work space, 132 leaves a last block of four rows
     matrix<T> a{a_values.data(), n}, b, c;
     // Runs on a matrix with a diagonal that outweighs the rest.
     const auto check = [&](const char* name, auto call) {
