@@ -14,12 +14,12 @@ inline constexpr bool packs_two_terms = is_complex<T>&& level_from(processor_typ
 // With a second factor B a fourth term finds no registers; and nothing is won where only small matrices could have more
 // than one.
 template <class T>
-inline constexpr int few_terms = is_complex<T> ? 4 : 3;
+inline constexpr int most_terms = is_complex<T> ? 4 : 3;
 template <class T>
-inline constexpr int few_terms_of_both = packs_two_terms<T> ? 1 : 3;
+inline constexpr int most_terms_of_both = packs_two_terms<T> ? 1 : 3;
 
 template <class T>
-RUV_INLINE bool has_few_terms(const rank_update<T>& update, index most = few_terms<T>) {
+RUV_INLINE bool has_few_terms(const rank_update<T>& update, index most = most_terms<T>) {
   if (packs_two_terms<T> && update.n >= 8) most = 1;
   // The fourth term of a transposed product has the same place in all sums only where the level fuses.
   if (!fused && !update.plain) most = at_most(most, 3);

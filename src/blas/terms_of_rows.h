@@ -1,11 +1,13 @@
 // Products with few terms: rows stand in the lanes, so each term needs its elements side by side.
 #pragma once
 
+#include <cassert>
+
 #include "core/sweep.h"
 
 namespace ruv::RUV_LEVEL {
 
-// The terms of up to `most` rows, each of them side by side: where they stand, or in a copy.
+// The terms of some rows, each of them side by side: where they stand, or in a copy, which has room for `most` rows.
 template <int Terms, class T>
 class terms_of_rows {
  public:
@@ -13,6 +15,7 @@ class terms_of_rows {
 
   RUV_INLINE matrix<const T> take(const op_matrix<const T>& a, range rows) {
     if (a.row_step == 1 && !a.conjugated) return {a.at(rows.first, 0), a.column_step};
+    assert(rows.count <= most);
     for (index i = 0; i < rows.count; ++i)
       for (int l = 0; l < Terms; ++l) copy[l][i] = a(rows.first + i, l);
     return {copy[0], most};
@@ -20,6 +23,7 @@ class terms_of_rows {
   // f(x) for each term x of rows that are side by side.
   template <class F>
   RUV_INLINE matrix<const T> take(const matrix<const T>& x, index rows, F f) {
+    assert(rows <= most);
     for (int l = 0; l < Terms; ++l) {
       const T* const from = x.column(l);
       T* const to = copy[l];

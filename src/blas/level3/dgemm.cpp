@@ -1,5 +1,6 @@
 // C := alpha op(A) op(B) + beta C
 #include "blas/level3/dgemm_direct.h"
+#include "blas/level3/dgemm_small.h"
 #include "blas/sse41.h"
 #include "core/fetch.h"
 #include "core/kernels.h"

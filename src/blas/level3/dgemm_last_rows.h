@@ -1,7 +1,7 @@
 // From ssse3 on rows that fill a vector are plain sums. Those that are left go through the depth in lanes.
 #pragma once
 
-#include "blas/level3/dgemm_small.h"
+#include "blas/level3/dgemm_dots.h"
 #include "blas/level3/dgemm_tile.h"
 
 namespace ruv::RUV_LEVEL {

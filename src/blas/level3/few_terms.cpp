@@ -225,13 +225,13 @@ RUV_INLINE void with_constants(const rank_update<T>& update, F f) {
 
 template <class T>
 void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<T> c) {
-  with_constants<few_terms<T>>(update, [&](auto plain, auto terms) { add<plain, terms>(update, order, alpha, a, c); });
+  with_constants<most_terms<T>>(update, [&](auto plain, auto terms) { add<plain, terms>(update, order, alpha, a, c); });
 }
 
 template <bool Hermitian, class T>
 void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<const T> b,
                    matrix<T> c) {
-  with_constants<few_terms_of_both<T>>(
+  with_constants<most_terms_of_both<T>>(
       update, [&](auto plain, auto terms) { add<Hermitian, plain, terms>(update, order, alpha, a, b, c); });
 }
 

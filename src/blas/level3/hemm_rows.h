@@ -3,19 +3,20 @@
 // matrix.
 #pragma once
 
+#include <cassert>
+
 #include "blas/add_columns.h"
 #include "blas/squares.h"
-#include "core/workspace.h"
 
 namespace ruv::RUV_LEVEL {
 
 // What a few rows have in one column.
 template <class T, int Rows>
-struct side_by_side {
+struct elements_of_rows {
   T of_row[Rows];
 };
 template <class T, int Rows>
-using column_of_rows = std::conditional_t<Rows == 1, T, side_by_side<T, Rows>>;
+using column_of_rows = std::conditional_t<Rows == 1, T, elements_of_rows<T, Rows>>;
 
 // One row, or as many as fill a vector. ByOne: alpha is 1.
 template <bool Hermitian, class T, int Rows, bool ByOne>
@@ -227,6 +228,7 @@ bool add_few_rows(uplo half, index m, index n, const T& alpha, matrix<const T> a
                   std::type_identity_t<T>* space, Add add) {
   if constexpr (is_complex<T> && most_complex_rows == 2)
     if (m == 2) return add_rows<Hermitian, 2>(half, n, alpha, a, b, c, space, add);
+  assert(!is_complex<T> || m == 1);  // a later row that was not possible would leave C half done
   for (index i = 0; i < m; ++i)
     if (!add_rows<Hermitian, 1>(half, n, alpha, a, b.block(i, 0), c.block(i, 0), space, add)) return false;
   return true;

@@ -27,7 +27,8 @@ struct sylvester {
   const matrix<T> c;
   const bool plain_a = op_a == op::none, plain_b = op_b == op::none;
   const double a_norm = lange<T>(norm::largest, m, m, a), b_norm = lange<T>(norm::largest, n, n, b);
-  const double tiny = least_pivot * m * n, most = 1 / tiny;                      // below it reciprocals are too large
+  const double tiny = least_pivot * m * n;  // below it reciprocals are too large
+  const double largest_quotient = 1 / tiny;
   const double smallest = std::max(tiny, std::max(a_norm, b_norm) * precision);  // the least divisor
   bool finite = std::isfinite(a_norm) && std::isfinite(b_norm);                  // A, B and C, as far as is known
   sylvester_solved so_far{1, false};
@@ -71,7 +72,7 @@ struct sylvester {
     const bool lost = magnitude(by) <= smallest;
     if (lost) by = T(smallest);
     const double size = magnitude(x), by_size = magnitude(by),
-                 down = by_size < 1 && size > 1 && size > most * by_size ? 1 / size : 1;
+                 down = by_size < 1 && size > 1 && size > largest_quotient * by_size ? 1 / size : 1;
     return {{ladiv(mul(down, x), by), T(0)}, down, 0, lost};
   }
 
@@ -117,7 +118,7 @@ struct sylvester {
     const index i = rows.first, j = s.columns.first;
     const T x = rest(i, j, take_finished_rows(rows, i, j), s), by = diagonal(i, j);
     const double by_size = magnitude(by);
-    if (!(by_size > smallest && magnitude(x) < most * by_size)) return false;
+    if (!(by_size > smallest && magnitude(x) < largest_quotient * by_size)) return false;
     c(i, j) = ladiv(x, by);
     return true;
   }
