@@ -197,7 +197,7 @@ bool multiply_packed(Packed& packed, index m, index n, const slicing& slices, co
                 "rows and columns that fill no vector or pair, summed in orders of their own, are the last of all");
   const index depth = panel_depth(at_most(slices.size, slices.depth)), height = block_rows<T>(m, n, depth);
   const index size_a = round_up(at_most(m, height), Packed::of_a.narrow) * depth;
-  const index size_b = round_up(at_most(n, block_columns<T>), Packed::of_b.narrow) * depth;
+  const index size_b = packed.packs_b ? round_up(at_most(n, block_columns<T>), Packed::of_b.narrow) * depth : 0;
   quick_workspace<T, packed_on_stack<T>> space(size_a + size_b, tag);
   if (!space) return false;
   packed.packed_a = space;
