@@ -77,6 +77,20 @@ TYPED_TEST(level3, zero_factors) {
   for (const T x : c) EXPECT_TRUE(same_bits(x, T(0))) << x;
 }
 
+// Terms that cancel make +0 of -0, also where they are subtracted.
+TYPED_TEST(level3, cancelled_terms) {
+  using T = TypeParam;
+  const int m = 11, depth = 40;
+  const std::vector<T> a(m * depth, number<T>(1, 1));
+  for (int n = 1; n <= 10; ++n) {
+    std::vector<T> b(depth * n), c(m * n, -T(0));
+    for (int i = 0; i < depth * n; ++i) b[i] = T(i % 2 == 0 ? 1 : -1);
+    call<T>(cblas_dgemm, cblas_zgemm, CblasColMajor, CblasNoTrans, CblasNoTrans, m, n, depth, T(-1), a.data(), m,
+            b.data(), depth, T(1), c.data(), m);
+    for (const T x : c) EXPECT_TRUE(same_bits(x, T(0))) << n << " columns: " << x;
+  }
+}
+
 // Blocks of 128 and 256, halves above 512 and again above 1024, panels of 1000 and 5000.
 TYPED_TEST(level3, symmetric_multiply) {
   using T = TypeParam;
