@@ -228,6 +228,7 @@ template <index Rows, side At, class F>
 RUV_INLINE void with_columns(const triangular_problem<cplx>& p, range columns, F f) {
   using neighbours = columns_in_place<complex_vector, 4, true>;
   using apart = columns_in_place<one_number<cplx>, 4, false>;
+  using three = columns_in_place<one_number<cplx>, 3, false>;
   using single = columns_in_place<one_number<cplx>, 1, false>;
   constexpr index few_rows = fused ? 12 : all;  // more are moved: that takes less than all the shuffles in place
   const auto groups_of = [&](index size) { return columns.cut(columns.count / size * size, true); };
@@ -235,8 +236,10 @@ RUV_INLINE void with_columns(const triangular_problem<cplx>& p, range columns, F
     if ((At == side::right || p.b.ld == 1) && p.order <= few_rows && columns.count >= neighbours::at_once)
       f.template operator()<neighbours, At>(groups_of(neighbours::at_once));
     // Where a vector holds one number nothing is won by moving them.
-    if constexpr (At == side::left && lanes == 2)
+    if constexpr (At == side::left && lanes == 2) {
       if (columns.count >= apart::at_once) f.template operator()<apart, At>(groups_of(apart::at_once));
+      if (columns.count == three::at_once) f.template operator()<three, At>(groups_of(three::at_once));
+    }
     if (columns.count % lanes == 1) f.template operator()<single, At>(columns.cut(1, false));
   }
   if (columns.count > 0) f.template operator()<columns_in_lanes<Rows>, At>(columns);
