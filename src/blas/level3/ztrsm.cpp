@@ -162,7 +162,9 @@ void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
   alignas(16) cplx reciprocals[largest_block], copy[largest_block * largest_block];
   const op_matrix<const cplx> factors = p.factors();
   const bool forward = p.depends_on_earlier();
-  const bool in_place = p.width <= 2 * lanes && !factors.conjugated;  // a copy pays if factors are read more than twice
+  // A copy pays if factors that collide are read again and again.
+  const bool in_place =
+      !factors.conjugated && (p.width <= 2 * lanes || !collide(p.order, factors.column_step * sizeof(cplx)));
   for (index i = 0; i < p.order; ++i) {
     if (!in_place) copy_row(factors, i, outside({i, 1}, forward, p.order), copy + i * largest_block);
     if (p.unit == diag::non_unit) reciprocals[i] = xdiv(cplx(1), factors(i, i));
