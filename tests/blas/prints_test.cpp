@@ -249,7 +249,7 @@ const std::vector<dimensions> single_column = {{9, 1},  {18, 1}, {17, 1}, {33, 1
 // Rows of C that take a single term.
 const std::vector<dimensions> single_term = {{1, 9, 1}, {3, 9, 1}};
 // Smaller products may find room on the stack, on some systems more of them than on others.
-const std::vector<dimensions> gemm_with_buffer = {{3, 9, 200}, {18, 33, 70}, {153, 16, 33}, {70, 153, 290}};
+const std::vector<dimensions> gemm_with_buffer = {{11, 9, 400}, {18, 33, 70}, {153, 16, 33}, {70, 153, 290}};
 // So do squares for symmetric matrices up to order 16.
 const std::vector<dimensions> squares_with_buffer = {{18, 33, 70}, {33, 18, 20}, {70, 153, 290}};
 
@@ -425,12 +425,12 @@ struct {
      "5eafGpx55o8Z3Jcpa1 055bfySb5ow7NslRv9 "
      "0be7apeiQoHqZaAIms 5eafGpx55o8Z3Jcpa1 055bfySb5ow7NslRv9"},
     {"dgemm without memory", "NT", print_without_memory<dgemm_slot>,
-     "c1c4sxyUqOXV 81a003+LSgSl 81a003+LSgSl 3c78LFfvxu-t 02cdBHy6kCqS 5a86jDy0JCAT 24e1+uN1Xrre "
-     "02cdBHy6kCqS 5a86jDy0JCAT 24e1+uN1Xrre",
+     "87acm6mf-s4T f0c3NY7rm0Fe f0c3NY7rm0Fe d873oCj7EbHg 59f09rEfHHRC 94fbvTpfD3RT 90dc7d9LkOBZ "
+     "59f09rEfHHRC 94fbvTpfD3RT 90dc7d9LkOBZ",
      gemm_with_buffer},
     {"zgemm without memory", "NTC", print_without_memory<zgemm_slot>,
-     "ca241mXVxcjNa4 ca241mXVxcjNa4 ca241mXVxcjNa4 ca241mXVxcjNa4 ca241mXVxcjNa4 7ac2+IRQ5w3L-i 0368UgAbL5CB3o "
-     "ca241mXVxcjNa4 7ac2+IRQ5w3L-i 0368UgAbL5CB3o",
+     "3bffzby1KmSo0A 3bffzby1KmSo0A 3bffzby1KmSo0A 3bffzby1KmSo0A 3bffzby1KmSo0A afa0SmoC6rT8eS e27b7r55xnWfQa "
+     "3bffzby1KmSo0A afa0SmoC6rT8eS e27b7r55xnWfQa",
      gemm_with_buffer},
     {"dsymm without memory", "NT", print_without_memory<dsymm_slot>,
      "1d22KktL-cb a5778Ht10cL a5778Ht10cL a5778Ht10cL 1d22KktL-cb cb66K7tus40 efffeNKZ+Lj "
