@@ -177,7 +177,7 @@ void multiply_from_ssse3(gemm_arguments<cplx>& g) {
       // Packing pays for what many columns read. With avx the rows of A have to be neighbours, and are soon lost where
       // its columns share a few lines of a cache. Tiles of few terms are soon done, but have their sums checked if A is
       // not packed.
-      const index columns = !wide ? 24 : g.a.ld % 256 == 0 ? 3 : 12;
+      const index columns = wide && g.a.ld % 256 == 0 ? 3 : 24;
       const bool in_place = g.transa == op::none || (g.transa == op::trans && !wide);
       whole.packs_a = !in_place || !(g.alpha == cplx(1) || g.alpha == cplx(-1)) || g.n > at_most(columns, g.k / 2);
       whole.packs_b = g.transb != op::none || g.m > 32;
