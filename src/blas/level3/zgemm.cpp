@@ -179,7 +179,7 @@ void multiply_from_ssse3(gemm_arguments<cplx>& g) {
       // not packed.
       const index columns = wide && g.a.ld % 256 == 0 ? 3 : 24;
       const bool in_place = g.transa == op::none || (g.transa == op::trans && !wide);
-      whole.packs_a = !in_place || !(g.alpha == cplx(1) || g.alpha == cplx(-1)) || g.n > at_most(columns, g.k / 2);
+      whole.packs_a = !in_place || !(g.alpha == cplx(1) || g.alpha == cplx(-1)) || g.n > at_most(columns, g.k);
       whole.packs_b = g.transb != op::none || g.m > 32;
     }
     const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool) {
