@@ -161,7 +161,7 @@ struct complex_blocks {
     const index lanes_of_x = rows_in_lanes ? height : width, others = rows_in_lanes ? width : height;
     const op_matrix<cplx> to(c, rows_in_lanes ? op::none : op::trans);
     bool done = true;
-    const auto multiply_tile = [&](auto packed) {
+    const auto multiply_tile = [&](auto packed) __attribute__((always_inline)) {
       unrolled<factors>([&](auto f) {
         if (others != f + 1) return;
         if (lanes_of_x == in_lanes.wide)
