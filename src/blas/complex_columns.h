@@ -223,6 +223,12 @@ RUV_INLINE bool rows_collide(const triangular_problem<cplx>& p) {
   return p.at == side::right && collide(p.order, p.b.ld * sizeof(cplx));
 }
 
+// Are the factors of a block read where they lie? A copy pays if they collide and are read again and again, by more
+// than a few rows or columns beside them.
+RUV_INLINE bool reads_in_place(const triangular_problem<cplx>& p, const op_matrix<const cplx>& factors, index few) {
+  return !factors.conjugated && (p.width <= few || !collide(p.order, factors.column_step * sizeof(cplx)));
+}
+
 // Calls f.operator()<Kind, At>(some) for all columns given, each time with the kind of columns that suits them.
 template <index Rows, side At, class F>
 RUV_INLINE void with_columns(const triangular_problem<cplx>& p, range columns, F f) {
