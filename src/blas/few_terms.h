@@ -16,7 +16,9 @@ inline constexpr bool packs_two_terms = is_complex<T>&& level_from(processor_typ
 template <class T>
 inline constexpr int most_terms = is_complex<T> ? 4 : 3;
 template <class T>
-inline constexpr int most_terms_of_both = packs_two_terms<T> ? 1 : 3;
+inline constexpr int most_terms_of_both = packs_two_terms<T>                                  ? 1
+                                          : is_complex<T>&& level_up_to(processor_type::sse3) ? 2
+                                                                                              : 3;
 
 template <class T>
 RUV_INLINE bool has_few_terms(const rank_update<T>& update, index most = most_terms<T>) {

@@ -170,7 +170,8 @@ void multiply_from_ssse3(gemm_arguments<cplx>& g) {
     if constexpr (P.summed != terms::mixed) {
       // So few rows that tiles would not be full, or not worth a packed B.
       const index few = !wide ? 6 : g.transb == op::none ? 4 : comes_from_memory<cplx>(g.n * g.k) ? 8 : 6;
-      if (g.m < few || g.m * g.k <= (wide ? 100 : packed_on_stack<cplx>)) {
+      if (g.m < few ||
+          (g.m * g.k <= (wide ? 100 : packed_on_stack<cplx>)&&!(g.m > 8 && of_large_matrix<cplx>(g.c.ld)))) {
         if (!multiply_few_rows<P>(g, slice)) multiply_unpacked(g);
         return;
       }
