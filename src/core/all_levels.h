@@ -6,10 +6,16 @@
 #include "service/service.h"
 
 #define RUV_KERNEL(kind, result, name, common, parameters, arguments) result name parameters;
-namespace ruv::compat {
+namespace ruv::sse2 {
 #include "core/kernels.def"
 }
-namespace ruv::sse2 {
+
+// Up to sse42 kernels `by_vectors` are those of sse2.
+#undef RUV_KERNEL
+#define RUV_KERNEL(kind, result, name, common, parameters, arguments) RUV_KERNEL_##kind(result, name, parameters)
+#define RUV_KERNEL_by_level(result, name, parameters) result name parameters;
+#define RUV_KERNEL_by_vectors(result, name, parameters) using sse2::name;
+namespace ruv::compat {
 #include "core/kernels.def"
 }
 namespace ruv::sse3 {
@@ -33,6 +39,11 @@ using namespace ssse3;
 #include "core/kernels.def"
 #endif
 }  // namespace ruv::sse42
+#undef RUV_KERNEL_by_level
+#undef RUV_KERNEL_by_vectors
+
+#undef RUV_KERNEL
+#define RUV_KERNEL(kind, result, name, common, parameters, arguments) result name parameters;
 namespace ruv::avx {
 #if RUV_MISSING_LEVELS >> 6 & 1
 using namespace sse42;

@@ -14,13 +14,12 @@ static void choose_kernels() {
     svc_print_message(message::unsupported_processor, level);
     std::_Exit(1);
   }
-  // The place of the chosen variant in each row below, for both kinds of kernels. The reproducible one comes first.
-  const int inner = level - processor_type::compat;
-  const int blas = reproducible() && level <= processor_type::ssse3 ? 0 : inner;
+  // The place of the chosen variants in each row below, of which the reproducible one comes first.
+  const int chosen = reproducible() && level <= processor_type::ssse3 ? 0 : level - processor_type::compat;
 #define RUV_KERNEL(kind, result, name, common, parameters, arguments)                                       \
   static result(*const name##_variants[])                                                                   \
       parameters = {compat::name, sse2::name, sse3::name, ssse3::name, sse42::name, avx::name, avx2::name}; \
-  __atomic_store_n(&name##_slot, name##_variants[kind], __ATOMIC_RELAXED);
+  __atomic_store_n(&name##_slot, name##_variants[chosen], __ATOMIC_RELAXED);
 #include "core/kernels.def"
 #undef RUV_KERNEL
 }
