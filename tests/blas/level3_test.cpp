@@ -77,6 +77,18 @@ TYPED_TEST(level3, zero_factors) {
   for (const T x : c) EXPECT_TRUE(same_bits(x, T(0))) << x;
 }
 
+// Without terms a rank update multiplies C by beta, whatever alpha is. Up to order 8 real ones add alpha times 0.
+TYPED_TEST(level3, rank_updates_without_terms) {
+  using T = TypeParam;
+  for (int n = 9; n <= 17; ++n)
+    for (const T alpha : {T(infinity), nan_of<T>}) {
+      std::vector<T> c(n * n, T(3));
+      const T a = T(1);
+      call<T>(cblas_dsyrk, cblas_zsyrk, CblasColMajor, CblasUpper, CblasNoTrans, n, 0, alpha, &a, n, T(2), c.data(), n);
+      for (int i = 0; i < n; ++i) EXPECT_EQ(c[i * n], T(6)) << "order " << n;
+    }
+}
+
 // Terms that cancel make +0 of -0, also where they are subtracted.
 TYPED_TEST(level3, cancelled_terms) {
   using T = TypeParam;

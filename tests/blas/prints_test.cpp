@@ -75,9 +75,10 @@ class arguments {
       if constexpr (std::is_same_v<P, diag>) note(option == diag::unit ? "diag U" : "diag N");
       return option;
     } else if constexpr (std::is_same_v<P, double>) {
-      return elements == special::none ? choose({0.0, 1.0, -1.0, 0.7, -1.3, 0.3}) : choose({0.0, 1.0, -0.0, 0.7});
+      return elements == special::none ? choose({0.0, 1.0, -1.0, 0.7, -1.3, 0.3}) : choose({0.0, 1.0, -0.0, 0.7, -1.0});
     } else if constexpr (std::is_same_v<P, cplx>) {
-      return {make<double>(), make<double>()};
+      const double re = make<double>();
+      return choose({true, false}) ? cplx(re) : cplx(re, make<double>());  // 0 and 1 have ways of their own
     } else {
       return {array<std::remove_pointer_t<decltype(P::data)>>(), size + choose<index>({1, 2, 4})};
     }
@@ -232,24 +233,26 @@ const std::vector<dimensions>
     ztrmm_limits = {{70, 258},   {258, 70},   {140, 514},  {150, 514}, {514, 140}, {70, 1026},
                     {140, 1026}, {150, 1026}, {160, 1026}, {1026, 70}, {1026, 140}},
     dtrsm_limits = {{300, 70}, {512, 3}, {513, 3}, {258, 80}, {1026, 280}, {15, 1}, {17, 1}},
-    dsyrk_limits = {{511, 20}, {512, 20}, {513, 20}, {512, 2}};
+    dsyrk_limits = {{511, 20}, {512, 20}, {513, 20}, {512, 2}, {32, 2}, {128, 2}, {12, 130}};
 // A row of C that takes four terms, a matrix that is read in parts for three columns, few rows beside one whose columns
-// collide in some of the calls, and few columns beside one that is not packed if it is transposed.
-const std::vector<dimensions> thin_dgemm = {{1, 33, 4},    {261, 3, 255}, {1, 511, 500},
-                                            {3, 511, 500}, {207, 5, 300}, {207, 14, 300}};
+// collide in some of the calls, few columns beside one that is not packed if it is transposed, and a small product that
+// is a little too deep to go unpacked.
+const std::vector<dimensions> thin_dgemm = {{1, 33, 4},    {261, 3, 255},  {1, 511, 500}, {3, 511, 500},
+                                            {207, 5, 300}, {207, 14, 300}, {7, 5, 13}};
 // From 512 columns on a matrix is halved first.
 const std::vector<dimensions> halved_row = {{513}};
 // Few complex rows or columns beside a matrix that comes from memory, and rows whose depth is cut. Two rows come twice:
 // options change from shape to shape, and so these meet all of them.
-const std::vector<dimensions> thin_zgemm = {{900, 2, 903}, {2, 900, 900}, {3, 900, 900},
-                                            {2, 900, 900}, {5, 70, 290},  {2, 511, 500}};
+const std::vector<dimensions> thin_zgemm = {{900, 2, 903}, {2, 900, 900}, {3, 900, 900}, {2, 900, 900},
+                                            {5, 70, 290},  {2, 511, 500}, {1300, 2, 650}};
 // A single column, with many options and places.
 const std::vector<dimensions> single_column = {{9, 1},  {18, 1}, {17, 1}, {33, 1}, {16, 1}, {15, 1},
                                                {70, 1}, {9, 1},  {33, 1}, {18, 1}, {19, 1}, {20, 1}};
 // Rows of C that take a single term.
 const std::vector<dimensions> single_term = {{1, 9, 1}, {3, 9, 1}};
 // Smaller products may find room on the stack, on some systems more of them than on others.
-const std::vector<dimensions> gemm_with_buffer = {{11, 9, 400}, {18, 33, 70}, {153, 16, 33}, {70, 153, 290}};
+const std::vector<dimensions> gemm_with_buffer = {{11, 9, 400},   {18, 33, 70},  {153, 16, 33},
+                                                  {70, 153, 290}, {100, 9, 100}, {5, 9, 200}};
 // So do squares for symmetric matrices up to order 16.
 const std::vector<dimensions> squares_with_buffer = {{18, 33, 70}, {33, 18, 20}, {70, 153, 290}};
 
@@ -260,193 +263,200 @@ struct {
   std::vector<dimensions> shapes = {};
 } const table[] = {
     {"dgemv", "NT", print_of<dgemv_slot>,
-     "fa9b3iqfBCy 4d07WTzfFem 4d07WTzfFem 4d07WTzfFem 9d80WEcNFlm 2311HWc5Ytb e245IsE5WKb "
-     "7d1c3bzFBCy 0ee93vrIq25 0ae6EH3JWxb"},
+     "daf63iqfBtv a5cdWTzfFXj a5cdWTzfFXj a5cdWTzfFXj bd6bWEcNFkj 20a4HWc5YZF 0181IsE5WqM "
+     "c9833bzFBtv 5b643vrIqva 3e9dEH3JWAY"},
     {"zgemv", "NTC", print_of<zgemv_slot>,
-     "b778mYpUUQEv b778mYpUUQEv b778mYpUUQEv b778mYpUUQEv 9376m+p7L0sv 5c0cEKZp-Qjt 4460UI4yNBFI "
-     "9376m+p7L0sv f617SZaUZFEo 817fmIhD2D7t"},
+     "43feoM93qKue 43feoM93qKue 43feoM93qKue 43feoM93qKue a1d4oU9CDZP2 351erDsgP43Q 9839B+9V3Ic8 "
+     "a1d4oU9CDZP2 9b82l5w3vtcn 9469r+ec3a98"},
     {"dger", "NT", print_of<dger_slot>,
-     "a709Apq1A a709Apq1A a709Apq1A 1160RkDG+ 1160RkDG+ 1160RkDG+ 1441Z9q1A "
-     "1160RkDG+ 1160RkDG+ 1441Z9q1A"},
+     "8e87Apqk+ 8e87Apqk+ 8e87Apqk+ 3d49RkDXM 3d49RkDXM 3d49RkDXM d7f1Z9qb+ "
+     "3d49RkDXM 3d49RkDXM d7f1Z9qb+"},
     {"zgerc", "NTC", print_of<zgerc_slot>,
-     "4269ZZ5ey 4269ZZ5ey 4269ZZ5ey f2f3Kxjls f2f3Kxjls 4269ZZ5ey 730a-x9gV "
-     "f2f3Kxjls 4269ZZ5ey 730a-x9gV"},
+     "6048bAOAs 6048bAOAs 6048bAOAs f336dBzhP f336dBzhP 6048bAOAs 5d00oZLsE "
+     "f336dBzhP 6048bAOAs 5d00oZLsE"},
     {"zgeru", "NTC", print_of<zgeru_slot>,
-     "fd9eknmDS fd9eknmDS fd9eknmDS 6c75+mGVw 6c75+mGVw fd9eknmDS 5465KfVEt "
-     "6c75+mGVw fd9eknmDS 5465KfVEt"},
+     "3a64o6wYy 3a64o6wYy 3a64o6wYy cdeerIq16 cdeerIq16 3a64o6wYy e21d893tY "
+     "cdeerIq16 3a64o6wYy e21d893tY"},
     {"dsymv", "NT", print_of<dsymv_slot>,
-     "0e8c-CpWLk7 8528sgR-G7o 8528sgR-G7o 8528sgR-G7o 0e8c-CpWLk7 7c5feLWPM06 b34aQ8Rfsme "
-     "0e8c-CpWLk7 7c5feLWPM06 b34aQ8Rfsme"},
+     "2d85-CpWL+X 6253sgR-GhW 6253sgR-GhW 6253sgR-GhW 2d85-CpWL+X 9681eLWPMhu aacbQ8RfsN- "
+     "2d85-CpWL+X 9681eLWPMhu aacbQ8RfsN-"},
     {"zhemv", "NTC", print_of<zhemv_slot>,
-     "327cD+HaILT 327cD+HaILT e830Ibydiay e830Ibydiay e830Ibydiay d4caJI3S0t6 62b8Vl-Wr2n "
-     "e830Ibydiay d4caJI3S0t6 62b8Vl-Wr2n"},
+     "3b6cUpGtrtR 3b6cUpGtrtR e53flzwpY1+ e53flzwpY1+ e53flzwpY1+ 9b8avKFPBUl 2d19IaCKa1T "
+     "e53flzwpY1+ 9b8avKFPBUl 2d19IaCKa1T"},
     {"dsyr", "NT", print_of<dsyr_slot>,
-     "6b5dWIQKaSk 6b5dWIQKaSk 6b5dWIQKaSk 6b5dWIQKaSk 6b5dWIQKaSk 6b5dWIQKaSk 3f85UxkB2hV "
-     "6b5dWIQKaSk 6b5dWIQKaSk 3f85UxkB2hV"},
+     "60e2WIQKaMr 60e2WIQKaMr 60e2WIQKaMr 60e2WIQKaMr 60e2WIQKaMr 60e2WIQKaMr f780UxkB2hW "
+     "60e2WIQKaMr 60e2WIQKaMr f780UxkB2hW"},
     {"zher", "NTC", print_of<zher_slot>,
-     "6410bVmkOhc 6410bVmkOhc 6410bVmkOhc 1974OoEWQfm 1974OoEWQfm 6410bVmkOhc 4830LyOaKJ3 "
-     "1974OoEWQfm 6410bVmkOhc 4830LyOaKJ3"},
+     "9172bVmkOsx 9172bVmkOsx 9172bVmkOsx dbb8OoEWQlj dbb8OoEWQlj 9172bVmkOsx a737LyOaKLn "
+     "dbb8OoEWQlj 9172bVmkOsx a737LyOaKLn"},
     {"dspr", "NT", print_of<dspr_slot>,
-     "959dmWDbsFb 959dmWDbsFb 959dmWDbsFb 959dmWDbsFb 959dmWDbsFb 959dmWDbsFb 547bpo2h9Pd "
-     "959dmWDbsFb 959dmWDbsFb 547bpo2h9Pd"},
+     "41f1mWDbsze 41f1mWDbsze 41f1mWDbsze 41f1mWDbsze 41f1mWDbsze 41f1mWDbsze 7e3dpo2h9es "
+     "41f1mWDbsze 41f1mWDbsze 7e3dpo2h9es"},
     {"zhpr", "NTC", print_of<zhpr_slot>,
-     "28acGY89JH0 28acGY89JH0 28acGY89JH0 f8aa9CbkKne f8aa9CbkKne 28acGY89JH0 3e1bSue9k-B "
-     "f8aa9CbkKne 28acGY89JH0 3e1bSue9k-B"},
+     "f1caGY89JgL f1caGY89JgL f1caGY89JgL 8ddf9CbkKiZ 8ddf9CbkKiZ f1caGY89JgL ad1dSue9kWw "
+     "8ddf9CbkKiZ f1caGY89JgL ad1dSue9kWw"},
     {"dsyr2", "NT", print_of<dsyr2_slot>,
-     "d972zSS990F d972zSS990F d972zSS990F d972zSS990F 6858ASS980b 6858ASS980b dfb7Yg9GW-a "
-     "d972zSS990F d972zSS990F 35aciTfVRuh"},
+     "79d7zSS99vB 79d7zSS99vB 79d7zSS99vB 79d7zSS99vB efe0ASS98v9 efe0ASS98v9 ee2dYg9GWyz "
+     "79d7zSS99vB 79d7zSS99vB 39cfiTfVRuJ"},
     {"zher2", "NTC", print_of<zher2_slot>,
-     "f951TYNL0T4 f951TYNL0T4 10642hVtyRu 10642hVtyRu 10642hVtyRu 10642hVtyRu bfcc-5UzsyU "
-     "10642hVtyRu 10642hVtyRu 8b76gnyWica"},
+     "50e0nCkmBkA 50e0nCkmBkA 944dqd7U9HP 944dqd7U9HP 944dqd7U9HP 944dqd7U9HP 0635kxj56G2 "
+     "944dqd7U9HP 944dqd7U9HP 6de39aHOccO"},
     {"dtrmv", "NT", print_of<dtrmv_slot>,
-     "4ac4nqgZ94LpCR5 56edgebCd-CZPmI 56edgebCd-CZPmI 56edgebCd-CZPmI 71b6hAbdswcpCR5 5bcagSIktkSSblf 519chUyoWE+TvMU "
+     "4ac4nqgZ94LpCR5 56edgebCd-CZPmI 56edgebCd-CZPmI 56edgebCd-CZPmI 71b6hAbdswcpCR5 5bcagSIktkSSblf "
+     "519chUyoWE+TvMU "
      "4ac4nqgZ94LpCR5 0148Zdgs7eOSblf 5bf6NJYoGJ2TvMU"},
     {"ztrmv", "NTC", print_of<ztrmv_slot>,
      "a0fepGet1b2JYnw2 a0fepGet1b2JYnw2 a0fepGet1b2JYnw2 a0fepGet1b2JYnw2 a0fepGet1b2JYnw2 c5d74XIcrgAdvCMN "
      "cbbcDq+ZzCR731Vo "
      "a0fepGet1b2JYnw2 b56dIjvRHo9Xk49+ 1ea3aV+cFhKt31Vo"},
     {"dtrsv", "NT", print_of<dtrsv_slot>,
-     "7d4enf5Lxwc0QRE 485a5eezDr02TDE 485a5eezDr02TDE 485a5eezDr02TDE 75abAOeYVlv0QmE bff2PuLKhbcxTAh 1afb2B0ONrS4fJH "
+     "7d4enf5Lxwc0QRE 485a5eezDr02TDE 485a5eezDr02TDE 485a5eezDr02TDE 75abAOeYVlv0QmE bff2PuLKhbcxTAh "
+     "1afb2B0ONrS4fJH "
      "7d4enf5Lxwc0QRE 11famK5BvEYLTbh 2138GnzBODqcfJH"},
     {"ztrsv", "NTC", print_of<ztrsv_slot>,
      "6fb4-x5jp1Fj5yXw 6fb4-x5jp1Fj5yXw e7e0mvijlTTB0bCl e7e0mvijlTTB0bCl 7656pCiWlJ52Mbnl 5cb5BmpZLLIkpaAi "
      "152de+N4ecAk-vx5 "
      "7656pCiWlJ52Mbnl 01b7eYzXNwDecavi 8906n6GEa7XfEvW5"},
     {"dtpmv", "NT", print_of<dtpmv_slot>,
-     "a7cae8+tTdp3Ceu ebe3Bp+YFSi8UW3 ebe3Bp+YFSi8UW3 ebe3Bp+YFSi8UW3 a7cae8+tTdp3Ceu 8291ki+szDfWC0o 24dbjgJtZUeP+zH "
+     "a7cae8+tTdp3Ceu ebe3Bp+YFSi8UW3 ebe3Bp+YFSi8UW3 ebe3Bp+YFSi8UW3 a7cae8+tTdp3Ceu 8291ki+szDfWC0o "
+     "24dbjgJtZUeP+zH "
      "a7cae8+tTdp3Ceu 8291ki+szDfWC0o 24dbjgJtZUeP+zH"},
     {"ztpmv", "NTC", print_of<ztpmv_slot>,
      "6d16NvyZS+HXDfUe 6d16NvyZS+HXDfUe 6d16NvyZS+HXDfUe 6d16NvyZS+HXDfUe 6d16NvyZS+HXDfUe 090545Mo-57Vwfsk "
      "50dds2B90THz9HEA "
      "6d16NvyZS+HXDfUe 090545Mo-57Vwfsk 50dds2B90THz9HEA"},
     {"dtpsv", "NT", print_of<dtpsv_slot>,
-     "3e99A6U+NnTUx-6 32deA1UtwBiuxwo 32deA1UtwBiuxwo 32deA1UtwBiuxwo 3e99A6U+NnTUx-6 005dcWUj3YerxV6 d093rvHAEtuk6rH "
+     "3e99A6U+NnTUx-6 32deA1UtwBiuxwo 32deA1UtwBiuxwo 32deA1UtwBiuxwo 3e99A6U+NnTUx-6 005dcWUj3YerxV6 "
+     "d093rvHAEtuk6rH "
      "3e99A6U+NnTUx-6 005dcWUj3YerxV6 d093rvHAEtuk6rH"},
     {"ztpsv", "NTC", print_of<ztpsv_slot>,
      "aa4bd4n7pcfltvL4 aa4bd4n7pcfltvL4 0f21ZetLRFHcchDu 0f21ZetLRFHcchDu 0f21ZetLRFHcchDu 4145AVdLMcAopkJa "
      "7695FJNeVZ370Osw "
      "0f21ZetLRFHcchDu 4145AVdLMcAopkJa 7695FJNeVZ370Osw"},
     {"dtbsv", "NT", print_of<dtbsv_slot>,
-     "9000lK2GYkARVPh 5041jr2DD1YcVPO 5041jr2DD1YcVPO 5041jr2DD1YcVPO 9000lK2GYkARVPh f9925b2s9W2UOci e36b1kyYfNBc4a3 "
+     "9000lK2GYkARVPh 5041jr2DD1YcVPO 5041jr2DD1YcVPO 5041jr2DD1YcVPO 9000lK2GYkARVPh f9925b2s9W2UOci "
+     "e36b1kyYfNBc4a3 "
      "9000lK2GYkARVPh 39b5i42XpHcROci e36b1kyYfNBc4a3"},
     {"ztbsv", "NTC", print_of<ztbsv_slot>,
      "5748hBh1MYpenMCC 5748hBh1MYpenMCC 5748hBh1MYpenMCC 8714fu5-9DK2nMCC cb47Wg0G9g1hm--R f30brhj1Ywr9rVMw "
      "499afoNkuTv+Gz+M "
      "cb47Wg0G9g1hm--R f30brhj1Ywr9rVMw 499afoNkuTv+Gz+M"},
     {"dgemm", "NT", print_of<dgemm_slot>,
-     "9ebcKsP8llA3S 859676563K-xI 4c1aJukLom-ff 95f35fzXpP5l- 52d3U+eXxqgCY 7632H99cjfj+W c8ffAQxTFXwR- "
-     "52d3U+eXxqgCY 7632H99cjfj+W c8ffAQxTFXwR-"},
+     "a7abKsP8llAUH e8c576563K-yH f995JukLom-XI 259f5fzXpP5RE 7957U+eXxqgPL a628H99cjfjpR 0fceAQxTFXwmr "
+     "7957U+eXxqgPL a628H99cjfjpR 0fceAQxTFXwmr"},
     {"zgemm", "NTC", print_of<zgemm_slot>,
-     "5754mzzGVUcgb+a 5754mzzGVUcgb+a 5754mzzGVUcgb+a 8441QUfDm2ykiXC 8441QUfDm2ykiXC 3ca7QSsUQy+mCdX bfdeq3VLoz+iykG "
-     "8441QUfDm2ykiXC 3ca7QSsUQy+mCdX bfdeq3VLoz+iykG"},
+     "94beXJwBHr5eXyt 94beXJwBHr5eXyt 94beXJwBHr5eXyt 252aFIBWwUqCQ5a 252aFIBWwUqCQ5a e67eODe6SPdCIY0 "
+     "4042hhgCt2oH8t6 "
+     "252aFIBWwUqCQ5a e67eODe6SPdCIY0 4042hhgCt2oH8t6"},
     {"dsymm", "NT", print_of<dsymm_slot>,
-     "7984tnvSnQAef 829fh7NLkGhAI b80b3SFb0-rn2 470cs3u8nhaRU 2c151yXKZnldc 6958ZaNXzCYEf 66c3t40J2-KYa "
-     "2c151yXKZnldc 6958ZaNXzCYEf 66c3t40J2-KYa"},
+     "a70ftnvSnQAyZ 8c41h7NLkGhT4 89b63SFb0-rUs 758bs3u8nhaCD 78c31yXKZnlp8 5e74ZaNXzCYLF c44at40J2-KZO "
+     "78c31yXKZnlp8 5e74ZaNXzCYLF c44at40J2-KZO"},
     {"zhemm", "NTC", print_of<zhemm_slot>,
-     "1c1eLZWAOcIN+ 1c1eLZWAOcIN+ 1c1eLZWAOcIN+ 0904f4UgX-yjx 0904f4UgX-yjx f6b8o0ovns50h 11e0UdY0idpEc "
-     "0904f4UgX-yjx f6b8o0ovns50h 11e0UdY0idpEc"},
+     "3d53jvVNAXBlh 3d53jvVNAXBlh 3d53jvVNAXBlh 7aabof0rHQtJJ 7aabof0rHQtJJ c803I7ycaCNr+ a8c9bPcmKEEaa "
+     "7aabof0rHQtJJ c803I7ycaCNr+ a8c9bPcmKEEaa"},
     {"zsymm", "NTC", print_of<zsymm_slot>,
-     "d0902uLTr4U7R d0902uLTr4U7R d0902uLTr4U7R f326cYN0qsudE f326cYN0qsudE b8efMU1KC01+Y ced9YHqCjXMhp "
-     "f326cYN0qsudE b8efMU1KC01+Y ced9YHqCjXMhp"},
+     "bd94LpRbHyeQa bd94LpRbHyeQa bd94LpRbHyeQa e62f+TB2Vpnsl e62f+TB2Vpnsl f0davpwy8o5Bk 0cc7Kp4wKpHVK "
+     "e62f+TB2Vpnsl f0davpwy8o5Bk 0cc7Kp4wKpHVK"},
     {"dsymm of a row", "N", print_of<row_times<dsymm_slot>::call>,
-     "2420dAWVN1I 2420dAWVN1I 2420dAWVN1I 2420dAWVN1I 2420dAWVN1I 94fb5AKVN1I 9ba4otXilr8 "
-     "2420dAWVN1I 94fb5AKVN1I 9ba4otXilr8"},
+     "4ed2dAWVN0G 4ed2dAWVN0G 4ed2dAWVN0G 4ed2dAWVN0G 4ed2dAWVN0G 99f75AKVN0G 6c0dotXilXE "
+     "4ed2dAWVN0G 99f75AKVN0G 6c0dotXilXE"},
     {"zhemm of a row", "N", print_of<row_times<zhemm_slot>::call>,
-     "e392Ng+O-PU e392Ng+O-PU e392Ng+O-PU e392Ng+O-PU e392Ng+O-PU 685fr844PYr 3b5b5INzLAp "
-     "e392Ng+O-PU 685fr844PYr 3b5b5INzLAp"},
+     "13fb3BZEodb 13fb3BZEodb 13fb3BZEodb 13fb3BZEodb 13fb3BZEodb 1b3deXld5ii 58e4Vb-Irl0 "
+     "13fb3BZEodb 1b3deXld5ii 58e4Vb-Irl0"},
     {"zhemm of two rows", "N", print_of<row_times<zhemm_slot, 2>::call>,
-     "76c9Odn33Ca 76c9Odn33Ca 76c9Odn33Ca a4b22eAwqfB a4b22eAwqfB 8c45NWCHJ1R 9d52EUYXalu "
-     "a4b22eAwqfB 8c45NWCHJ1R 9d52EUYXalu"},
+     "5f67fCaLrIk 5f67fCaLrIk 5f67fCaLrIk eba0DlyMPrO eba0DlyMPrO 8ab8w2WyMDS e6fe0W5PZFn "
+     "eba0DlyMPrO 8ab8w2WyMDS e6fe0W5PZFn"},
     {"zsymm of a row", "N", print_of<row_times<zsymm_slot>::call>,
-     "fd5b8BXS8-R fd5b8BXS8-R fd5b8BXS8-R fd5b8BXS8-R fd5b8BXS8-R 56c4ZwqF-E9 5ca3PYbxCB0 "
-     "fd5b8BXS8-R 56c4ZwqF-E9 5ca3PYbxCB0"},
+     "d5078r1D5XB d5078r1D5XB d5078r1D5XB d5078r1D5XB d5078r1D5XB 6df2FlQxn0g 6fd6SeiqpJJ "
+     "d5078r1D5XB 6df2FlQxn0g 6fd6SeiqpJJ"},
     {"zsymm of two rows", "N", print_of<row_times<zsymm_slot, 2>::call>,
-     "2d0bpslS1T6 2d0bpslS1T6 2d0bpslS1T6 24b8IUA2ekb 24b8IUA2ekb 57b6r4ewYhI ec2euEXpsNY "
-     "24b8IUA2ekb 57b6r4ewYhI ec2euEXpsNY"},
+     "55d88Ozs38g 55d88Ozs38g 55d88Ozs38g 1d895WmYi-t 1d895WmYi-t 1490DObwJXU f2e4rp0cp8h "
+     "1d895WmYi-t 1490DObwJXU f2e4rp0cp8h"},
     {"dsyrk", "NT", print_of<dsyrk_slot>,
-     "40d1PpABgyhst 8d7fvuAIjs4Ee 0dc5NqSyxERO8 a4bfXV+xpmxu7 976btBFeXUm-o 1724lLE5fyaHh 9e45qNjBrBzXM "
-     "976btBFeXUm-o 1724lLE5fyaHh 9e45qNjBrBzXM"},
+     "4fc4PpABgyhRg e4bavuAIjs4PU 01c5NqSyxERhT 7163XV+xpmx+9 5cbatBFeXUmjv f5f0lLE5fyaXv 8107qNjBrBz1b "
+     "5cbatBFeXUmjv f5f0lLE5fyaXv 8107qNjBrBz1b"},
     {"zherk", "NC", print_of<zherk_slot>,
-     "c1efJXgHNHCfL c1efJXgHNHCfL c1efJXgHNHCfL bb5c9Kz0HHCfL bb5c9Kz0HHCfL 88edF6qP7ULEq d402z8UO0NE5v "
-     "bb5c9Kz0HHCfL 88edF6qP7ULEq d402z8UO0NE5v"},
+     "55f6JXgHNHCtb 55f6JXgHNHCtb 55f6JXgHNHCtb 1c439Kz0HHCtb 1c439Kz0HHCtb 9c10F6qP7ULA4 ea10z8UO0NEWC "
+     "1c439Kz0HHCtb 9c10F6qP7ULA4 ea10z8UO0NEWC"},
     {"zsyrk", "NT", print_of<zsyrk_slot>,
-     "7530p4MrlWGlb 7530p4MrlWGlb 7530p4MrlWGlb 01eeHR6sWJ4Tn 01eeHR6sWJ4Tn b670qR1Q0Rri2 dbc3XDW24N+yl "
-     "01eeHR6sWJ4Tn b670qR1Q0Rri2 dbc3XDW24N+yl"},
+     "7eb1Dqm8CmPw1 7eb1Dqm8CmPw1 7eb1Dqm8CmPw1 befbEfbW9gEWb befbEfbW9gEWb 0f71K2IM1-1s6 4ac2yDm87esez "
+     "befbEfbW9gEWb 0f71K2IM1-1s6 4ac2yDm87esez"},
     {"dsyr2k", "NT", print_of<dsyr2k_slot>,
-     "f1fd-weWQxI0d b86ahsevmnKuT 993e3BzOvKxpi abbb6r+7UamMp 3a17UZ+VQKWup a242Hr-AQeoBG 1ff0UajfSLddt "
-     "3a17UZ+VQKWup a242Hr-AQeoBG 1ff0UajfSLddt"},
+     "58fb-weWQxIDf b4dbhsevmnKZB 1fa93BzOvKxKR 491b6r+7UamlB 86fcUZ+VQKW63 d6c0Hr-AQeo05 e1feUajfSLdsd "
+     "86fcUZ+VQKW63 d6c0Hr-AQeo05 e1feUajfSLdsd"},
     {"zher2k", "NC", print_of<zher2k_slot>,
-     "eae37olIuVIPi eae37olIuVIPi eae37olIuVIPi 5abbIqkss7Qrz 5abbIqkss7Qrz d19cy7YdNnzcJ 3f52EM0vYGKDR "
-     "5abbIqkss7Qrz d19cy7YdNnzcJ 3f52EM0vYGKDR"},
+     "6392jFR4khk+5 6392jFR4khk+5 6392jFR4khk+5 2d81i+fltEV-Y 2d81i+fltEV-Y 397fD-fxZ-nxy fd76qig0yel7a "
+     "2d81i+fltEV-Y 397fD-fxZ-nxy fd76qig0yel7a"},
     {"zsyr2k", "NT", print_of<zsyr2k_slot>,
-     "fa935AVKzxiPh fa935AVKzxiPh fa935AVKzxiPh ed3bQQzs9g4KZ ed3bQQzs9g4KZ 9084ebm2LgM8W 3023mNu30EAOw "
-     "ed3bQQzs9g4KZ 9084ebm2LgM8W 3023mNu30EAOw"},
+     "d30aJqRGyTe3c d30aJqRGyTe3c d30aJqRGyTe3c 8c40je72iXeB5 8c40je72iXeB5 43251Iokw3Rxp dff0gbYxGXA09 "
+     "8c40je72iXeB5 43251Iokw3Rxp dff0gbYxGXA09"},
     {"dtrmm", "NT", print_of<dtrmm_slot>,
-     "e3b7tVkFgs4Ip+UpQ 15b6bD1bQiUj1BtB0 f07b+ib2s5rcUJtl0 e0312-wPyierS6tyW ad1cDdVocRbXomU7x b762fHY7IEDRWbrak "
-     "9771GB0rEsRmxF3DR "
-     "ad1cDdVocRbXomU7x b762fHY7IEDRWbrak 9771GB0rEsRmxF3DR"},
+     "c852tVkFgs4Ip+UP8 7784bD1bQiUj1BtaU f623+ib2s5rcUJtVU cc162-wPyierS6tgQ e055DdVocRbXomU3k 850cfHY7IEDRWbr+0 "
+     "c368GB0rEsRmxF33K "
+     "e055DdVocRbXomU3k 850cfHY7IEDRWbr+0 c368GB0rEsRmxF33K"},
     {"ztrmm", "NTC", print_of<ztrmm_slot>,
-     "4f12UECOzhFAbxTjBP 4f12UECOzhFAbxTjBP 4f12UECOzhFAbxTjBP ede2e+yeO9+fdNTjBP ede2e+yeO9+fdNTjBP "
-     "ff8fe1eZC7DUAbVDtE 896cNIVl5H2wSyZmn4 "
-     "ede2e+yeO9+fdNTjBP ff8fe1eZC7DUAbVDtE 896cNIVl5H2wSyZmn4"},
+     "9d0aBE8jpwWjNaqYTR 9d0aBE8jpwWjNaqYTR 9d0aBE8jpwWjNaqYTR c222mhsloTmL8+qYTR c222mhsloTmL8+qYTR "
+     "f207OrcYDMuatHmkNW c19ajCPmID+QCDNG9p "
+     "c222mhsloTmL8+qYTR f207OrcYDMuatHmkNW c19ajCPmID+QCDNG9p"},
     {"dtrsm", "NT", print_of<dtrsm_slot>,
-     "22a9Ar45Y0oo+-cVu 11c2CAGxxC733K8ru fc1d5aXKhte-xK8ru 789aKkYejVBDWl3Ju 79e7xpYsVG7LELvJu b31c+JUgX4tuXk8yu "
-     "4a373EEmPc7ex32au "
-     "79e7xpYsVG7LELvJu b31c+JUgX4tuXk8yu 4a373EEmPc7ex32au"},
+     "157aAr45Y0oo+-cL6 2b7aCAGxxC733K8k6 4e035aXKhte-xK8k6 3baeKkYejVBDWl3M6 5c37xpYsVG7LELvS6 4525+JUgX4tuXk8B6 "
+     "1b4c3EEmPc7ex32YY "
+     "5c37xpYsVG7LELvS6 4525+JUgX4tuXk8B6 1b4c3EEmPc7ex32YY"},
     {"ztrsm", "NTC", print_of<ztrsm_slot>,
-     "1a2bWEpYdj8GwPzrP+ 1a2bWEpYdj8GwPzrP+ 1a2bWEpYdj8GwPzrP+ 9ee2Z27v1aKT0wzrP+ 9ee2Z27v1aKT0wzrP+ "
-     "73475c6NTVJe9HMjfM 5b59j8O0dFGlOs3DFl "
-     "9ee2Z27v1aKT0wzrP+ 73475c6NTVJe9HMjfM 5b59j8O0dFGlOs3DFl"},
+     "d6194HEsv4lDLf4t1C d6194HEsv4lDLf4t1C d6194HEsv4lDLf4t1C 9cb1JVUzeWbAb+4t1C 9cb1JVUzeWbAb+4t1C "
+     "fced8KpShK9ueaoY3x 2f46gD5gbgi2exFV7J "
+     "9cb1JVUzeWbAb+4t1C fced8KpShK9ueaoY3x 2f46gD5gbgi2exFV7J"},
     {"dsymv_lapack", "N", print_of<whole<dsymv_lapack_slot>::call>,
-     "2f17Dq2a9KT 265c4NvHVx0 265c4NvHVx0 265c4NvHVx0 265c4NvHVx0 8fe5I9IvV7U beecR2WzrbU "
-     "2f17Dq2a9KT c0b0qPg-EL1 8dc3vbVFkD1"},
+     "31cbDq2a9We 605b4NvHVc9 605b4NvHVc9 605b4NvHVc9 605b4NvHVc9 ee2fI9IvVxs 188bR2Wzrlc "
+     "31cbDq2a9We 5714qPg-EZt 2708vbVFkKD"},
     {"zhemv_lapack", "N", print_of<whole<zhemv_lapack_slot>::call>,
-     "2444LTeMzgM 69cd18Lq9eP 69cd18Lq9eP 69cd18Lq9eP 69cd18Lq9eP a458Ey9cymI 8ef8y1zaOTv "
-     "2444LTeMzgM de0bXzFSXd2 638cOw16sOA"},
+     "b4425KiRqL5 40ce+b+jpt0 40ce+b+jpt0 40ce+b+jpt0 40ce+b+jpt0 ece6w8zhWfu 4e3eiDVFxxS "
+     "b4425KiRqL5 4afaZxrnw4- 0cd3KuVPm0n"},
     {"dsyr2_lapack", "N", print_of<whole<dsyr2_lapack_slot>::call>,
-     "ba5eS48C1Zo c0efGVj1uhV c0efGVj1uhV c0efGVj1uhV c0efGVj1uhV a6449CyuyJr 75cdq55h9-a "
-     "ba5eS48C1Zo ba5eS48C1Zo afbeq7gOVmm"},
+     "59dcS48C1Zm bc78GVj1uLi bc78GVj1uLi bc78GVj1uLi bc78GVj1uLi 4e839CyuyZs 118dq55h9I0 "
+     "59dcS48C1Zm 59dcS48C1Zm 84d0q7gOVmp"},
     {"zher2_lapack", "N", print_of<whole<zher2_lapack_slot>::call>,
-     "c014-+Xi09F 0070N87nM76 0070N87nM76 0070N87nM76 0070N87nM76 148auA8RTl7 d3f141Tc+yz "
-     "c014-+Xi09F c014-+Xi09F 8240oNX9umP"},
+     "f497j9dyaHz ed6bOAXWlMH ed6bOAXWlMH ed6bOAXWlMH ed6bOAXWlMH 32d7fn1WgF2 419bqkIoJke "
+     "f497j9dyaHz f497j9dyaHz c7acSdtK2K3"},
 
     {"dsyr2 with zeros", "NT", print_of<with_zeros<dsyr2_slot>::call>,
-     "c59eUdB-j22 c59eUdB-j22 c59eUdB-j22 c59eUdB-j22 cb11gdB-C22 cb11gdB-C22 ac95x8Lmy3s "
-     "c59eUdB-j22 c59eUdB-j22 8148eD+EWJI"},
+     "cd4fUdB-jp4 cd4fUdB-jp4 cd4fUdB-jp4 cd4fUdB-jp4 ccf3gdB-Cpz ccf3gdB-Cpz 29bdx8Lmy-m "
+     "cd4fUdB-jp4 cd4fUdB-jp4 b7b4eD+EWOq"},
     {"zher2 with zeros", "NTC", print_of<with_zeros<zher2_slot>::call>,
-     "49a48HARfpu 49a48HARfpu ed3fS3l+Jjb ed3fS3l+Jjb ed3fS3l+Jjb ed3fS3l+Jjb 6b322Enadb9 "
-     "ed3fS3l+Jjb ed3fS3l+Jjb eb69FXJstrY"},
+     "7384T1u3-wR 7384T1u3-wR 5331wM41WUe 5331wM41WUe 5331wM41WUe 5331wM41WUe 7781XTjbbaM "
+     "5331wM41WUe 5331wM41WUe 83f4pM6igg8"},
     {"dtrsm with a subnormal diagonal", "NT", print_of<subnormal<dtrsm_slot>::call>,
-     "d8970MNjMVXqgsUra fbf6tM08MBeTZnUni fbf6tM08MBeTZnUni fbf6tM08MBeTZnUni d8970MNjMVXqgsUra c91ePM27MSTEsIUxn "
-     "de23Hv1JryBkWQGqp "
-     "d8970MNjMVXqgsUra c91ePM27MSTEsIUxn de23Hv1JryBkWQGqp"},
+     "8d330MNjMVXqgsU2w e525tM08MBeTZnUMC e525tM08MBeTZnUMC e525tM08MBeTZnUMC 8d330MNjMVXqgsU2w e1dcPM27MSTEsIUq3 "
+     "de99Hv1JryBkWQGIx "
+     "8d330MNjMVXqgsU2w e1dcPM27MSTEsIUq3 de99Hv1JryBkWQGIx"},
     {"ztrsm with a subnormal diagonal", "NTC", print_of<subnormal<ztrsm_slot>::call>,
-     "0be7apeiQoHqZaAIms 0be7apeiQoHqZaAIms 0be7apeiQoHqZaAIms 0be7apeiQoHqZaAIms 0be7apeiQoHqZaAIms "
-     "5eafGpx55o8Z3Jcpa1 055bfySb5ow7NslRv9 "
-     "0be7apeiQoHqZaAIms 5eafGpx55o8Z3Jcpa1 055bfySb5ow7NslRv9"},
+     "2428YO5TCr7ncazyqN 2428YO5TCr7ncazyqN 2428YO5TCr7ncazyqN 2428YO5TCr7ncazyqN 2428YO5TCr7ncazyqN "
+     "0ab7jO-LYrdcT8bxyI 5a0elkU8yi302m8y3+ "
+     "2428YO5TCr7ncazyqN 0ab7jO-LYrdcT8bxyI 5a0elkU8yi302m8y3+"},
     {"dgemm without memory", "NT", print_without_memory<dgemm_slot>,
-     "87acm6mf-s4T f0c3NY7rm0Fe f0c3NY7rm0Fe d873oCj7EbHg 59f09rEfHHRC 94fbvTpfD3RT 90dc7d9LkOBZ "
-     "59f09rEfHHRC 94fbvTpfD3RT 90dc7d9LkOBZ",
+     "4431wm6m17PCST d36cXNY7epfXje ae62XNY7u+08xe 26d5ioCjUAUBIg 622a29rEVhu8zC 4fadcvTpb5gZ7T c422m7d9mx0g7Z "
+     "622a29rEVhu8zC 4fadcvTpb5gZ7T c422m7d9mx0g7Z",
      gemm_with_buffer},
     {"zgemm without memory", "NTC", print_without_memory<zgemm_slot>,
-     "3bffzby1KmSo0A 3bffzby1KmSo0A 3bffzby1KmSo0A 3bffzby1KmSo0A 3bffzby1KmSo0A afa0SmoC6rT8eS e27b7r55xnWfQa "
-     "3bffzby1KmSo0A afa0SmoC6rT8eS e27b7r55xnWfQa",
+     "8862a8S9RlVWsoie 8862a8S9RlVWsoie 8862a8S9RlVWsoie a483a8C9RlVWsDve a483a8C9RlVWsDve e549sDToZjy4IThC "
+     "ed16wMYDy+uzAsBV "
+     "a483a8C9RlVWsDve e549sDToZjy4IThC ed16wMYDy+uzAsBV",
      gemm_with_buffer},
     {"dsymm without memory", "NT", print_without_memory<dsymm_slot>,
      "1d22KktL-cb a5778Ht10cL a5778Ht10cL a5778Ht10cL 1d22KktL-cb cb66K7tus40 efffeNKZ+Lj "
      "1d22KktL-cb cb66K7tus40 efffeNKZ+Lj",
      squares_with_buffer},
     {"zhemm without memory", "NTC", print_without_memory<zhemm_slot>,
-     "2bb5-aBjAW5 2bb5-aBjAW5 2bb5-aBjAW5 2bb5-aBjAW5 2bb5-aBjAW5 94ddfoBnnvT 5494zQ7-GkB "
-     "2bb5-aBjAW5 94ddfoBnnvT 5494zQ7-GkB",
+     "edb6QJPdBvO edb6QJPdBvO edb6QJPdBvO edb6QJPdBvO edb6QJPdBvO 0216mmPuBKu 13df7N7+IUP "
+     "edb6QJPdBvO 0216mmPuBKu 13df7N7+IUP",
      squares_with_buffer},
     {"zsymm without memory", "NTC", print_without_memory<zsymm_slot>,
-     "a72aIgoSFMs a72aIgoSFMs a72aIgoSFMs a72aIgoSFMs a72aIgoSFMs 028ehMoCm9n 39a4llsfTTO "
-     "a72aIgoSFMs 028ehMoCm9n 39a4llsfTTO",
+     "4f49292wsqo 4f49292wsqo 4f49292wsqo 4f49292wsqo 4f49292wsqo 20c1iv20ULF 44ccCSa6RZi "
+     "4f49292wsqo 20c1iv20ULF 44ccCSa6RZi",
      squares_with_buffer},
     {"zsyrk without memory", "NT", print_without_memory<zsyrk_slot>,
-     "e565HggJTLv e565HggJTLv e565HggJTLv e565HggJTLv e565HggJTLv 12e0UHCJUaT f537g+aHFrr "
-     "e565HggJTLv 12e0UHCJUaT f537g+aHFrr",
+     "d3072tOVDYz d3072tOVDYz d3072tOVDYz d3072tOVDYz d3072tOVDYz 6238oE7VF0Z fd7aVQna-SU "
+     "d3072tOVDYz 6238oE7VF0Z fd7aVQna-SU",
      squares_with_buffer},
 
     {"dgemv", "NT", print_of<dgemv_slot>,
@@ -454,9 +464,9 @@ struct {
      "b969JTF1VK8S 4df1tEFWYkFj 6be4oiHTYzwU",
      dgemv_limits},
     {"zgemv", "NTC", print_of<zgemv_slot>,
-     "a530PugaY3JI5Yxr7 a530PugaY3JI5Yxr7 a530PugaY3JI5Yxr7 a530PugaY3JI5Yxr7 aa15PzgsYrcI5Yxmh 9c40MIYjO7cKbQOZ8 "
-     "9947ogLkhHaEJhbi5 "
-     "aa15PzgsYrcI5Yxmh 763co+Hu2-9yTSnRX 1c9eHdSkpHSFcr5iW",
+     "9ba26dEhkoFWPPUTz 9ba26dEhkoFWPPUTz 9ba26dEhkoFWPPUTz 9ba26dEhkoFWPPUTz 026c6lE+kdmWPPUIY d490m-TY6TzAu38WI "
+     "7a282bEcmxE5uMstp "
+     "026c6lE+kdmWPPUIY 04f1tPPwuECVkk2DO a3611J0c7xxW2Vgtl",
      zgemv_limits},
     {"dsyr2", "NT", print_of<dsyr2_slot>,
      "3c30K6ud 3c30K6ud 3c30K6ud 3c30K6ud 5235KONd 5235KONd fbf7jH0- "
@@ -473,29 +483,30 @@ struct {
      "4458fc5iHseU5MqXuK6jcTZrxy 4dfcrC9EHseUr13zwK6SraZrxB d5d0sC9EHseUoYOzkK67OaZrxB",
      dgemm_limits},
     {"dgemm", "NT", print_of<dgemm_slot>,
-     "3348oXb9WQobz2 884eoxZXWbKoY5 2e88oxT9-bKKG5 185cobCf6Rik3p f234oO+lh0nyBo b9f9oFfRCz4isf 8303xj+4su2LDf "
-     "f234oO+lh0nyBo b9f9oFfRCz4isf 8303xj+4su2LDf",
+     "dedcoXRoWQoIh2L aa6doxeQWbKHW5T c259ox-b-bKDo5T 9b70ob996RiBzpR 4106oOG7h0nzjot 2f12oFAiCz4X7f8 "
+     "f15exjZQsu2HvfC "
+     "4106oOG7h0nzjot 2f12oFAiCz4X7f8 f15exjZQsu2HvfC",
      thin_dgemm},
     {"zgemm", "NTC", print_of<zgemm_slot>,
-     "5fdeKzRJtop3-zl 5fdeKzRJtop3-zl 5fdeKzRJtop3-zl e5a1L5KpyYfFXpl e5a1L5KpyYfFXpl 7e54iibKqyrWdcv "
-     "07d5If7uI7LsHTG "
-     "e5a1L5KpyYfFXpl 7e54iibKqyrWdcv 07d5If7uI7LsHTG",
+     "ba5eBslffbFQQHiz ba5eBslffbFQQHiz ba5eBslffbFQQHiz 519cBVbGV-qXeTNz 519cBVbGV-qXeTNz 7c2e3d2i6ahq-6iJ "
+     "9f17VxZN9qYaAd8u "
+     "519cBVbGV-qXeTNz 7c2e3d2i6ahq-6iJ 9f17VxZN9qYaAd8u",
      thin_zgemm},
     {"zgemm", "NTC", print_of<zgemm_slot>,
-     "899a44BQJmIn 899a44BQJmIn 899a44BQJmIn 899a44BQJmIn 899a44BQJmIn 899a44BQJmIn 09e4T-3zUcBI "
-     "899a44BQJmIn 899a44BQJmIn 09e4T-3zUcBI",
+     "5f33WiFgo-3s 5f33WiFgo-3s 5f33WiFgo-3s 5f33WiFgo-3s 5f33WiFgo-3s 5f33WiFgo-3s 9d01VmiONf10 "
+     "5f33WiFgo-3s 5f33WiFgo-3s 9d01VmiONf10",
      single_term},
     {"dsymm", "NT", print_of<dsymm_slot>,
      "8dfetmX2J8Z bfcetWpa1xB 3799txnh1xM a528fZBSE0T 5478fKFpSxt 64012Di3Cwy 46f8YR4Ds-y "
      "5478fKFpSxt 64012Di3Cwy 46f8YR4Ds-y",
      dsymm_limits},
     {"zsymm", "NT", print_of<zsymm_slot>,
-     "f71877iHXQp f71877iHXQp f71877iHXQp c1b1Th6XvRu c1b1Th6XvRu df9bZBdsMmJ 36falydAvJL "
-     "c1b1Th6XvRu df9bZBdsMmJ 36falydAvJL",
+     "569ad8NpMdG 569ad8NpMdG 569ad8NpMdG bd01qZDszXO bd01qZDszXO cfbcCv6NoPV b8c6SCioDDq "
+     "bd01qZDszXO cfbcCv6NoPV b8c6SCioDDq",
      zsymm_limits},
     {"zsymm of a row", "N", print_of<row_times<zsymm_slot>::call>,
-     "e59bsjV e59bsjV e59bsjV e59bsjV e59bsjV bb25dlK 4f09Idj "
-     "e59bsjV bb25dlK 4f09Idj",
+     "ab9avyG ab9avyG ab9avyG ab9avyG ab9avyG e217QTU 857eR-x "
+     "ab9avyG e217QTU 857eR-x",
      halved_row},
     {"dtrmm", "NT", print_of<dtrmm_slot>,
      "14593KevhAuDvmXvYemM 197d3X5Ih2wWfHQpAHeJ d978ucqL5OA676aLAHtD 53a5B-mA9ixjOCtPwYW7 d1c4BsNE9MLz052eYemK "
@@ -503,14 +514,14 @@ struct {
      "d1c4BsNE9MLz052eYemK f25bMiJHR72Z76RFxSqx f5b0OHcg3BbUlTu6hl7l",
      dtrmm_limits},
     {"dtrmm", "NT", print_of<dtrmm_slot>,
-     "7a21G27pmCNyd2bJ2NSCF bcc3BJM0nyNJFQhJGeJKC bcc3BJM0nyNJFQhJGeJKC bcc3BJM0nyNJFQhJGeJKC 7a21G27pmCNyd2bJ2NSCF "
-     "dcfe+vy26vNikl1RwVEpi a8c7QxwbVyNdNz-W2B-9j "
+     "7a21G27pmCNyd2bJ2NSCF bcc3BJM0nyNJFQhJGeJKC bcc3BJM0nyNJFQhJGeJKC bcc3BJM0nyNJFQhJGeJKC "
+     "7a21G27pmCNyd2bJ2NSCF dcfe+vy26vNikl1RwVEpi a8c7QxwbVyNdNz-W2B-9j "
      "7a21G27pmCNyd2bJ2NSCF dcfe+vy26vNikl1RwVEpi a8c7QxwbVyNdNz-W2B-9j",
      single_column},
     {"ztrmm", "NTC", print_of<ztrmm_slot>,
-     "ed8emN-8lJtwDPcRpJLgM3AD ed8emN-8lJtwDPcRpJLgM3AD ed8emN-8lJtwDPcRpJLgM3AD 9c77l-tO5wTAZIKVAsewtOhn "
-     "9c77l-tO5wTAZIKVAsewtOhn 8322S7M97uRaCS6s3yghEUmV 702dYsmKWxBP6v8v6pLFJKVY "
-     "9c77l-tO5wTAZIKVAsewtOhn 8322S7M97uRaCS6s3yghEUmV 702dYsmKWxBP6v8v6pLFJKVY",
+     "9ba5sjTwEKYbO-GmBDoRTTym 9ba5sjTwEKYbO-GmBDoRTTym 9ba5sjTwEKYbO-GmBDoRTTym da4b+jsg8BkbJsxF35U9c7zL "
+     "da4b+jsg8BkbJsxF35U9c7zL 2fe3zqr+SXotBkFkheL5Sw0j d86c-eJ2TxKJTl7f1dSzSka+ "
+     "da4b+jsg8BkbJsxF35U9c7zL 2fe3zqr+SXotBkFkheL5Sw0j d86c-eJ2TxKJTl7f1dSzSka+",
      ztrmm_limits},
     {"dtrsm", "NT", print_of<dtrsm_slot>,
      "5834e8rt7x1CLlc5KWc fe43hG8B-gfIyCWw9LN 62a0DG8yZI8JQ8EsQLN dcc8jG8bnhV5F45YWik f422j8rLnh7AFzEm8WB "
@@ -518,8 +529,9 @@ struct {
      "f422j8rLnh7AFzEm8WB 94aauGEnlov9FSVjXrR 4f05KdCogyfAx-VTA03",
      dtrsm_limits},
     {"dsyrk", "NT", print_of<dsyrk_slot>,
-     "5e42EQPbq1zL 86b3G1q7C1zM 9f8bjX6-W1y5 3ae9ficOXcvV ae14ZKQ+DcFI 1edeZVQgDcQc 342ctNgxaLnv "
-     "ae14ZKQ+DcFI 1edeZVQgDcQc 342ctNgxaLnv",
+     "12947ElwzRmq1zL 5f427EffMjmC1zM d7f0GEofWYmW1y5 dcc6dDFZlaIXcvV de6dzDLFgLIDcFI 6ca6UDYIOEIDcQc "
+     "01a5ziXy7GeaLnv "
+     "de6dzDLFgLIDcFI 6ca6UDYIOEIDcQc 01a5ziXy7GeaLnv",
      dsyrk_limits},
     {"dgetf2", "N", print_of<panel<dgetf2_slot>::call>,
      "a1a1XIp9o 0d33MFpgS 0d33MFpgS 0d33MFpgS 0d33MFpgS ad3d2WpaA da45S86I6 "
@@ -546,8 +558,8 @@ TEST(prints, of_products_without_sse41) {
   if (svc_sse41_allowed()) GTEST_SKIP() << "no mode in force that rules out SSE4.1";
   if (!level(ssse3)) GTEST_SKIP() << no_level;
   const print_by_kind real = print_of<ruv::ssse3::dgemm>("NT", {}), complex = print_of<ruv::ssse3::zgemm>("NTC", {});
-  EXPECT_EQ(real.text(), "d283uiGtgyXOE");
-  EXPECT_EQ(complex.text(), "53fauYIACegqh-1");
+  EXPECT_EQ(real.text(), "2781uiGtgyXMO");
+  EXPECT_EQ(complex.text(), "9905rGmPkbRwvx-");
 }
 
 }  // namespace ruv::test

@@ -60,7 +60,7 @@ TYPED_TEST(triangular3, block_sizes) {
 // Rows whose elements collide in the caches go another way than others, to the same result.
 TYPED_TEST(triangular3, colliding_rows) {
   using T = TypeParam;
-  constexpr int order = 12, apart = 256;
+  constexpr int order = 20, apart = 256;
   random_numbers numbers;
   const auto a = this->random(order, order);
   for (const bool solve : {false, true})

@@ -23,7 +23,8 @@ TYPED_TEST(auxiliary, scales_without_leaving_the_range) {
   const double tiny = 0x1p-1074;
   struct {
     double from, to, element, result;
-  } const cases[] = {{tiny, 1, tiny, 1}, {1, tiny, 1, tiny}, {2, 6, 0.5, 1.5}, {3, 0, 7, 0}, {infinity, 3, -2, -0.0}};
+  } const cases[] = {{tiny, 1, tiny, 1}, {1, tiny, 1, tiny},      {2, 6, 0.5, 1.5},
+                     {3, 0, 7, 0},       {infinity, 3, -2, -0.0}, {0x1p400, 0x1p-1000, 0x1p600, 0x1p-800}};
   for (const auto& c : cases) {
     T x = number<T>(c.element, -c.element);
     lascl(c.from, c.to, 1, &x);

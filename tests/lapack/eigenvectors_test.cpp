@@ -87,10 +87,11 @@ TYPED_TEST(eigenvectors, of_schur_forms) {
   }
 }
 
-// Some vectors at a time are multiplied onto Q, or one by one where memory is refused: the bits are the same.
+// Some vectors at a time are multiplied onto Q, or one by one where memory is refused: the bits are the same. Buffers
+// lie like the vectors, whose columns are as far apart as makes a difference.
 TYPED_TEST(eigenvectors, do_not_depend_on_memory) {
   using T = TypeParam;
-  const index n = 75;
+  const index n = 75, ld = n + 7;
   const dense<T> r = this->random(n, n), q = this->random(n, n);
   const auto pair = [](index i) { return !is_complex<T> && i % 5 == 2; };
   dense<T> t(n, n, [&](index i, index j) {
@@ -102,8 +103,8 @@ TYPED_TEST(eigenvectors, do_not_depend_on_memory) {
     if (pair(i)) t(i, i + 1) = T(1);
   const auto vectors = [&](bool refused) {
     std::vector<argument<T>> v;
-    for (int k = 0; k < 2; ++k) v.emplace_back(q, CblasColMajor);
-    const matrix<T> left{v[0], v[0].ld}, right{v[1], v[1].ld};
+    for (int k = 0; k < 2; ++k) v.emplace_back(q, by_layout(CblasColMajor, ld));
+    const matrix<T> left{v[0], ld}, right{v[1], ld};
     std::vector<T> work(2 * n);
     std::vector<double> sums(n);
     {

@@ -32,7 +32,10 @@ TYPED_TEST(sylvester, equations) {
       const dense<T> a = this->form(m), b = this->form(n, sign * 40.5), c = this->random(m, n);
       const argument<T> as(a, CblasColMajor), bs(b, CblasColMajor), cs(c, CblasColMajor);
       const guarded<double> scale(1);
-      ASSERT_EQ(lapack<T>(dtrsyl, ztrsyl, op_a, op_b, sign, m, n, as, as.ld, bs, bs.ld, cs, cs.ld, scale), 0);
+      {
+        const memory_refused none_left(options % 3 == 0 ? 1 : SIZE_MAX);
+        ASSERT_EQ(lapack<T>(dtrsyl, ztrsyl, op_a, op_b, sign, m, n, as, as.ld, bs, bs.ld, cs, cs.ld, scale), 0);
+      }
       EXPECT_EQ(scale[0], 1);
       const dense<T> x = cs.now();
       const auto of = [](char o) { return o == 'c' || o == 'C' ? CblasConjTrans : CblasNoTrans; };
@@ -109,6 +112,19 @@ TYPED_TEST(sylvester, equations_on_the_edge) {
     EXPECT_TRUE(near(dense(c.rows, c.columns, [&](index i, index j) { return by_a(i, j) + by_b(i, j); }),
                      scaled(T(scale), c), largest(y) * std::max(largest(a), largest(b)), 4 + n));
   }
+}
+
+// Beside a NaN dgees leaves neighbours below the diagonal that no Schur form has. Even then C ends where it ends.
+TEST(sylvester, stays_within_c) {
+  for (const int m : {3, 5})  // one array begins, one ends at an inaccessible page
+    for (const char op_a : {'N', 'T'}) {
+      const dense<double> a(m, m, [](index i, index j) { return i == j ? 4.0 + i : i <= j + 1 ? 1 : 0; });
+      const argument<double> as(a, CblasColMajor), cs(a, CblasColMajor);
+      const guarded<double> scale(1);
+      for (const int n : {1, m})
+        lapack<double>(dtrsyl, ztrsyl, op_a, 'N', 1, m, n, as, as.ld, as, as.ld, cs, cs.ld, scale);
+      EXPECT_TRUE(as.kept_except(none));
+    }
 }
 
 // A Q = Q T, and the first rows of T hold what was selected.
