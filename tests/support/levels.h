@@ -22,7 +22,7 @@ struct kernels {
 #undef RUV_KERNEL
 };
 
-// The levels that this machine can execute and this build has, from compat up; the first two are always there.
+// The levels that this machine can execute and this build has, from compat up.
 inline std::vector<kernels> levels() {
   const char* const names[] = {"compat", "sse2", "sse3", "ssse3", "sse42", "avx", "avx2"};
   std::vector<kernels> list(std::size(names));
@@ -42,7 +42,7 @@ inline std::vector<kernels> levels() {
 #undef RUV_KERNEL
   std::erase_if(list, [](const kernels& k) {
     if (k.number == ssse3 && !svc_has_sse41()) return true;  // it has another form then, which the tests do not know
-    return k.number != compat && (k.number > svc_instruction_level() || svc_built_level(k.number) != k.number);
+    return k.number > svc_instruction_level() || svc_built_level(k.number) != k.number;
   });
   return list;
 }
