@@ -66,6 +66,28 @@ TYPED_TEST(linear, factors_of_any_shape) {
   }
 }
 
+// The rows of U in a wide matrix come some at a time, or one by one where memory is refused: the bits are the same. So
+// they are where a column has no pivot, but a NaN.
+using real_linear = linear<double>;
+TEST_F(real_linear, wide_factors_do_not_depend_on_memory) {
+  for (const auto& [m, n, ld] : {std::tuple{70, 1501, 73}, {100, 1002, 100}, {602, 1031, 605}}) {
+    SCOPED_TRACE(testing::Message() << m << " by " << n);
+    dense<double> a = random(ld, n), f = a;
+    if (m == 100)
+      for (index i = 0; i < m; ++i) a(i, 0) = i == 0 ? NAN : 0;
+    const auto factored = [&, m = m, n = n, ld = ld](bool refused) {
+      const memory_refused none_left(refused ? 1 : SIZE_MAX);
+      std::vector<int> pivots(m);
+      f = a;  // in the same place: addresses have a say in sums
+      EXPECT_EQ(getrf<double>(m, n, {&f(0, 0), ld}, pivots.data()), m == 100);
+      return std::pair(f, pivots);
+    };
+    const auto together = factored(false), singly = factored(true);
+    EXPECT_TRUE(same_bits(&together.first(0, 0), &singly.first(0, 0), ld * n));
+    EXPECT_EQ(together.second, singly.second);
+  }
+}
+
 TYPED_TEST(linear, row_interchanges) {
   using T = TypeParam;
   const int pivots[] = {2, 3, 5, 4, 5, 2, 6, 1};
