@@ -274,7 +274,7 @@ TEST(level1, sums_of_products_that_vanish) {
 
 // Rows side by side are summed as each of them alone.
 TEST(level1, products_of_rows_and_a_vector) {
-  constexpr index most_rows = 7, longest = 45;
+  constexpr index most_rows = 19, longest = 45;
   std::mt19937_64 random;
   std::uniform_real_distribution<double> number(-1, 1);
   std::vector<double> a(most_rows * longest), x(2 * longest);
@@ -289,6 +289,11 @@ TEST(level1, products_of_rows_and_a_vector) {
           for (index i = 0; i < m; ++i)
             EXPECT_EQ(y[i], k.ddot(n, &a[i], most_rows, x.data(), incx)) << k.name << ' ' << m << ' ' << n << ' ' << i;
           EXPECT_EQ(y[m], 5);
+          if (m == 0 || incx != 1) continue;
+          std::vector<double> row(n + 1);  // the same where it has no gaps
+          for (index j = 0; j < n; ++j) row[j] = a[j * most_rows];
+          k.drow_dots(1, n, {row.data(), 1}, x.data(), 1, y.data());
+          EXPECT_EQ(y[0], k.ddot(n, a.data(), most_rows, x.data(), 1)) << k.name << ' ' << n;
         }
 }
 

@@ -25,27 +25,48 @@ double ddot(index n, const double* x, index incx, const double* y, index incy) {
   return real_sum<apart, decltype(step)&>(n, step);  // Clang would copy the step in memory, and wait for it
 }
 
-// The sums of neighbouring rows, from row i on, in the lanes of V.
-template <class V>
-RUV_INLINE static void sum_rows(index i, index n, matrix<const double> a, strided<const double> x, double* y) {
-  const auto step = [&]<class S>(S s, index j) __attribute__((always_inline)) {
-    if constexpr (std::is_same_v<S, V>)
-      s = s + load<V>(a.column(j), i) * V(x[j]);
-    else  // several terms, each to a vector of its own
-      for (int k = 0; k < int(sizeof(S) / sizeof(V)); ++k) s[k] = s[k] + load<V>(a.column(j + k), i) * V(x[j + k]);
+// The sums of neighbouring rows, which fill some V. The four accumulators of ddot take one of its lanes after the
+// other: together for one vector of rows, singly for four. Else they would not stay in registers.
+template <class V, int Vectors = 1>
+[[gnu::noinline]] static void sum_rows(index n, matrix<const double> a, strided<const double> x, double* y) {
+  using rows = many<V, Vectors>;
+  constexpr int width = apart == in_turn ? 0 : apart == by_8 ? 2 : 4, at_once = 4 / Vectors;
+  const auto add = [&](rows s, index j) __attribute__((always_inline)) {
+    const V factor = x[j];
+    for (int v = 0; v < Vectors; ++v) s[v] = s[v] + load<V>(a.column(j), v * lanes_of<V>) * factor;
     return s;
   };
-  if constexpr (apart == in_turn)
-    store(y, i, lane_sum<>(V(0.0), n, step));
-  else
-    store(y, i, lane_sum<grouped<apart == by_8 ? 2 : 4, 0, 1, 2, 3>>(V(0.0), n, step));
+  rows sum{};
+  index j = 0;
+  if constexpr (width > 0) {
+    j = n / (4 * width) * (4 * width);
+    rows of_lane[width];
+    for (int l = 0; l < width; ++l) {
+      rows s[4];
+      for (int first = 0; first < 4; first += at_once) {
+        rows some[at_once]{};
+        for (index k = l + first * width; k < j; k += 4 * width)
+          for (int q = 0; q < at_once; ++q) some[q] = add(some[q], k + q * width);
+        for (int q = 0; q < at_once; ++q) s[first + q] = some[q];
+      }
+      of_lane[l] = (s[0] + s[1]) + (s[2] + s[3]);
+    }
+    sum = width == 4 ? (of_lane[0] + of_lane[2]) + (of_lane[1] + of_lane[3]) : of_lane[0] + of_lane[1];
+  }
+  for (; j < n; ++j) sum = add(sum, j);
+  for (int v = 0; v < Vectors; ++v) store(y, v * lanes_of<V>, sum[v]);
 }
 
 void drow_dots(index m, index n, matrix<const double> a, const double* x, index incx, double* y) {
+  if (m == 1 && a.ld == 1 && incx == 1) {  // ddot would take another order
+    *y = real_sum<apart>(n, add_products(a.data, x));
+    return;
+  }
   const strided xs(x, n, incx);
   index i = 0;
-  for (; m - i >= lanes; i += lanes) sum_rows<real_vector>(i, n, a, xs, y);
-  for (; m - i >= 2; i += 2) sum_rows<vec<double, 2>>(i, n, a, xs, y);
+  for (; m - i >= 4 * lanes; i += 4 * lanes) sum_rows<real_vector, 4>(n, a.block(i, 0), xs, y + i);
+  for (; m - i >= lanes; i += lanes) sum_rows<real_vector>(n, a.block(i, 0), xs, y + i);
+  for (; m - i >= 2; i += 2) sum_rows<vec<double, 2>>(n, a.block(i, 0), xs, y + i);
   if (i < m) y[i] = ddot(n, a.data + i, a.ld, x, incx);
 }
 
