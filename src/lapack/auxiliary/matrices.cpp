@@ -74,6 +74,7 @@ void lacpy(part which, index m, index n, matrix<const std::type_identity_t<From>
 
 template <class T>
 void laset(part which, index m, index n, T beside, T diagonal, matrix<T> a) {
+  if (m <= 0) return;
   for (index j = 0; j < n; ++j) {
     const range rows = stored(which, j, m, n);
     std::fill_n(a.column(j) + rows.first, rows.count, beside);
