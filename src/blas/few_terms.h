@@ -6,34 +6,30 @@
 
 namespace ruv::RUV_LEVEL {
 
-// These levels pack eight complex columns from two terms on, and then sum the parts of products apart.
+// These levels pack eight complex columns from two terms on, and then sum the parts of products apart. Elsewhere the
+// fourth term of a transposed product has the same place in all sums only where the level fuses.
 template <class T>
 inline constexpr bool packs_two_terms = is_complex<T>&& level_from(processor_type::ssse3) &&
                                         level_up_to(processor_type::sse42);
-
-// With a second factor B a fourth term finds no registers; and nothing is won where only small matrices could have more
-// than one.
-template <class T>
-inline constexpr int most_terms = is_complex<T> ? 4 : 3;
-template <class T>
-inline constexpr int most_terms_of_both = packs_two_terms<T>                                  ? 1
-                                          : is_complex<T>&& level_up_to(processor_type::sse3) ? 2
-                                                                                              : 3;
+template <class T, bool Plain>
+inline constexpr int most_terms = !is_complex<T>       ? 3
+                                  : packs_two_terms<T> ? 1
+                                  : Plain || fused     ? 4
+                                                       : 3;
 
 template <class T>
-RUV_INLINE bool has_few_terms(const rank_update<T>& update, index most = most_terms<T>) {
-  if (packs_two_terms<T> && update.n >= 8) most = 1;
-  // The fourth term of a transposed product has the same place in all sums only where the level fuses.
-  if (!fused && !update.plain) most = at_most(most, 3);
-  return update.k > 0 && update.k <= most;
+RUV_INLINE bool has_few_terms(const rank_update<T>& update) {
+  return update.k > 0 && update.k <= (update.plain ? most_terms<T, true> : most_terms<T, false>);
 }
 
-// C += alpha op(A) op(A)^T, and with B as syr2k and her2k do. `order` is that of the diagonal blocks: there a product
-// is finished before C takes it.
-template <class T>
-void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<T> c);
-template <bool Hermitian, class T>
+// C += alpha op(A) op(A)^T, with B = A, or with two products C += alpha (op(A) op(B)^T + op(B) op(A)^T). `order` is
+// that of the diagonal blocks, a power of two: there a product is finished before C takes it.
+template <int Products, class T>
 void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<const T> b,
                    matrix<T> c);
+
+// Where the level fuses, a diagonal block of dsyrk with a transposed A has sums that depend on the place of an element.
+// They are left to syrk_block.
+RUV_INLINE bool leaves_diagonal_blocks(const rank_update<double>& update) { return fused && !update.plain; }
 
 }  // namespace ruv::RUV_LEVEL

@@ -11,7 +11,8 @@ namespace {
 template <bool Hermitian, class T>
 void add_both_products(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<const T> b,
                        matrix<T> c) {
-  if (has_few_terms(update, most_terms_of_both<T>)) return add_few_terms<Hermitian>(update, order, alpha, a, b, c);
+  if constexpr (!is_complex<T>)
+    if (has_few_terms(update)) return add_few_terms<2>(update, order, alpha, a, b, c);
   const diagonal_square<T> w(update.n, order);
   const matrix<T> product = w.square;
   const auto block = [&](range d, matrix<T> to) {
