@@ -6,16 +6,21 @@
 
 namespace ruv::RUV_LEVEL {
 
-// These levels pack eight complex columns from two terms on, and then sum the parts of products apart. Elsewhere the
-// fourth term of a transposed product has the same place in all sums only where the level fuses.
+// Free: gemm may take more terms, but here they would find too few registers.
 template <class T>
-inline constexpr bool packs_two_terms = is_complex<T>&& level_from(processor_type::ssse3) &&
-                                        level_up_to(processor_type::sse42);
+inline constexpr int terms_in_registers = is_complex<T> ? 4 : 3;
+
+// Frozen: so many terms have the same order in all complex sums. The levels from ssse3 to sse42 pack eight columns from
+// two terms on, and then sum the parts of products apart. Elsewhere it is the fourth term of a transposed product that
+// has its place in groups, unless the level fuses.
+template <bool Plain>
+inline constexpr int terms_in_one_order = level_from(processor_type::ssse3) && level_up_to(processor_type::sse42) ? 1
+                                          : Plain || fused                                                        ? 4
+                                                                                                                  : 3;
+
 template <class T, bool Plain>
-inline constexpr int most_terms = !is_complex<T>       ? 3
-                                  : packs_two_terms<T> ? 1
-                                  : Plain || fused     ? 4
-                                                       : 3;
+inline constexpr int most_terms = is_complex<T> ? at_most(terms_in_registers<T>, terms_in_one_order<Plain>)
+                                                : terms_in_registers<T>;
 
 template <class T>
 RUV_INLINE bool has_few_terms(const rank_update<T>& update) {

@@ -8,29 +8,33 @@ namespace ruv::RUV_LEVEL {
 namespace {
 
 // A diagonal block takes both products from one square: the second is the first one mirrored.
-template <bool Hermitian, class T>
+template <class T>
 void add_both_products(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<const T> b,
                        matrix<T> c) {
   if constexpr (!is_complex<T>)
     if (has_few_terms(update)) return add_few_terms<2>(update, order, alpha, a, b, c);
+  const bool hermitian = update.mirror == op::conj_trans;
   const diagonal_square<T> w(update.n, order);
   const matrix<T> product = w.square;
   const auto block = [&](range d, matrix<T> to) {
     const bool from_zero = update.from_zero;
     update.cross(a, d, b, d, alpha, T(0), product);
     sweep_squares<T>(update.half, d.count, [&]<class V>(V, index i, index j) {
-      if constexpr (Hermitian)
-        if (i == j) {
-          to(j, j) = (from_zero ? T(0) : to(j, j)) + T(product(j, j).re + product(j, j).re);
-          return;
+      auto mirrored = square<V>(product, j, i).mirrored();
+      if constexpr (is_complex<T>)
+        if (hermitian) {
+          if (i == j) {
+            to(j, j) = (from_zero ? T(0) : to(j, j)) + T(product(j, j).re + product(j, j).re);
+            return;
+          }
+          for (V& x : mirrored.column) x = conj(x);
         }
-      const auto mirrored = square<V>(product, j, i).template mirrored<Hermitian>();
       add_squares(to, i, j, from_zero, square<V>(product, i, j), mirrored);
     });
   };
   const auto strip = [&](range rows, range columns, matrix<T> to) {
     update.cross(a, rows, b, columns, alpha, T(1), to);
-    update.cross(b, rows, a, columns, conj_if<Hermitian>(alpha), T(1), to);
+    update.cross(b, rows, a, columns, hermitian ? conj(alpha) : alpha, T(1), to);
   };
   update.walk(w.order, c, block, strip);
 }
@@ -43,7 +47,7 @@ void dsyr2k(uplo half, op trans, index n, index k, double alpha, matrix<const do
   const bool from_zero = starts_from_zero(k, alpha, beta);
   if (!from_zero) scale(part_of(half), n, n, c, beta);
   if (alpha == 0) return;
-  add_both_products<false, double>({half, trans == op::none, op::trans, n, k, from_zero}, 128, alpha, a, b, c);
+  add_both_products<double>({half, trans == op::none, op::trans, n, k, from_zero}, 128, alpha, a, b, c);
 }
 
 void zher2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, double beta,
@@ -53,7 +57,7 @@ void zher2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx
   const bool from_zero = starts_from_zero(k, alpha, beta);
   if (!from_zero) scale_hermitian(half, n, c, beta, [](index count) { return by_parts ? count % 4 : count; });
   if (alpha == cplx(0)) return;
-  add_both_products<true, cplx>({half, trans == op::none, op::conj_trans, n, k, from_zero}, 64, alpha, a, b, c);
+  add_both_products<cplx>({half, trans == op::none, op::conj_trans, n, k, from_zero}, 64, alpha, a, b, c);
 }
 
 void zsyr2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, cplx beta,
@@ -62,7 +66,7 @@ void zsyr2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx
   const bool from_zero = starts_from_zero(k, alpha, beta);
   if (!from_zero) scale_always(part_of(half), n, n, c, beta);
   if (alpha == cplx(0)) return;
-  add_both_products<false, cplx>({half, trans == op::none, op::trans, n, k, from_zero}, 64, alpha, a, b, c);
+  add_both_products<cplx>({half, trans == op::none, op::trans, n, k, from_zero}, 64, alpha, a, b, c);
 }
 
 }  // namespace ruv::RUV_LEVEL

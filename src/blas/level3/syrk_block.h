@@ -67,10 +67,13 @@ struct syrk_block {
       if (r >= first && is_stored(half, r, q) && is_stored(half, r + W - 1, q))
         add(r, q, s[e]);
       else
-        unrolled<W>([&](auto w) {
-          if (r + w >= first && is_stored(half, r + w, q)) add(r + w, q, s[e][w]);
-        });
+        add_stored(r, first, q, s[e]);
     });
+  }
+  // Out of line, as few vectors are cut.
+  [[gnu::noinline]] void add_stored(index r, index first, index q, real_vector sum) const {
+    for (int w = 0; w < W; ++w)
+      if (r + w >= first && is_stored(half, r + w, q)) add(r + w, q, sum[w]);
   }
   void columns_of_plain(index j) const {
     index i = half == uplo::upper ? 0 : j;
@@ -112,14 +115,14 @@ struct syrk_block {
   void columns_of_transposed(index j) const {
     const index last = ahead_of(j + 3), eights = fused_rows(half, j, n).end();
     if (half == uplo::upper) {
-      rows<true>(0, eights, j, last);
+      rows<fused>(0, eights, j, last);
       rows<false>(eights, j, j, last);
       single_row(j, j);
       corner(j + 1, last);
     } else {
       const index fours = j + 3 + (n - (j + 3)) / 4 * 4;
       corner(j, ahead_of(j));
-      rows<true>(j + 3, eights, j, last);
+      rows<fused>(j + 3, eights, j, last);
       rows<false>(eights, fours, j, last);
       for (index i = fours; i < n; ++i) single_row(i, j);
     }
@@ -142,7 +145,7 @@ struct syrk_block {
     if (i < rows.end()) add(i, j, dot_four_sums<W>(0, k, row(i), y, ahead));
   }
 
-  void run() const {
+  [[gnu::noinline]] void run() const {
     // An empty sum is added in one case only: there -0 becomes +0, and an infinite alpha leaves NaN.
     if (k == 0 && !(Plain && half == uplo::upper)) return;
     index j = 0;
