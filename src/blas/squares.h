@@ -44,16 +44,14 @@ RUV_INLINE void add_squares(matrix<T> to, index i, index j, bool from_zero, cons
   }
 }
 
-template <bool Hermitian, class T>
-RUV_INLINE T diagonal_element(T x) {
-  if constexpr (Hermitian) return T(x.re);
-  return x;
-}
 // Element i, j of a symmetric or Hermitian matrix.
-template <bool Hermitian, class T>
-RUV_INLINE T full_element(uplo half, matrix<const T> a, index i, index j) {
-  if (i == j) return diagonal_element<Hermitian>(a(i, i));
-  return is_stored(half, i, j) ? a(i, j) : conj_if<Hermitian>(a(j, i));
+template <class T>
+RUV_INLINE T full_element(uplo half, bool hermitian, matrix<const T> a, index i, index j) {
+  const bool stored = is_stored(half, i, j);
+  T x = stored ? a(i, j) : a(j, i);
+  if constexpr (is_complex<T>)
+    if (hermitian) x.im = i == j ? 0 : stored ? x.im : -x.im;
+  return x;
 }
 // e(0), e(1) and so on in the lanes of a vector.
 template <class V, class Element>
@@ -63,40 +61,29 @@ RUV_INLINE V in_lanes(Element e) {
   return v;
 }
 
-// The whole matrix, of whose elements f(x) is stored: by full vectors, as they are soon read again.
-template <bool Hermitian, class T, class F>
-void unfold(uplo half, index n, matrix<const T> a, matrix<T> full, F f) {
+// The whole matrix, or a multiple of it.
+template <class T>
+[[gnu::noinline]] void unfold(uplo half, bool hermitian, index n, matrix<const T> a, matrix<T> full, const T* factor) {
   using V = vec<T, per_vector<T>>;
-  using one = one_number<T>;
   constexpr int W = lanes_of<V>;
+  const bool scaled = factor;
+  const auto value = [=, by = scaled ? *factor : T(1)]<class X>(X x) { return scaled ? times(x, by) : x; };
   const index whole = n / W * W;
   for (index j = 0; j < whole; j += W) {
     const range rows = outside({j, W}, half == uplo::upper, whole);
     for (index i = rows.first; i < rows.end(); i += W) {
-      const square<V> s = square<V>(a, i, j).each(f);
+      const square<V> s = square<V>(a, i, j).each(value), image = s.mirrored();
       s.put(full, i, j);
-      s.template mirrored<Hermitian>().put(full, j, i);
+      (hermitian ? image.each([](V x) { return conj(x); }) : image).put(full, j, i);
     }
-    unrolled<W>([&](auto q) __attribute__((always_inline)) {
-      const V column = in_lanes<V>([ =, corner = a.block(j, j) ](int w) __attribute__((always_inline)) {
-        return full_element<Hermitian>(half, corner, w, q);
-      });
-      store(full.column(j + q), j, f(column));
-    });
   }
-  const op as_upper = half == uplo::upper ? op::none : op::trans;
-  const op_matrix<const T> from(a, as_upper);
-  const op_matrix<T> to(full, as_upper), image = to.transposed();
-  for (index j = whole; j < n; ++j) {
-    const T* x = from.at(0, j);
-    T *y = to.at(0, j), *z = image.at(0, j);
-    for (index i = 0; i < j; ++i, x += from.row_step, y += to.row_step, z += image.row_step) {
-      const one value = f(load<one>(x, 0));
-      store(y, 0, value);
-      store(z, 0, conj_if<Hermitian>(value));
+  // What is left: the squares on the diagonal, and the last columns and rows.
+  for (index j = 0; j < n; ++j)
+    for (index i = j < whole ? j / W * W : 0; i <= j; ++i) {
+      const one_number<T> x = value(one_number<T>(full_element(half, hermitian, a, i, j)));
+      store(full.column(j), i, x);
+      store(full.column(i), j, hermitian && i != j ? conj(x) : x);
     }
-    store(y, 0, f(one(diagonal_element<Hermitian>(*x))));
-  }
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -28,8 +28,9 @@ using block_space = quick_workspace<T, room_for_block(small_order, 0)>;
 
 // Products with parts of A. Ranges are those of A's order: rows of B and C on the left side, columns on the right one.
 // The order in which an element of C takes its products is fixed, and so is the shape of every call of gemm.
-template <bool Hermitian, class T>
+template <class T>
 struct hemm_parts {
+  bool hermitian;
   side at;
   uplo half;
   T alpha;
@@ -37,15 +38,14 @@ struct hemm_parts {
   matrix<T> c;
   range free;   // the part of the other dimension that is worked on
   T* unfolded;  // one diagonal block as a full matrix
-
-  static constexpr op mirror = Hermitian ? op::conj_trans : op::trans;
+  op mirror = hermitian ? op::conj_trans : op::trans;
 
   template <class Matrix>
   RUV_INLINE Matrix place(Matrix x, range r) const {
     return at == side::left ? x.block(r.first, free.first) : x.block(free.first, r.first);
   }
   // Part `to` of C receives what part `from` of B contributes through `block`, which is op(..) of what is stored.
-  void multiply(range to, range from, T factor, matrix<const T> block, op o) const {
+  [[gnu::noinline]] void multiply(range to, range from, T factor, matrix<const T> block, op o) const {
     if (at == side::left)
       gemm(o, op::none, to.count, free.count, from.count, factor, block, place(b, from), T(1), place(c, to));
     else
@@ -65,11 +65,10 @@ struct hemm_parts {
   // Through a diagonal block. A symmetric one has alpha in it.
   void diagonal(range d) const {
     const matrix<T> full{unfolded, column_step(d.count)};
-    unfold<Hermitian, T>(half, d.count, a.block(d.first, d.first), full,
-                         [=, alpha = alpha]<class V>(V x) { return Hermitian ? x : mul(x, V(alpha)); });
-    // One or two complex rows meet neighbouring columns faster where these stand in rows.
+    unfold(half, hermitian, d.count, a.block(d.first, d.first), full, hermitian ? nullptr : &alpha);
+    // One or two complex rows meet neighbouring columns faster where these stand in rows. It shows with zeros.
     const bool few_rows = is_complex<T> && at == side::right && free.count <= 2;
-    multiply(d, d, Hermitian ? alpha : T(1), full, few_rows ? mirror : op::none);
+    multiply(d, d, hermitian ? alpha : T(1), full, few_rows ? mirror : op::none);
   }
 
   // Takes the blocks of A column by column, each of which reaches all of C; or row by row, each of which completes its
@@ -119,7 +118,7 @@ void multiply_symmetric(side at, uplo half, index m, index n, T alpha, matrix<co
   const index order = left ? m : n, other = left ? n : m;
   const index size = is_complex<T> && by_columns && !left ? 128 : symmetric_block;
   block_space<T> square(room_for_block(order, size), "xsymm");  // a refusal is reported for an empty C, too
-  if (!square) return hemm_direct<false, T>{half, m, n, alpha, a, b, beta, c}.run(at);
+  if (!square) return hemm_direct<T>{half, false, m, n, alpha, a, b, beta, c}.run(at);
   if (m <= 0 || n <= 0) return;
   scale(part::full, m, n, c, beta);
   if (alpha == T(0)) return;
@@ -127,8 +126,8 @@ void multiply_symmetric(side at, uplo half, index m, index n, T alpha, matrix<co
   // on.
   const index few = is_complex<T> ? most_complex_rows : by_columns && n >= 24 ? 3 : 1;
   const auto add = [=](const auto& rows) { by_columns ? rows.diagonal({0, n}) : by_halves(rows, {0, n}); };
-  if (!left && m <= few && add_few_rows<false>(half, m, n, alpha, a, b, c, square, add)) return;
-  hemm_parts<false, T> parts{at, half, alpha, a, b, c, {0, other}, square};
+  if (!left && m <= few && add_few_rows(half, false, m, n, alpha, a, b, c, square, add)) return;
+  hemm_parts<T> parts{false, at, half, alpha, a, b, c, {0, other}, square};
   if (by_columns || (left && is_complex<T>)) {
     const bool narrow = by_columns ? left && !lower && !is_complex<T> : lower;
     for (const range panel : blocks(other, narrow ? 1000 : 5000)) {
@@ -160,12 +159,12 @@ void zhemm(side at, uplo half, index m, index n, cplx alpha, matrix<const cplx> 
   const bool left = at == side::left;
   const index order = left ? m : n, other = left ? n : m;
   block_space<cplx> square(room_for_block(order, hermitian_block), "zhemm");
-  if (!square) return hemm_direct<true, cplx>{half, m, n, alpha, a, b, beta, c}.run(at);
+  if (!square) return hemm_direct<cplx>{half, true, m, n, alpha, a, b, beta, c}.run(at);
   scale(part::full, m, n, c, beta);
   if (alpha == cplx(0)) return;
   const auto add = [=](const auto& parts) { by_corners(parts, {0, order}, hermitian_block, true); };
-  if (!left && m <= most_complex_rows && add_few_rows<true>(half, m, n, alpha, a, b, c, square, add)) return;
-  add(hemm_parts<true, cplx>{at, half, alpha, a, b, c, {0, other}, square});
+  if (!left && m <= most_complex_rows && add_few_rows(half, true, m, n, alpha, a, b, c, square, add)) return;
+  add(hemm_parts<cplx>{true, at, half, alpha, a, b, c, {0, other}, square});
 }
 
 }  // namespace ruv::RUV_LEVEL

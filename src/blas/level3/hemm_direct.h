@@ -7,9 +7,10 @@
 
 namespace ruv::RUV_LEVEL {
 
-template <bool Hermitian, class T>
+template <class T>
 struct hemm_direct {
   uplo half;
+  bool hermitian;
   index m, n;
   T alpha;
   matrix<const T> a, b;
@@ -31,10 +32,9 @@ struct hemm_direct {
  private:
   // a(i, i) x; the diagonal of a Hermitian matrix is real.
   RUV_INLINE T diagonal_times(index i, T x) const {
-    if constexpr (Hermitian)
-      return {a(i, i).re * x.re, a(i, i).re * x.im};
-    else
-      return mul(a(i, i), x);
+    if constexpr (is_complex<T>)
+      if (hermitian) return mul(a(i, i).re, x);
+    return mul(a(i, i), x);
   }
 
   // The part of column i of A on one side of the diagonal: `rows` of C take A(k, i) t, and the sum of A(k, i) B(k, j)
@@ -48,8 +48,7 @@ struct hemm_direct {
       for (index k = 0; k < rows.count; ++k) to[k] = madd(x[k], t, to[k]);
       const auto step = [&]<class V>(V s, index k) {
         const V p = load<V>(x, k), q = load<V>(y, k);
-        if constexpr (Hermitian) return madd(q, conj(p), s);
-        return madd(p, q, s);
+        return hermitian ? madd(q, conj(p), s) : madd(p, q, s);
       };
       if constexpr (lanes == 4) return lane_sum<grouped<2, 0, 0>>(T(0), rows.count, step);
       return lane_sum<>(T(0), rows.count, step);
@@ -75,7 +74,7 @@ struct hemm_direct {
     }
     for (index k = 0; k < n; ++k) {
       if (k == j) continue;
-      const T t = mul(full_element<Hermitian>(half, a, k, j), alpha);
+      const T t = mul(full_element(half, hermitian, a, k, j), alpha);
       for (index i = 0; i < m; ++i) c(i, j) = madd(b(i, k), t, c(i, j));
     }
   }
