@@ -34,8 +34,8 @@ RUV_INLINE void fetch_share(const T* column, index ld, index i) {
 }
 
 // y(i) takes a_k(i) t_k from each column, and s_k takes conj(a_k(i)) x(i), for the rows given. The sums are
-// grouped as stated; their products are always rounded. `next` is the distance to the four columns that follow, if they
-// are to be fetched.
+// grouped as stated; their products are always rounded. `next` is the distance to the four columns that follow, which
+// are fetched meanwhile: from memory that takes half to three quarters of the time, and elsewhere it costs little.
 template <class... Groups, int... Columns, class T, class X, class Y, class... Next>
 RUV_INLINE auto both_ways(column_order<Columns...>, many<T, sizeof...(Columns)> s, range rows, const T* const* a,
                           const many<T, sizeof...(Columns)>& t, X x, Y y, index ahead = 0, Next... next) {

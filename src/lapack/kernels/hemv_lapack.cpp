@@ -5,7 +5,6 @@
 // the block itself as a full matrix. Where results must not depend on addresses they are taken one by one.
 #include "blas/scale.h"
 #include "blas/symmetric_columns.h"
-#include "core/fetch.h"
 #include "core/kernels.h"
 #include "lapack/kernels/boundary.h"
 
@@ -60,13 +59,8 @@ struct symmetric_product {
         for (int k = 0; k < 4; ++k) s[k] = x[i] * columns[k][i];
         y[i] = Upper && !fused ? joined(y[i], p(0), p(1), p(2), p(3)) : chain_or_quad(y[i], p(0), p(1), p(2), p(3));
       }
-    const auto pass = [&](auto... next) {
-      s = both_ways<grouped<W, 0>>(order_by_vectors<T>(), s, rows, columns, t, x, y, 0, next...);
-    };
-    // A reduction reads the same matrix again and again: unless it is large it stays in a cache.
-    const bool far = comes_from_memory<T>(n * n / 2);
-    if (rows.count > 0 && far) pass((Upper ? -4 : 4) * a.ld);
-    if (rows.count > 0 && !far) pass();
+    if (rows.count > 0)
+      s = both_ways<grouped<W, 0>>(order_by_vectors<T>(), s, rows, columns, t, x, y, 0, (Upper ? -4 : 4) * a.ld);
 
     unrolled<4>([&](auto r) {
       const auto add_sum = [&](T y) { return add_sums ? chain(y, term{s[r], alpha}) : y; };
