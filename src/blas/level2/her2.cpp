@@ -35,14 +35,14 @@ cplx conj_product(cplx a, cplx x) {
   return {p.re, negated(p.im)};
 }
 
-template <class T, class X>
+template <class T>
 struct rank_two {
   uplo half;
   index n;
   T alpha;
-  X x, y;
+  strided<const T> x, y;
   matrix<T> a;
-  bool upper = half == uplo::upper, reproducible = ruv::reproducible();
+  bool upper = half == uplo::upper, neighbours = x.inc == 1 && y.inc == 1, reproducible = ruv::reproducible();
 
   bool changes(index j) const { return !(x[j] == T(0) && y[j] == T(0)); }
 
@@ -52,12 +52,10 @@ struct rank_two {
   // The rows of column j that take their terms together, if it is on its own.
   range together(index j) const {
     const range rows = rows_of(j), none{rows.end(), 0};
-    if constexpr (neighbours<X>)
-      return none;
-    else if constexpr (fused && !is_complex<T>)
+    if (neighbours) return none;
+    if constexpr (fused && !is_complex<T>)
       return x.inc && y.inc ? whole_groups<16>(rows, &a(rows.first, j), !reproducible) : none;
-    else
-      return rows;
+    return rows;
   }
   // The same for columns j and j + 1 as a pair: the rows that both have, if both change. For real columns one of the
   // two diagonal elements is among them.
@@ -70,25 +68,31 @@ struct rank_two {
     return both;
   }
 
-  RUV_INLINE void update(index j, range together) const {
+  // Some rows of column j, whose elements of x and y stand side by side at xs and ys.
+  RUV_INLINE void update(index j, range together, range some, const T* xs, const T* ys) const {
     T *const column = a.column(j), *const next = column + a.ld;
+    const bool diagonal = is_complex<T> && j >= some.first && j < some.end();
     if (changes(j)) {
       const T xj = x[j], yj = y[j];
       // Where products are fused the order of two complex factors shows in the last bit.
       const T t1 = reproducible ? mul(alpha, conj(yj)) : mul(conj(yj), alpha), t2 = conj_product(xj, alpha);
-      if constexpr (is_complex<T>) column[j] = chain(column[j], term{xj, t1}, term{yj, t2});
+      if (diagonal) column[j] = chain(column[j], term{xj, t1}, term{yj, t2});
       const range rows = rows_of(j);
-      const X x = this->x, y = this->y;  // copies, which no store below can change
-      const auto in_turn = [=]<class V>(V a, index i) {
-        return chain(a, term{load<V>(x, i), t1}, term{load<V>(y, i), t2});
+      const auto among = [=](index first, index end) {
+        first = at_least(some.first, first);
+        return range{first, at_least(0, at_most(some.end(), end) - first)};
       };
-      update_column({rows.first, together.first - rows.first}, column, next, in_turn);
-      update_column(together, column, next, [=]<class V>(V a, index i) {
-        return add_together(a, term{load<V>(x, i), t1}, term{load<V>(y, i), t2});
+      const auto in_turn = [=]<class V>(V a, index i) {
+        return chain(a, term{load<V>(xs, i - some.first), t1}, term{load<V>(ys, i - some.first), t2});
+      };
+      update_column<const T*>(among(rows.first, together.first), column, next, in_turn);
+      update_column<const T*>(among(together.end(), rows.end()), column, next, in_turn);
+      update_column<const T*>(among(together.first, together.end()), column, next, [=]<class V>(V a, index i) {
+        return add_together(a, term{load<V>(xs, i - some.first), t1}, term{load<V>(ys, i - some.first), t2});
       });
-      update_column({together.end(), rows.end() - together.end()}, column, next, in_turn);
     }
-    if constexpr (is_complex<T>) column[j].im = 0;
+    if constexpr (is_complex<T>)
+      if (diagonal) column[j].im = 0;
   }
 
   // A column that has nothing but its diagonal element. Its d + 2 alpha x y is rounded in other places; of the complex
@@ -109,39 +113,45 @@ struct rank_two {
   }
 
   // Five columns pair up as 0 1, 2 3, 4, but in a complex upper triangle as 0, 1 2, 3 4.
-  void update_all() const {
-    index j = 0;
-    if constexpr (neighbours<X> && in_pairs<T>) {
-      if (is_complex<T> && upper) update_alone(j++);
-      for (; j + 1 < n; j += 2) {
-        const range both = shared(j);
-        update(j, both);
-        update(j + 1, both);
-      }
-      if (j < n && !upper) update_alone(j++);
+  void update_rows(range some, const T* xs, const T* ys) const {
+    const bool pairs = in_pairs<T> && neighbours;
+    range columns{0, n};
+    if (pairs && is_complex<T> && upper) update_alone(columns.cut(1, true).first);
+    if (pairs && !upper && n % 2 != 0) update_alone(columns.cut(1, false).first);
+    const index paired = pairs ? columns.count / 2 * 2 : 0;
+    range both{};
+    for (index k = 0; k < columns.count; ++k) {
+      const index j = columns.first + k;
+      if (k >= paired)
+        both = together(j);
+      else if (k % 2 == 0)
+        both = shared(j);
+      update(j, both, some, xs, ys);
     }
-    for (; j < n; ++j) update(j, together(j));
+  }
+  void update_all() const {
+    if (neighbours) return update_rows({0, n}, x.first, y.first);
+    constexpr index most = 4096 / sizeof(T);
+    T xs[most], ys[most];
+    for (const range some : blocks(n, most)) {
+      for (index i = 0; i < some.count; ++i) {
+        xs[i] = x[some.first + i];
+        ys[i] = y[some.first + i];
+      }
+      update_rows(some, xs, ys);
+    }
   }
 };
-
-template <class T>
-void update(uplo half, index n, T alpha, const T* x, index incx, const T* y, index incy, matrix<T> a) {
-  if (n <= 0 || alpha == T(0)) return;
-  if (incx == 1 && incy == 1)
-    rank_two<T, const T*>{half, n, alpha, x, y, a}.update_all();
-  else
-    rank_two<T, strided<const T>>{half, n, alpha, {x, n, incx}, {y, n, incy}, a}.update_all();
-}
 
 }  // namespace
 
 void dsyr2(uplo half, index n, double alpha, const double* x, index incx, const double* y, index incy,
            matrix<double> a) {
-  update(half, n, alpha, x, incx, y, incy, a);
+  if (n > 0 && alpha != 0) rank_two<double>{half, n, alpha, {x, n, incx}, {y, n, incy}, a}.update_all();
 }
 
 void zher2(uplo half, index n, cplx alpha, const cplx* x, index incx, const cplx* y, index incy, matrix<cplx> a) {
-  update(half, n, alpha, x, incx, y, incy, a);
+  if (n > 0 && !(alpha == cplx(0))) rank_two<cplx>{half, n, alpha, {x, n, incx}, {y, n, incy}, a}.update_all();
 }
 
 }  // namespace ruv::RUV_LEVEL
