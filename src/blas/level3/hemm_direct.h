@@ -17,7 +17,7 @@ struct hemm_direct {
   T beta;
   matrix<T> c;
 
-  void run(side at) const {
+  [[gnu::noinline]] void run(side at) const {
     if (alpha == T(0)) {
       scale(part::full, m, n, c, beta);
       return;
