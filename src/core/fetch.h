@@ -34,21 +34,31 @@ template <int Rows, class T>
       for (index q = 0; q < columns; q += line) __builtin_prefetch(a.at(i + Rows + r, j + q));
 }
 
-// For who reads row i of this column and of others, so many in all: 8 KB of them are on their way.
-template <int Columns, class T>
-RUV_INLINE void fetch_rows(const T* column, index i) {
-  __builtin_prefetch(column + i + 8192 / Columns / sizeof(T));
-}
-
-// A matrix that comes from memory. Loops that have a form for it ask whether its type is `fetched`.
+// A matrix whose columns are asked for so many rows ahead of their turn; 0 where a cache has them.
 template <class T>
 struct far_matrix : matrix<T> {
-  RUV_INLINE far_matrix block(index i, index j) const { return {matrix<T>::block(i, j)}; }
+  index ahead;
+  RUV_INLINE far_matrix(matrix<T> a, index ahead) : matrix<T>(a), ahead(ahead) {}
+  RUV_INLINE far_matrix block(index i, index j) const { return {matrix<T>::block(i, j), ahead}; }
 };
+// For who reads the rows i .. end-1 of the first columns: asks for some rows, and returns up to where to read before
+// the next are asked for. So a loop over rows that are near asks nothing.
+template <int Columns, class A>
+RUV_INLINE index fetch_rows(const A&, index, index end) {
+  return end;
+}
+template <int Columns, class T>
+RUV_INLINE index fetch_rows(const far_matrix<T>& a, index i, index end) {
+  constexpr index line = 64 / sizeof(T), rows = 2 * line;
+  if (a.ahead == 0) return end;
+  for (int j = 0; j < Columns; ++j)
+    for (index r = 0; r < rows; r += line) __builtin_prefetch(a.column(j) + i + a.ahead + r);
+  return at_most(i + rows, end);
+}
+
+// Loops that have a form for what comes from memory ask whether a type is `fetched`.
 template <class A>
 inline constexpr bool fetched = false;
-template <class T>
-inline constexpr bool fetched<far_matrix<T>> = true;
 
 // Column j of a matrix with m rows, of which one column after the other is passed: who loads a number has one fetched
 // that stands in the same row of the next column or, as short ones are soon passed, of a later one.
