@@ -256,6 +256,19 @@ class complex_sums {
     y[j] = madd(alpha, lane_sum<Groups>(first, rows - 1, step), y[j]);
   }
 
+  // A single row, whose columns have no sums to wait for.
+  void add_row() const {
+    const one x0 = load<one>(x, 0);
+    // At the level that fuses, x comes first in the last of an odd number of conjugated columns.
+    const index x_first = fused && adjacent && conjugated && columns % 2 == 1 ? columns - 1 : columns;
+    const cplx* from = a.column(0);
+    cplx* to = y.first;
+    for (index j = 0; j < columns; ++j, from += a.ld, to += y.inc) {
+      const one a0 = with_signs(load<one>(from, 0), 0, conjugated ? -0.0 : 0);
+      store(to, 0, madd(one(alpha), j == x_first ? mul(x0, a0) : mul(a0, x0), load<one>(to, 0)));
+    }
+  }
+
   // One number in a vector: the rows come strictly in turn, but for the last of an odd number of columns.
   RUV_INLINE void add_in_turn() const {
     const index in_turn = conjugated ? columns : columns / 2 * 2;
@@ -297,7 +310,9 @@ class complex_sums {
       : columns(n), rows(m), a(a), x{x.first, x.inc}, alpha(alpha), y(y), adjacent(adjacent), conjugated(conjugated) {}
 
   RUV_INLINE void add_all() const {
-    if constexpr (per_vector<cplx> == 1)
+    if (rows == 1)
+      add_row();
+    else if constexpr (per_vector<cplx> == 1)
       add_in_turn();
     else
       add_in_lanes();
