@@ -69,25 +69,27 @@ void zrot(index n, cplx* x, index incx, cplx* y, index incy, double c, cplx s) {
 void drotm(index n, double* x, index incx, double* y, index incy, const double* param) {
   const double flag = param[0];
   if (flag == -2) return;
-  const double h11 = param[1], h21 = param[2], h12 = param[3], h22 = param[4];
+  // Some elements of H are implied. Only where the level fuses does it show whether a product with 1 is left out.
+  const double h11 = flag == 0 ? 1 : param[1], h21 = flag > 0 ? -1 : param[2];
+  const double h12 = flag > 0 ? 1 : param[3], h22 = flag == 0 ? 1 : param[4];
   const auto apply = [=](auto turn) { each_pair(n, x, incx, y, incy, {0, n}, turn); };
-  if (flag > 0)
+  if (fused && flag > 0)
     apply([=](auto& u, auto& v) {
       const auto w = u;
       u = add(h11, w, v);
       v = add(h22, v, -w);
     });
-  else if (flag < 0)
-    apply([=](auto& u, auto& v) {
-      const auto w = u;
-      u = add(h11, w, product(h12, v));
-      v = add(h21, w, product(h22, v));
-    });
-  else
+  else if (fused && flag == 0)
     apply([=](auto& u, auto& v) {
       const auto w = u;
       u = add(h12, v, w);
       v = add(h21, w, v);
+    });
+  else
+    apply([=](auto& u, auto& v) {
+      const auto w = u;
+      u = add(h11, w, product(h12, v));
+      v = add(h21, w, product(h22, v));
     });
 }
 
