@@ -151,15 +151,19 @@ RUV_INLINE Y add_all_terms(Y y, group_orders orders, index terms, Term p) {
   return y;
 }
 
-// Full blocks are for vectors that both have increment 1 (`contiguous`). With `all` rows ahead no step is whole.
+// Full blocks are for vectors that both have increment 1 (`contiguous`); but where only rows ahead of a boundary tell
+// them from others, for all. With `all` rows ahead no step is whole.
 template <class T, class A>
 RUV_INLINE void add_columns(index m, index n, T alpha, A a, strided<const T> x, T* y, bool contiguous, index ahead) {
   index j = 0;
   const auto blocks_of = [&]<column_block B>(std::integral_constant<column_block, B>) __attribute__((always_inline)) {
     for (; n - j >= B.columns; j += B.columns) add_block<B>(m, alpha, a, x, j, y, ahead);
   };
-  if (contiguous) blocks_of(std::integral_constant<column_block, full_block<T>>());
-  blocks_of(std::integral_constant<column_block, four_columns<T>>());
+  constexpr column_block full = full_block<T>;
+  constexpr bool for_all = full.body == row_order::in_turn && full.tail == row_order::in_turn;
+  if (for_all && !contiguous) ahead = all;
+  if (for_all || contiguous) blocks_of(std::integral_constant<column_block, full>());
+  if constexpr (!for_all || full.columns > 4) blocks_of(std::integral_constant<column_block, four_columns<T>>());
   // Two or three columns in one pass over y, which may come from memory.
   blocks_of(std::integral_constant<column_block, column_block{3, row_order::in_turn}>());
   blocks_of(std::integral_constant<column_block, column_block{2, row_order::in_turn}>());
