@@ -156,10 +156,10 @@ class complex_sums {
   }
 
   template <class V>
-  RUV_INLINE static V with_signs(V x, double re, double im) {
+  RUV_INLINE static V with_signs(V x, V signs) {
     using native = typename V::native;
     using bits = decltype(x.v < x.v);
-    return native(bits(x.v) ^ bits(V(cplx(re, im)).v));
+    return native(bits(x.v) ^ bits(signs.v));
   }
 
   // Elements of x as factors, taken apart once for many columns. Those of a conjugated A meet other signs. Which factor
@@ -168,8 +168,8 @@ class complex_sums {
   struct factors {
     V straight, crossed;
     RUV_INLINE factors(V x, bool conjugated)
-        : straight(XFirst ? with_signs(of_parts<0, 0>(x), 0, conjugated ? -0.0 : 0) : x),
-          crossed(with_signs(XFirst ? of_parts<1, 1>(x) : exchanged(x), conjugated ? 0 : -0.0, 0)) {}
+        : straight(XFirst ? with_signs(of_parts<0, 0>(x), V(cplx(0, conjugated ? -0.0 : 0))) : x),
+          crossed(with_signs(XFirst ? of_parts<1, 1>(x) : exchanged(x), V(cplx(conjugated ? 0 : -0.0, 0)))) {}
     RUV_INLINE V times(V a) const {
       if constexpr (XFirst) return madd_parts(straight, a, V(crossed.v * exchanged(a).v));
       return madd_parts(of_parts<0, 0>(a), straight, V(of_parts<1, 1>(a).v * crossed.v));
@@ -211,7 +211,7 @@ class complex_sums {
       many<one, K> s;
       const one x0 = load<one>(x, 0);
       unrolled<K>([&](auto k) {
-        const one a0 = with_signs(load<one>(from.column(k), 0), 0, conjugated ? -0.0 : 0);
+        const one a0 = with_signs(load<one>(from.column(k), 0), one(cplx(0, conjugated ? -0.0 : 0)));
         s[k] = K == 1 && terms.x_first ? mul(x0, a0) : mul(a0, x0);
       });
       index i = 1;
@@ -258,14 +258,16 @@ class complex_sums {
 
   // A single row, whose columns have no sums to wait for.
   void add_row() const {
-    const one x0 = load<one>(x, 0);
     // At the level that fuses, x comes first in the last of an odd number of conjugated columns.
     const index x_first = fused && adjacent && conjugated && columns % 2 == 1 ? columns - 1 : columns;
+    // Copies, which writing to y cannot change: they stay in registers.
+    const one x0 = load<one>(x, 0), alpha(this->alpha), signs(cplx(0, conjugated ? -0.0 : 0));
+    const index columns = this->columns, ld = a.ld, incy = y.inc;
     const cplx* from = a.column(0);
     cplx* to = y.first;
-    for (index j = 0; j < columns; ++j, from += a.ld, to += y.inc) {
-      const one a0 = with_signs(load<one>(from, 0), 0, conjugated ? -0.0 : 0);
-      store(to, 0, madd(one(alpha), j == x_first ? mul(x0, a0) : mul(a0, x0), load<one>(to, 0)));
+    for (index j = 0; j < columns; ++j, from += ld, to += incy) {
+      const one a0 = with_signs(load<one>(from, 0), signs);
+      store(to, 0, madd(alpha, j == x_first ? mul(x0, a0) : mul(a0, x0), load<one>(to, 0)));
     }
   }
 
