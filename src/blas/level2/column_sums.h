@@ -111,12 +111,13 @@ class real_sums {
       j += 2;
     }
     for (; j < columns; ++j)
-      add(j, [&](double s, auto column) {
-        const index ahead = ahead_of(x_decides ? x.first : column, 29);
-        if (level_is(processor_type::sse42) && x_adjacent && tested)
-          return lane_sum<grouped<lanes, 0, 1, 2, 0>>(s, rows, add_products(x, column), ahead);
-        return dot_four_sums<lanes>(s, rows, x, column, ahead);
-      });
+      add(
+          j, [&](double s, auto column) __attribute__((always_inline)) {
+            const index ahead = ahead_of(x_decides ? x.first : column, 29);
+            if (level_is(processor_type::sse42) && x_adjacent && tested)
+              return lane_sum<grouped<lanes, 0, 1, 2, 0>>(s, rows, add_products(x, column), ahead);
+            return dot_four_sums<lanes>(s, rows, x, column, ahead);
+          });
   }
 
  public:
@@ -149,6 +150,7 @@ class complex_sums {
   const strided<cplx> y;
   const bool adjacent;  // as the caller has x and y
   const bool conjugated;
+  const cplx signs{0, conjugated ? -0.0 : 0};                    // of the parts of A
   const bool tested = per_vector<cplx> == 2 && !reproducible();  // may addresses have a say?
 
   RUV_INLINE index ahead_of(const cplx* row_1, index from) const {
@@ -176,6 +178,13 @@ class complex_sums {
     }
   };
 
+  // The same for a single column, whose own signs are changed.
+  template <class V>
+  RUV_INLINE static V product(V a, V x, bool x_first, V signs) {
+    a = with_signs(a, signs);
+    return x_first ? mul(x, a) : mul(a, x);
+  }
+
   // How a sum takes the terms behind row 0: some one by one; then vectors of two, in whole groups of so many terms; and
   // again in groups of another size. The last ones follow one by one.
   struct sequence {
@@ -195,6 +204,7 @@ class complex_sums {
     const any_elements<cplx> x{this->x.first, this->x.inc};
     const index rows = this->rows, ld = a.ld, distance = a.ahead, next = begin_groups(j, groups, K, rows);
     const bool conjugated = this->conjugated;
+    const cplx signs = this->signs;
     const cplx* column = a.column(j);
     for (; groups > 0; --groups, j += next, column += next * ld) {
       const far_matrix<const cplx> from({column, ld}, distance);
@@ -203,17 +213,19 @@ class complex_sums {
           const index stop = K > 2 ? fetch_rows<K>(from, i, end) : end;  // fewer columns are foreseen
           RUV_FEW_TURNS
           for (; i < stop; i += lanes_of<V>) {
-            const factors<XFirst, V> f(load<V>(x, i), conjugated);
-            unrolled<K>([&](auto k) { s[k] = s[k] + f.times(load<V>(from.column(k), i)); });
+            if constexpr (K == 1) {
+              s[0] = s[0] + product(load<V>(from.column(0), i), load<V>(x, i), XFirst, V(signs));
+            } else {
+              const factors<XFirst, V> f(load<V>(x, i), conjugated);
+              unrolled<K>([&](auto k) { s[k] = s[k] + f.times(load<V>(from.column(k), i)); });
+            }
           }
         }
       };
       many<one, K> s;
       const one x0 = load<one>(x, 0);
-      unrolled<K>([&](auto k) {
-        const one a0 = with_signs(load<one>(from.column(k), 0), one(cplx(0, conjugated ? -0.0 : 0)));
-        s[k] = K == 1 && terms.x_first ? mul(x0, a0) : mul(a0, x0);
-      });
+      unrolled<K>(
+          [&](auto k) { s[k] = product(load<one>(from.column(k), 0), x0, K == 1 && terms.x_first, one(signs)); });
       index i = 1;
       if constexpr (per_vector<cplx> == 2) {
         i += at_most(terms.ahead, rows - 1);
@@ -244,15 +256,18 @@ class complex_sums {
   [[gnu::noinline]] void add_apart(index j) const {
     const cplx* const column = a.column(j);
     const any_elements<cplx> x{this->x.first, this->x.inc};
-    const auto step = [&]<class S>(S s, index i) {
-      using V = vec<cplx, lanes_of<S>>;
-      const V product = factors<true, V>(load<V>(x, i + 1), conjugated).times(load<V>(column, i + 1));
-      if constexpr (std::is_same_v<S, cplx>)
-        return s + product[0];
-      else
-        return s + product;
+    const auto product_of = [&]<class V>(V, index i) {
+      // One number in a vector means that A is as it stands.
+      const V a = load<V>(column, i), xi = load<V>(x, i);
+      return per_vector<cplx> == 1 ? mul(xi, a) : product(a, xi, i > 0 || conjugated, V(signs));
     };
-    const cplx first = conjugated ? mul(x.first[0], conj(column[0])) : mul(column[0], x.first[0]);
+    const auto step = [&]<class S>(S s, index i) {
+      if constexpr (std::is_same_v<S, cplx>)
+        return s + product_of(one(), i + 1)[0];
+      else
+        return s + product_of(s, i + 1);
+    };
+    const cplx first = product_of(one(), 0)[0];
     y[j] = madd(alpha, lane_sum<Groups>(first, rows - 1, step), y[j]);
   }
 
@@ -261,13 +276,13 @@ class complex_sums {
     // At the level that fuses, x comes first in the last of an odd number of conjugated columns.
     const index x_first = fused && adjacent && conjugated && columns % 2 == 1 ? columns - 1 : columns;
     // Copies, which writing to y cannot change: they stay in registers.
-    const one x0 = load<one>(x, 0), alpha(this->alpha), signs(cplx(0, conjugated ? -0.0 : 0));
+    const one x0 = load<one>(x, 0), alpha(this->alpha), signs(this->signs);
     const index columns = this->columns, ld = a.ld, incy = y.inc;
     const cplx* from = a.column(0);
     cplx* to = y.first;
     for (index j = 0; j < columns; ++j, from += ld, to += incy) {
-      const one a0 = with_signs(load<one>(from, 0), signs);
-      store(to, 0, madd(alpha, j == x_first ? mul(x0, a0) : mul(a0, x0), load<one>(to, 0)));
+      const one s = product(load<one>(from, 0), x0, j == x_first, signs);
+      store(to, 0, madd(alpha, s, load<one>(to, 0)));
     }
   }
 
