@@ -89,11 +89,10 @@ struct rows_of_columns {
   void multiply() const {
     const index m = p.order, odd = m % 2;
     const bool upper = !p.depends_on_earlier();
-    for (index done = 0; done < m - odd; done += 2)
-      if (upper)
-        pair(done, {done + 2, m - done - 2});
-      else
-        pair(m - done - 2, {0, m - done - 2});
+    for (index done = 0; done < m - odd; done += 2) {
+      const index left = m - done - 2;
+      pair(upper ? done : left, {upper ? done + 2 : 0, left});
+    }
     const index last = upper ? m - 1 : 0;
     if (odd && p.unit == diag::non_unit)
       for (int c = 0; c < width; ++c) x[last * width + c] = x[last * width + c] * a(last, last);

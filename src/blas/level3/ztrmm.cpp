@@ -63,31 +63,25 @@ struct block {
   RUV_INLINE void multiply_on_left(index i, Columns& x) const {
     using S = decltype(x[0]);
     const index group = i / 4 * 4, end = at_most(group + 4, order);
-    const auto diagonal = [&](index i) { return unit ? x[i] : times(a.at(i, i), x[i], by.diagonal); };
-    const auto inside = [&](index i, S s) {
-      for (index k = i + 1; k < end; ++k)
-        s = s + times(a.at(i, k), x[k], k == group + 3 ? by.fourth : lead_by::element);
-      return s;
-    };
-    const auto put = [&](index i, const S& s) { x.put(i, scaled_sum(s, alpha)); };
-    if (group + 4 > order && forward) {
-      for (int r = 0; r < Rows; ++r) put(i + r, inside(i + r, diagonal(i + r)));
-      return;
-    }
+    const bool begins_with_own = group + 4 > order && forward;
+    const auto own = [&](index i) { return unit ? x[i] : times(a.at(i, i), x[i], by.diagonal); };
     many<S, Rows> s;
-    // -0 makes a sum that of its terms, whatever the signs of zeros.
-    for (int r = 0; r < Rows; ++r) s[r] = inside(i + r, constant<S>(i + r + 1 < end ? -0.0 : 0.0));
-    s = sum_of_products(level_grouping, s, order - end, a.at(i, end), a.row_step, a.column_step, x, end, by.summed);
-    for (int r = 0; r < Rows; ++r) put(i + r, s[r] + diagonal(i + r));
+    for (int r = 0; r < Rows; ++r) {
+      // -0 makes a sum that of its terms, whatever the signs of zeros.
+      s[r] = begins_with_own ? own(i + r) : constant<S>(i + r + 1 < end ? -0.0 : 0.0);
+      for (index k = i + r + 1; k < end; ++k)
+        s[r] = s[r] + times(a.at(i + r, k), x[k], k == group + 3 ? by.fourth : lead_by::element);
+    }
+    if (end < order)
+      s = sum_of_products(level_grouping, s, order - end, a.at(i, end), a.row_step, a.column_step, x, end, by.summed);
+    for (int r = 0; r < Rows; ++r) x.put(i + r, scaled_sum(begins_with_own ? s[r] : s[r] + own(i + r), alpha));
   }
-  // On the right. The last row takes no others.
-  template <bool Last, class Columns>
+  template <class Columns>
   RUV_INLINE void multiply_on_right(index i, Columns& x, grouping how) const {
     using S = decltype(x[0]);
     S s = x[i];
     if (!unit) s = times(a.at(i, i), s, by.diagonal);
-    if constexpr (!Last)
-      s = sum_of_products(how, many<S, 1>{s}, order - i - 1, a.at(i, i + 1), 0, a.column_step, x, i + 1, by.summed)[0];
+    s = sum_of_products(how, many<S, 1>{s}, order - i - 1, a.at(i, i + 1), 0, a.column_step, x, i + 1, by.summed)[0];
     x.put(i, scaled_sum(s, alpha));
   }
 };
@@ -99,26 +93,29 @@ template <class Columns, side At>
   if (Columns::neighbours) how = level_grouping;
   while (columns.count > 0) {
     Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), b.forward);
-    constexpr int some_rows = Columns::sums;
+    constexpr int some_rows = At == side::left ? Columns::sums : 1;
+    const auto take = [&]<int Rows>(index i, std::integral_constant<int, Rows>) __attribute__((always_inline)) {
+      x.each([&](auto& some) __attribute__((always_inline)) {
+        if constexpr (At == side::left)
+          b.template multiply_on_left<Rows>(i, some);
+        else
+          b.multiply_on_right(i, some, how);
+      });
+    };
     index i = 0;
-    if (At == side::left) {
-      for (; i + some_rows <= b.order; i += some_rows)
-        x.each([&](auto& some) __attribute__((always_inline)) { b.multiply_on_left<some_rows>(i, some); });
-      if (some_rows > 1 && i < b.order)
-        x.each([&](auto& some) __attribute__((always_inline)) { b.multiply_on_left<1>(i, some); });
-    } else {
-      for (; i < b.order - 1; ++i)
-        x.each([&](auto& some) __attribute__((always_inline)) { b.multiply_on_right<false>(i, some, how); });
-      x.each([&](auto& some) __attribute__((always_inline)) { b.multiply_on_right<true>(i, some, how); });
-    }
+    for (; i + some_rows <= b.order; i += some_rows) take(i, std::integral_constant<int, some_rows>());
+    if (some_rows > 1 && i < b.order) take(i, std::integral_constant<int, 1>());
   }
 }
 
-void multiply_single_column(const triangular_problem<cplx>& p, cplx alpha) {
-  if (p.unit == diag::unit) return each_number(p, [=](auto x) { return scaled_sum(x, alpha); });
+void multiply_single_row(const triangular_problem<cplx>& p, cplx alpha) {
+  // On the left a sum that begins with its terms, of which there are none, makes +0 of -0.
+  const double start = p.at == side::left && p.depends_on_earlier() ? 0.0 : -0.0;
+  const auto scaled = [=](auto x) { return scaled_sum(constant<decltype(x)>(start) + x, alpha); };
+  if (p.unit == diag::unit) return each_number(p, scaled);
   const cplx factor = p.factors()(0, 0);
   const lead_by leader = leading_of(p).diagonal;
-  each_number(p, [=](auto x) { return scaled_sum(times(&factor, x, leader), alpha); });
+  each_number(p, [=](auto x) { return scaled(times(&factor, x, leader)); });
 }
 
 void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer) {
@@ -156,7 +153,7 @@ void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   if (m <= 0 || n <= 0) return;
   if (alpha == cplx(0)) return scale(part::full, m, n, b, cplx(0));
   const auto whole = triangular_problem<cplx>::of_call(at, half, trans, unit, m, n, a, b);
-  if (at == side::right && n == 1) return multiply_single_column(whole, alpha);
+  if (whole.order == 1) return multiply_single_row(whole, alpha);
   const auto& [outer, inner] = sizes[2 * (at == side::right) + (half == uplo::lower)][static_cast<int>(trans)];
   block_size size[] = {outer, inner};
   const index order = at_most(whole.order, inner.order);
