@@ -152,7 +152,7 @@ void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
   assert(p.order <= largest_block);
   alignas(16) cplx reciprocals[largest_block], copy[largest_block * largest_block];
   const op_matrix<const cplx> factors = p.factors();
-  const bool forward = p.depends_on_earlier(), in_place = reads_in_place(p, factors, 2 * lanes);
+  const bool forward = p.depends_on_earlier(), in_place = reads_in_place(p, factors);
   for (index i = 0; i < p.order; ++i) {
     if (!in_place) copy_row(factors, i, outside({i, 1}, forward, p.order), copy + i * largest_block);
     if (p.unit == diag::non_unit) reciprocals[i] = xdiv(cplx(1), factors(i, i));
