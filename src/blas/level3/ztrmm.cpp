@@ -63,25 +63,30 @@ struct block {
   RUV_INLINE void multiply_on_left(index i, Columns& x) const {
     using S = decltype(x[0]);
     const index group = i / 4 * 4, end = at_most(group + 4, order);
-    const bool begins_with_own = group + 4 > order && forward;
-    const auto own = [&](index i) { return unit ? x[i] : times(a.at(i, i), x[i], by.diagonal); };
-    many<S, Rows> s;
-    for (int r = 0; r < Rows; ++r) {
-      // -0 makes a sum that of its terms, whatever the signs of zeros.
-      s[r] = begins_with_own ? own(i + r) : constant<S>(i + r + 1 < end ? -0.0 : 0.0);
-      for (index k = i + r + 1; k < end; ++k)
-        s[r] = s[r] + times(a.at(i + r, k), x[k], k == group + 3 ? by.fourth : lead_by::element);
+    const auto diagonal = [&](index i) { return unit ? x[i] : times(a.at(i, i), x[i], by.diagonal); };
+    const auto inside = [&](index i, S s) {
+      for (index k = i + 1; k < end; ++k)
+        s = s + times(a.at(i, k), x[k], k == group + 3 ? by.fourth : lead_by::element);
+      return s;
+    };
+    const auto put = [&](index i, const S& s) { x.put(i, scaled_sum(s, alpha)); };
+    if (group + 4 > order && forward) {
+      for (int r = 0; r < Rows; ++r) put(i + r, inside(i + r, diagonal(i + r)));
+      return;
     }
-    if (end < order)
-      s = sum_of_products(level_grouping, s, order - end, a.at(i, end), a.row_step, a.column_step, x, end, by.summed);
-    for (int r = 0; r < Rows; ++r) x.put(i + r, scaled_sum(begins_with_own ? s[r] : s[r] + own(i + r), alpha));
+    many<S, Rows> s;
+    // -0 makes a sum that of its terms, whatever the signs of zeros.
+    for (int r = 0; r < Rows; ++r) s[r] = inside(i + r, constant<S>(i + r + 1 < end ? -0.0 : 0.0));
+    s = sum_of_products(level_grouping, s, order - end, a.at(i, end), a.row_step, a.column_step, x, end, by.summed);
+    for (int r = 0; r < Rows; ++r) put(i + r, s[r] + diagonal(i + r));
   }
   template <class Columns>
   RUV_INLINE void multiply_on_right(index i, Columns& x, grouping how) const {
     using S = decltype(x[0]);
     S s = x[i];
     if (!unit) s = times(a.at(i, i), s, by.diagonal);
-    s = sum_of_products(how, many<S, 1>{s}, order - i - 1, a.at(i, i + 1), 0, a.column_step, x, i + 1, by.summed)[0];
+    if (i + 1 < order)
+      s = sum_of_products(how, many<S, 1>{s}, order - i - 1, a.at(i, i + 1), 0, a.column_step, x, i + 1, by.summed)[0];
     x.put(i, scaled_sum(s, alpha));
   }
 };
