@@ -52,6 +52,32 @@ struct rows_of_columns {
     }
   }
 
+  // The sums of two rows of a single column, whose terms would wait for each other. Partial sums are joined as lanes
+  // are, so neighbouring terms fill a vector if the triangle is transposed; else both rows do. Returns the first term
+  // left.
+  RUV_INLINE index add_to_single_column(many<double, 2>& s, index k, index first, index second, range rest) const {
+    const double* const y = x + rest.first;
+    if (a.column_step == 1) {
+      const double *const c = a.at(first, rest.first), *const d = a.at(second, rest.first);
+      return grouped<lanes, 0>::add(s, k, rest.count, [=](many<real_vector, 2> s, index k) {
+        const real_vector r = load<real_vector>(y, k);
+        s[0] = s[0] + load<real_vector>(c, k) * r;
+        s[1] = s[1] + load<real_vector>(d, k) * r;
+        return s;
+      });
+    }
+    using two = vec<double, 2>;
+    const bool in_order = first < second;
+    const double* const c = a.at(in_order ? first : second, rest.first);
+    two both(two::native{s[in_order ? 0 : 1], s[in_order ? 1 : 0]});
+    k = add_interleaved<lanes>(both, k, rest.count, [=, apart = a.column_step](two s, index k) {
+      return s + load<two>(c, k * apart) * two(y[k]);
+    });
+    s[0] = in_order ? both[0] : both[1];
+    s[1] = in_order ? both[1] : both[0];
+    return k;
+  }
+
   // Rows i and i + 1 take each other, then the rows of `rest`, whose number decides the lane of a sum.
   RUV_INLINE void pair(index i, range rest) const {
     const bool upper = !p.depends_on_earlier(), unit = p.unit == diag::unit;
@@ -76,7 +102,10 @@ struct rows_of_columns {
     };
     index k = 0;
     for (; k < at_most(ahead, rest.count); ++k) s = step(s, k);
-    k = add_interleaved<lanes>(s, k, rest.count, step);
+    if constexpr (at_once == 1)
+      k = add_to_single_column(s, k, first, second, rest);
+    else
+      k = add_interleaved<lanes>(s, k, rest.count, step);
     for (; k < rest.count; ++k) s = step(s, k);
     for (int v = 0; v < K; ++v) {
       store(x + first * width, v * at_once, s[v]);
