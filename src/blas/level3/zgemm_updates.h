@@ -1,0 +1,200 @@
+// C := alpha op(A) op(B) + beta C for complex matrices as updates, straight on those of the caller: C takes multiples
+// of the columns of op(A), where beta is 0 or 1. Up to 128 rows ..
+#pragma once
+
+#include "blas/add_columns.h"
+#include "blas/few_rows.h"
+#include "blas/gemm_blocks.h"
+#include "blas/scale.h"
+
+namespace ruv::RUV_LEVEL {
+
+// Frozen: how a row takes eight terms while so many are left; those after them come in turn. Where vectors hold two
+// complex numbers the last row of an odd number stands alone and takes all in turn.
+inline constexpr row_order eight_terms = lanes == 2 ? row_order::halves : fused ? row_order::twos : row_order::in_turn;
+template <class V>
+inline constexpr row_order eight_terms_of = lanes == 2 || lanes_of<V> == 2 ? eight_terms : row_order::in_turn;
+
+// What multiplies a column of A: alpha op(b), in all lanes. The sign of a conjugate belongs to the half of alpha that
+// meets the imaginary part.
+struct factors_of_b {
+  op_matrix<const cplx> b;
+  cplx alpha, crossed;
+  RUV_INLINE explicit factors_of_b(const gemm_arguments<cplx>& g)
+      : b(g.b, g.transb),
+        alpha(g.alpha),
+        crossed(b.conjugated ? cplx(g.alpha.im, -g.alpha.re) : cplx(-g.alpha.im, g.alpha.re)) {}
+  template <class V>
+  RUV_INLINE V at(const cplx* x) const {
+    using parts = vec<double, 2 * lanes_of<V>>;
+    return madd(spread<parts>(&x->re), parts(V(alpha).v), parts(spread<parts>(&x->im).v * V(crossed).v)).v;
+  }
+  // The same for neighbours, side by side.
+  template <class V>
+  RUV_INLINE V of(V x) const {
+    return madd_parts(of_parts<0, 0>(x), V(alpha), V(of_parts<1, 1>(x).v * V(crossed).v));
+  }
+};
+
+// The first lanes of what is the same in all.
+template <class V>
+RUV_INLINE V first_lanes(complex_vector x) {
+  if constexpr (lanes_of<V> == per_vector<cplx>)
+    return x;
+  else
+    return __builtin_shufflevector(x.v, x.v, 0, 1);
+}
+
+// Rows in the lanes, one column of C after the other: each takes so many terms from l on.
+template <int Terms>
+[[gnu::noinline]] void take_terms(const gemm_arguments<cplx>& g, index l) {
+  const factors_of_b factors(g);
+  const matrix<const cplx> a = g.a.block(0, l);
+  const bool from_zero = l == 0 && g.beta == cplx(0);
+  for (index j = 0; j < g.n; ++j) {
+    complex_vector y[Terms];
+    for (int q = 0; q < Terms; ++q) y[q] = factors.at<complex_vector>(factors.b.at(l + q, j));
+    const far_column to(g.c, g.m, j);
+    const index above = g.lower_half ? j / 2 * 2 : 0;
+    sweep<cplx, Terms == 8 ? 1 : 2>(
+        {above, g.m - above}, [&]<class W>(W, index i) __attribute__((always_inline)) {
+          using V = std::conditional_t<std::is_same_v<W, cplx>, one_number<cplx>, W>;
+          const auto add = [&]<int... Q>(std::integer_sequence<int, Q...>) __attribute__((always_inline)) {
+            return add_terms < Terms == 8
+                       ? eight_terms_of<V>
+                       : row_order::in_turn > (from_zero ? V{} : load<V>(to, i),
+                                               column_term(load<V>(a.column(Q), i), first_lanes<V>(y[Q]))...);
+          };
+          store(to, i, add(std::make_integer_sequence<int, Terms>()));
+        });
+  }
+}
+inline void update_rows(const gemm_arguments<cplx>& g) {
+  index l = 0;
+  for (; g.k - l >= 8; l += 8) take_terms<8>(g, l);
+  if (g.k - l >= 4) {
+    take_terms<4>(g, l);
+    l += 4;
+  }
+  unrolled<3>([&](auto fewer) {
+    if (g.k - l == fewer + 1) take_terms<fewer + 1>(g, l);
+  });
+}
+
+// Up to four rows, which stay in registers while they take all terms, of some columns at once.
+template <int Rows, row_order Eight, int Columns>
+RUV_INLINE index take_all_terms(const gemm_arguments<cplx>& g, const factors_of_b& factors, index j) {
+  using rows = few_rows<cplx, Rows>;
+  using V = typename rows::V;
+  constexpr int vectors = rows::vectors;
+  for (; g.n - j >= Columns; j += Columns) {
+    many<V, Columns * vectors> s{};
+    if (!(g.beta == cplx(0)))
+      unrolled<Columns * vectors>(
+          [&](auto e) { s[e] = load<V>(g.c.column(j + e / vectors), rows::first(e % vectors)); });
+    const index next_a = g.a.ld, next_b = factors.b.row_step;
+    const cplx *a = g.a.data, *b = factors.b.at(0, j);
+    index left = g.k;
+    const auto add = [&]<row_order O, int... Q>(std::integral_constant<row_order, O>, std::integer_sequence<int, Q...>)
+        __attribute__((always_inline)) {
+      constexpr int terms = sizeof...(Q);
+      for (; left >= terms; left -= terms) {
+        unrolled<Columns>([&](auto q) __attribute__((always_inline)) {
+          const cplx* const column = b + q * factors.b.column_step;
+          const V y[] = {factors.at<V>(column + Q * next_b)...};
+          unrolled<vectors>([&](auto v) __attribute__((always_inline)) {
+            V& to = s[q * vectors + v];
+            to = add_terms<O>(to, column_term(load<V>(a + Q * next_a, rows::first(v)), y[Q])...);
+          });
+        });
+        a += terms * next_a;
+        b += terms * next_b;
+      }
+    };
+    if constexpr (Eight != row_order::in_turn)
+      add(std::integral_constant<row_order, Eight>(), std::make_integer_sequence<int, 8>());
+    add(std::integral_constant<row_order, row_order::in_turn>(), std::make_integer_sequence<int, 1>());
+    unrolled<Columns * vectors>([&](auto e) { store(g.c.column(j + e / vectors), rows::first(e % vectors), s[e]); });
+  }
+  return j;
+}
+template <int Rows, row_order Eight = row_order::in_turn>
+[[gnu::noinline]] void take_all_terms(const gemm_arguments<cplx>& g) {
+  const factors_of_b factors(g);
+  index j = 0;
+  if constexpr (Eight == row_order::in_turn)
+    j = take_all_terms<Rows, Eight, 4 / few_rows<cplx, Rows>::vectors>(g, factors, 0);
+  take_all_terms<Rows, Eight, 1>(g, factors, j);
+}
+
+// Neighbouring columns in the lanes, where B is transposed: a row takes so many terms.
+template <int Terms, row_order Order>
+[[gnu::noinline]] void row_takes_terms(const factors_of_b& factors, strided<const cplx> a, matrix<const cplx> b,
+                                       cplx* row, index columns) {
+  [&]<int... Q>(std::integer_sequence<int, Q...>) __attribute__((always_inline)) {
+    const complex_vector x[] = {spread<complex_vector>(&a[Q])...};
+    sweep<cplx, Terms == 8 ? 1 : 4>(
+        {0, columns}, [&]<class W>(W, index j) __attribute__((always_inline)) {
+          using V = std::conditional_t<std::is_same_v<W, cplx>, one_number<cplx>, W>;
+          store(row, j,
+                add_terms<Order>(load<V>(row, j),
+                                 column_term(first_lanes<V>(x[Q]), factors.of(load<V>(b.column(Q), j)))...));
+        });
+  }
+  (std::make_integer_sequence<int, Terms>());
+}
+inline void update_row(const gemm_arguments<cplx>& g, index i) {
+  constexpr row_order order = lanes == 2 ? row_order::halves : row_order::in_turn;
+  const factors_of_b factors(g);
+  cplx row[256];
+  for (const range columns : blocks(g.n, 256)) {
+    const strided<cplx> c(&g.c(i, columns.first), columns.count, g.c.ld);
+    for (index j = 0; j < columns.count; ++j) row[j] = g.beta == cplx(0) ? cplx(0) : c[j];
+    index l = 0;
+    for (; g.k - l >= 8; l += 8)
+      row_takes_terms<8, order>(factors, {&g.a(i, l), 1, g.a.ld}, g.b.block(columns.first, l), row, columns.count);
+    for (; l < g.k; ++l)
+      row_takes_terms<1, row_order::in_turn>(factors, {&g.a(i, l), 1, g.a.ld}, g.b.block(columns.first, l), row,
+                                             columns.count);
+    for (index j = 0; j < columns.count; ++j) c[j] = row[j];
+  }
+}
+
+// The same for a transposed A, whose terms come in turn: some neighbouring columns of A pass by.
+template <int Rows>
+[[gnu::noinline]] index update_from_columns(const gemm_arguments<cplx>& g, index j, index i) {
+  using V = one_number<cplx>;
+  const factors_of_b factors(g);
+  for (; g.m - i >= Rows; i += Rows) {
+    V s[Rows];
+    for (int r = 0; r < Rows; ++r) s[r] = g.beta == cplx(0) ? V{} : load<V>(&g.c(i + r, j), 0);
+    for (index l = 0; l < g.k; ++l) {
+      const V y = factors.at<V>(factors.b.at(l, j));
+      for (int r = 0; r < Rows; ++r) s[r] = chain(s[r], column_term(load<V>(g.a.column(i + r), l), y));
+    }
+    for (int r = 0; r < Rows; ++r) store(&g.c(i + r, j), 0, s[r]);
+  }
+  return i;
+}
+
+[[gnu::noinline]] inline void update(const gemm_arguments<cplx>& g) {
+  if (g.transa != op::none) {
+    for (index j = 0; j < g.n; ++j) update_from_columns<1>(g, j, update_from_columns<4>(g, j, g.lower_half ? j : 0));
+    return;
+  }
+  if (g.m > 4 || (g.k == 1 && g.m > 1)) return update_rows(g);
+  if (g.m == 1 && g.transb != op::none && g.k >= 8 && g.n >= 8) return update_row(g, 0);
+  if (g.k >= 8) {
+    // The last row of an odd number may have an order of its own.
+    index i = 0;
+    for (; g.m - i >= 2; i += 2) take_all_terms<2, eight_terms>(subproduct(g, {i, 2}, {0, g.n}, {0, g.k}));
+    if (i < g.m)
+      take_all_terms<1, lanes == 2 ? eight_terms : row_order::in_turn>(subproduct(g, {i, 1}, {0, g.n}, {0, g.k}));
+    return;
+  }
+  unrolled<4>([&](auto fewer) {
+    if (g.m == fewer + 1) take_all_terms<fewer + 1>(g);
+  });
+}
+
+}  // namespace ruv::RUV_LEVEL
