@@ -28,9 +28,12 @@ RUV_INLINE strided<T> rows_of(const op_matrix<T>& c, index j) {
   return {c.at(0, j), 1, c.row_step};
 }
 
-// The side of many columns, if it comes from memory: while some of them are read, the next ones are on their way.
+// The side of many columns, which may come from memory: then, while some of them are read, the next ones are on their
+// way. What is near is asked for where it is read, which costs nothing.
 template <class T>
-struct far_op_matrix : op_matrix<T> {};
+struct far_op_matrix : op_matrix<T> {
+  bool far;
+};
 template <class T>
 inline constexpr bool fetched<far_op_matrix<T>> = true;
 
@@ -45,6 +48,9 @@ RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, cons
   constexpr auto column = [](int e) { return e / rows::vectors; };
   for (; end - j >= Columns; j += Columns) {
     const T* const factors = y.at(0, j);
+    [[maybe_unused]] const T* ahead = factors;
+    if constexpr (fetched<Y>)
+      if (y.far) ahead = y.at(0, j + Columns);
     const auto read = [&]() __attribute__((always_inline)) {
       all s;
       unrolled<elements>([&](auto e) { s[e] = load<typename rows::V>(rows_of(c, j + column(e)), row(e)); });
@@ -52,7 +58,7 @@ RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, cons
     };
     const auto p = [&](index l) __attribute__((always_inline)) {
       if constexpr (fetched<Y>)
-        for (int q = 0; q < Columns; ++q) __builtin_prefetch(factors + l * y.row_step + (Columns + q) * y.column_step);
+        for (int q = 0; q < Columns; ++q) __builtin_prefetch(ahead + l * y.row_step + q * y.column_step);
       term<all, all> p;
       unrolled<elements>([&](auto e) {
         p.a[e] = load<typename rows::V>(x.column(l), row(e));

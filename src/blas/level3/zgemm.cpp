@@ -1,6 +1,6 @@
 // C := alpha op(A) op(B) + beta C for complex matrices
-#include "blas/level3/zgemm_small.h"
 #include "blas/level3/zgemm_tile.h"
+#include "blas/level3/zgemm_unpacked.h"
 #include "blas/sse41.h"
 
 namespace ruv::RUV_LEVEL {
@@ -81,9 +81,9 @@ void multiply_last_row(const Packed& packed, range rows, range columns, range sl
 }
 
 // The same sums for a few rows, which stand side by side in x, while columns of B pass by where they lie.
-template <packing P, int Rows, class B>
-[[gnu::noinline]] void multiply_few_rows(const gemm_arguments<cplx>& g, const cplx* x, const B& b, index first,
-                                         range columns, range slice) {
+template <packing P, int Rows>
+[[gnu::noinline]] void multiply_few_rows(const gemm_arguments<cplx>& g, const cplx* x,
+                                         const far_op_matrix<const cplx>& b, index first, range columns, range slice) {
   const index k = slice.count, end = g.lower_half ? at_most(columns.end(), first + Rows) : columns.end();
   const bool from_zero = slice.first == 0 && g.beta == cplx(0), conjugated = g.transb == op::conj_trans;
   if constexpr (Rows == 1) {
@@ -118,8 +118,8 @@ template <packing P, int Rows, class B>
     return from_zero ? s : s + read();
   };
   compute_columns<Rows, 4 / few_rows<cplx, Rows>::vectors, 1>(matrix<const cplx>{x + slice.first * Rows, Rows},
-                                                              B{b.block(slice.first, 0)}, g.c.block(first, 0),
-                                                              columns.first, end, sum);
+                                                              far_op_matrix<const cplx>{b.block(slice.first, 0), b.far},
+                                                              g.c.block(first, 0), columns.first, end, sum);
 }
 
 // Few rows are not worth a packed B, only they are packed themselves. False if there is no work space for them.
@@ -141,16 +141,10 @@ bool multiply_few_rows(const gemm_arguments<cplx>& g, index slice_size) {
     pack_panel<rows>(rows, g.k, g.k, op_matrix<const cplx>(g.a, g.transa).block(i, 0), packed + i * g.k,
                      [alpha = g.alpha](auto x) { return cmul<real_part::subtract>(x, decltype(x)(alpha)); });
   });
-  const auto multiply = [&](const auto& b) {
-    for (const range columns : blocks(g.n, 64))  // which stay in a cache for all rows
-      for (const range slice : blocks(g.k, slice_size))
-        groups([&](auto rows, index i) { multiply_few_rows<P, rows>(g, packed + i * g.k, b, i, columns, slice); });
-  };
-  const op_matrix<const cplx> b(g.b, g.transb);
-  if (comes_from_memory<cplx>(g.n * g.k))
-    multiply(far_op_matrix<const cplx>{b});
-  else
-    multiply(b);
+  const far_op_matrix<const cplx> b{{g.b, g.transb}, comes_from_memory<cplx>(g.n * g.k)};
+  for (const range columns : blocks(g.n, 64))  // which stay in a cache for all rows
+    for (const range slice : blocks(g.k, slice_size))
+      groups([&](auto rows, index i) { multiply_few_rows<P, rows>(g, packed + i * g.k, b, i, columns, slice); });
   return true;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "blas/gemm_blocks.h"
+#include "core/partial_sums.h"
 
 namespace ruv::RUV_LEVEL {
 

@@ -1,5 +1,5 @@
-// C := alpha op(A) op(B) + beta C for complex matrices as updates, straight on those of the caller: C takes multiples
-// of the columns of op(A), where beta is 0 or 1. Up to 128 rows ..
+// C := alpha op(A) op(B) + C for complex matrices as updates, straight on those of the caller: C takes multiples of the
+// columns of op(A). With beta 0 it starts from 0 and is not read; any other beta is 1 here.
 #pragma once
 
 #include "blas/add_columns.h"
@@ -9,6 +9,8 @@
 
 namespace ruv::RUV_LEVEL {
 
+// Fewer than eight terms come in turn.
+inline constexpr index terms_in_turn = 7;
 // Frozen: how a row takes eight terms while so many are left; those after them come in turn. Where vectors hold two
 // complex numbers the last row of an odd number stands alone and takes all in turn.
 inline constexpr row_order eight_terms = lanes == 2 ? row_order::halves : fused ? row_order::twos : row_order::in_turn;
@@ -47,7 +49,8 @@ RUV_INLINE V first_lanes(complex_vector x) {
 
 // Rows in the lanes, one column of C after the other: each takes so many terms from l on.
 template <int Terms>
-[[gnu::noinline]] void take_terms(const gemm_arguments<cplx>& g, index l) {
+[[gnu::noinline]] void take_terms(const gemm_arguments<cplx>& given, index l) {
+  const gemm_arguments<cplx> g = given;
   const factors_of_b factors(g);
   const matrix<const cplx> a = g.a.block(0, l);
   const bool from_zero = l == 0 && g.beta == cplx(0);
@@ -69,7 +72,7 @@ template <int Terms>
         });
   }
 }
-inline void update_rows(const gemm_arguments<cplx>& g) {
+inline void update_by_columns(const gemm_arguments<cplx>& g) {
   index l = 0;
   for (; g.k - l >= 8; l += 8) take_terms<8>(g, l);
   if (g.k - l >= 4) {
@@ -119,12 +122,24 @@ RUV_INLINE index take_all_terms(const gemm_arguments<cplx>& g, const factors_of_
   return j;
 }
 template <int Rows, row_order Eight = row_order::in_turn>
-[[gnu::noinline]] void take_all_terms(const gemm_arguments<cplx>& g) {
+[[gnu::noinline]] void take_all_terms(const gemm_arguments<cplx>& given) {
+  const gemm_arguments<cplx> g = given;
   const factors_of_b factors(g);
   index j = 0;
   if constexpr (Eight == row_order::in_turn)
     j = take_all_terms<Rows, Eight, 4 / few_rows<cplx, Rows>::vectors>(g, factors, 0);
   take_all_terms<Rows, Eight, 1>(g, factors, j);
+}
+
+inline void update_in_registers(const gemm_arguments<cplx>& g) {
+  if (g.k <= terms_in_turn)
+    return unrolled<4>([&](auto fewer) {
+      if (g.m == fewer + 1) take_all_terms<fewer + 1>(g);
+    });
+  for (const range rows : blocks(g.m, 2)) {
+    const gemm_arguments<cplx> some = subproduct(g, rows, {0, g.n}, {0, g.k});
+    rows.count == 2 ? take_all_terms<2, eight_terms>(some) : take_all_terms<1, eight_terms_of<one_number<cplx>>>(some);
+  }
 }
 
 // Neighbouring columns in the lanes, where B is transposed: a row takes so many terms.
@@ -143,26 +158,40 @@ template <int Terms, row_order Order>
   }
   (std::make_integer_sequence<int, Terms>());
 }
-inline void update_row(const gemm_arguments<cplx>& g, index i) {
+inline void update_long_row(const gemm_arguments<cplx>& g) {
   constexpr row_order order = lanes == 2 ? row_order::halves : row_order::in_turn;
   const factors_of_b factors(g);
   cplx row[256];
   for (const range columns : blocks(g.n, 256)) {
-    const strided<cplx> c(&g.c(i, columns.first), columns.count, g.c.ld);
+    const strided<cplx> c(&g.c(0, columns.first), columns.count, g.c.ld);
     for (index j = 0; j < columns.count; ++j) row[j] = g.beta == cplx(0) ? cplx(0) : c[j];
     index l = 0;
     for (; g.k - l >= 8; l += 8)
-      row_takes_terms<8, order>(factors, {&g.a(i, l), 1, g.a.ld}, g.b.block(columns.first, l), row, columns.count);
+      row_takes_terms<8, order>(factors, {&g.a(0, l), 1, g.a.ld}, g.b.block(columns.first, l), row, columns.count);
     for (; l < g.k; ++l)
-      row_takes_terms<1, row_order::in_turn>(factors, {&g.a(i, l), 1, g.a.ld}, g.b.block(columns.first, l), row,
+      row_takes_terms<1, row_order::in_turn>(factors, {&g.a(0, l), 1, g.a.ld}, g.b.block(columns.first, l), row,
                                              columns.count);
     for (index j = 0; j < columns.count; ++j) c[j] = row[j];
   }
 }
 
+// A few terms of a transposed A, brought side by side for some rows at a time. They come in turn.
+inline void update_from_copies(const gemm_arguments<cplx>& g) {
+  constexpr index most = 64;
+  one_number<cplx> copy[terms_in_turn][most];
+  for (const range rows : blocks(g.m, most)) {
+    for (index i = 0; i < rows.count; ++i)
+      for (index l = 0; l < g.k; ++l) copy[l][i] = load<one_number<cplx>>(&g.a(l, rows.first + i), 0);
+    const gemm_arguments<cplx> some(op::none, g.transb, rows.count, g.n, g.k, g.alpha,
+                                    {reinterpret_cast<const cplx*>(copy[0]), most}, g.b, g.beta,
+                                    g.c.block(rows.first, 0));
+    some.m > 4 ? update_by_columns(some) : update_in_registers(some);
+  }
+}
+
 // The same for a transposed A, whose terms come in turn: some neighbouring columns of A pass by.
 template <int Rows>
-[[gnu::noinline]] index update_from_columns(const gemm_arguments<cplx>& g, index j, index i) {
+[[gnu::noinline]] index pass_columns_of_a(const gemm_arguments<cplx>& g, index j, index i) {
   using V = one_number<cplx>;
   const factors_of_b factors(g);
   for (; g.m - i >= Rows; i += Rows) {
@@ -177,24 +206,8 @@ template <int Rows>
   return i;
 }
 
-[[gnu::noinline]] inline void update(const gemm_arguments<cplx>& g) {
-  if (g.transa != op::none) {
-    for (index j = 0; j < g.n; ++j) update_from_columns<1>(g, j, update_from_columns<4>(g, j, g.lower_half ? j : 0));
-    return;
-  }
-  if (g.m > 4 || (g.k == 1 && g.m > 1)) return update_rows(g);
-  if (g.m == 1 && g.transb != op::none && g.k >= 8 && g.n >= 8) return update_row(g, 0);
-  if (g.k >= 8) {
-    // The last row of an odd number may have an order of its own.
-    index i = 0;
-    for (; g.m - i >= 2; i += 2) take_all_terms<2, eight_terms>(subproduct(g, {i, 2}, {0, g.n}, {0, g.k}));
-    if (i < g.m)
-      take_all_terms<1, lanes == 2 ? eight_terms : row_order::in_turn>(subproduct(g, {i, 1}, {0, g.n}, {0, g.k}));
-    return;
-  }
-  unrolled<4>([&](auto fewer) {
-    if (g.m == fewer + 1) take_all_terms<fewer + 1>(g);
-  });
+inline void update_over_columns(const gemm_arguments<cplx>& g) {
+  for (index j = 0; j < g.n; ++j) pass_columns_of_a<1>(g, j, pass_columns_of_a<4>(g, j, g.lower_half ? j : 0));
 }
 
 }  // namespace ruv::RUV_LEVEL

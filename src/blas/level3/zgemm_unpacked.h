@@ -1,0 +1,77 @@
+// C := alpha op(A) op(B) + beta C for complex matrices, straight on those of the caller, without work space: for shapes
+// too thin to pack, and for any shape when there is no memory.
+#pragma once
+
+#include "blas/level3/zgemm_dots.h"
+#include "blas/level3/zgemm_updates.h"
+
+namespace ruv::RUV_LEVEL {
+
+enum class unpacked_way {
+  // Updates: C takes multiples of the columns of op(A).
+  by_columns,    // rows in the lanes, eight columns of A after the other
+  in_registers,  // up to four rows stay in registers
+  long_row,      // the columns of one row in the lanes
+  copied_terms,  // a few rows of a transposed A, brought side by side
+  over_columns,  // some columns of a transposed A pass by
+  // Dot products: C takes sums over the columns of A.
+  side_by_side,  // a few terms of up to four rows, which columns of B pass
+  few_terms,     // the same for many rows, column by column
+  sums
+};
+
+// Free limits: they choose between ways that give the same bits.
+inline constexpr index rows_in_registers = 4;   // that small tiles of C have
+inline constexpr index long_from = 8;           // columns and terms, from which on a row is worth a copy of its own
+inline constexpr index side_by_side_rows = 12;  // that columns of B pass, four at a time
+
+inline unpacked_way way_of(const gemm_arguments<cplx>& g) {
+  using enum unpacked_way;
+  // Frozen: which products are updates.
+  if (g.transa == op::none) {
+    if (g.m > rows_in_registers) return by_columns;
+    const bool is_long = g.m == 1 && g.transb != op::none && g.n >= long_from && g.k >= long_from;
+    return is_long ? long_row : in_registers;
+  }
+  if (g.transa == op::trans && g.transb == op::conj_trans) return g.k <= terms_in_turn ? copied_terms : over_columns;
+  if (g.k > complex_dots::few) return sums;
+  return g.m <= side_by_side_rows ? side_by_side : few_terms;
+}
+
+inline void multiply_unpacked(const gemm_arguments<cplx>& g) {
+  using enum unpacked_way;
+  const unpacked_way way = way_of(g);
+  if (way <= over_columns) {
+    // Updates begin with beta C.
+    gemm_arguments<cplx> update = g;
+    if (g.k == 0 || !(g.beta == cplx(0))) {
+      scale(part::full, g.m, g.n, g.c, g.beta);
+      update.beta = cplx(1);
+    }
+    switch (way) {
+      case by_columns:
+        return update_by_columns(update);
+      case in_registers:
+        return update_in_registers(update);
+      case long_row:
+        return update_long_row(update);
+      case copied_terms:
+        return update_from_copies(update);
+      default:
+        return update_over_columns(update);
+    }
+  }
+  if (g.n > 1 && g.m > 4 && !g.lower_half && comes_from_memory<cplx>(g.m * g.k)) {
+    // A is read from memory once: a few rows of C, at least four, meet all columns of B.
+    for (const range rows : blocks(g.m, at_least(1, 2048 / g.k) * 4))
+      multiply_unpacked(subproduct(g, rows, {0, g.n}, {0, g.k}));
+    return;
+  }
+  const auto add = [way](const gemm_arguments<cplx>& g) {
+    const complex_dots dots(g);
+    way == side_by_side ? dots.add_side_by_side() : way == few_terms ? dots.add_few_terms() : dots.add();
+  };
+  loses_lines_of_b(g) ? multiply_well_spaced(g, add) : add(g);
+}
+
+}  // namespace ruv::RUV_LEVEL
