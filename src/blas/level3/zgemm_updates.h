@@ -47,7 +47,8 @@ RUV_INLINE V first_lanes(complex_vector x) {
     return __builtin_shufflevector(x.v, x.v, 0, 1);
 }
 
-// Rows in the lanes, one column of C after the other: each takes so many terms from l on.
+// Rows in the lanes, one column of C after the other: each takes so many terms from l on. Here as in all loops that
+// store vectors the arguments are a copy: those of others would be read again after each element.
 template <int Terms>
 [[gnu::noinline]] void take_terms(const gemm_arguments<cplx>& given, index l) {
   const gemm_arguments<cplx> g = given;
@@ -62,11 +63,10 @@ template <int Terms>
     sweep<cplx, Terms == 8 ? 1 : 2>(
         {above, g.m - above}, [&]<class W>(W, index i) __attribute__((always_inline)) {
           using V = std::conditional_t<std::is_same_v<W, cplx>, one_number<cplx>, W>;
+          constexpr row_order order = Terms == 8 ? eight_terms_of<V> : row_order::in_turn;
+          const V start = from_zero ? V{} : load<V>(to, i);
           const auto add = [&]<int... Q>(std::integer_sequence<int, Q...>) __attribute__((always_inline)) {
-            return add_terms < Terms == 8
-                       ? eight_terms_of<V>
-                       : row_order::in_turn > (from_zero ? V{} : load<V>(to, i),
-                                               column_term(load<V>(a.column(Q), i), first_lanes<V>(y[Q]))...);
+            return add_terms<order>(start, column_term(load<V>(a.column(Q), i), first_lanes<V>(y[Q]))...);
           };
           store(to, i, add(std::make_integer_sequence<int, Terms>()));
         });
@@ -131,6 +131,7 @@ template <int Rows, row_order Eight = row_order::in_turn>
   take_all_terms<Rows, Eight, 1>(g, factors, j);
 }
 
+// Up to four rows. The last one of an odd number may have an order of its own.
 inline void update_in_registers(const gemm_arguments<cplx>& g) {
   if (g.k <= terms_in_turn)
     return unrolled<4>([&](auto fewer) {
