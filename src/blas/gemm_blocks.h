@@ -108,10 +108,15 @@ struct slicing {
 };
 
 // So many rows or columns stand in each panel, and in the last ones, behind the whole panels: with {4, 2} eleven rows
-// are panels of 4, 4, 2 and 2, the last one with a row to spare.
+// are panels of 4, 4, 2 and 2, the last one with a row to spare. Or the rest stands in one panel, however wide: with
+// {4, 2, true} eleven rows are panels of 4, 4 and 4.
 struct panels {
   int wide, narrow;
-  constexpr int at(index i, index count) const { return i < count / wide * wide ? wide : narrow; }
+  bool one_for_the_rest = false;
+  constexpr int at(index i, index count) const {
+    return i < count / wide * wide || (one_for_the_rest && count - i > narrow) ? wide : narrow;
+  }
+  constexpr int granule() const { return one_for_the_rest ? wide : narrow; }
 };
 
 // Panels are padded to whole groups of steps.
@@ -151,6 +156,11 @@ void pack_block(const op_matrix<const T>& a, range rows, range slice, T* to, Val
           fetch_next<P.wide>(a, rows.first + i, slice.first + l, most);
         pack_panel<P.wide>(P.wide, steps, padded, panel_at(i, l), to + i * stride + l * P.wide, value);
       }
+      if constexpr (P.one_for_the_rest)
+        if (end - i > P.narrow) {
+          pack_panel<P.wide>(end - i, steps, padded, panel_at(i, l), to + i * stride + l * P.wide, value);
+          continue;
+        }
       for (; i < end; i += P.narrow)
         pack_panel<P.narrow>(rows.count - i, steps, padded, panel_at(i, l), to + i * stride + l * P.narrow, value);
     }
@@ -196,7 +206,7 @@ bool multiply_packed(Packed& packed, index m, index n, const slicing& slices, co
   static_assert(least_rows<T> % 4 == 0 && block_columns<T> % 4 == 0,
                 "rows and columns that fill no vector or pair, summed in orders of their own, are the last of all");
   const index depth = panel_depth(at_most(slices.size, slices.depth)), height = block_rows<T>(m, n, depth);
-  const index size_a = round_up(at_most(m, height), Packed::of_a.narrow) * depth;
+  const index size_a = round_up(at_most(m, height), Packed::of_a.granule()) * depth;
   const index size_b = packed.packs_b ? round_up(at_most(n, block_columns<T>), Packed::of_b.narrow) * depth : 0;
   quick_workspace<T, packed_on_stack<T>> space(size_a + size_b, tag);
   if (!space) return false;

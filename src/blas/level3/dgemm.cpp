@@ -1,129 +1,157 @@
-// C := alpha op(A) op(B) + beta C
-#include "blas/level3/dgemm_direct.h"
+// C := alpha op(A) op(B) + beta C, and the choice between the ways to it. Each way has its loop in a header:
+//
+//   dgemm_updates.h   A as it is: C takes multiples of the columns of A
+//   dgemm_dots.h      A transposed: elements of C are sums over columns of A
+//   dgemm_small.h     small products whose sums have the order of packed ones
+//   dgemm_packed.h    packed blocks, which meet in the tiles of dgemm_tile.h; dgemm_last_rows.h has the last rows
+#include "blas/level3/dgemm_dots.h"
+#include "blas/level3/dgemm_packed.h"
 #include "blas/level3/dgemm_small.h"
-#include "blas/sse41.h"
-#include "core/fetch.h"
-#include "core/kernels.h"
-#include "core/well_spaced.h"
+#include "blas/level3/dgemm_updates.h"
 
 // No unnamed namespace here: GCC would draw the packing into the loops around it, and small products would lose a tenth
 // of their speed.
 namespace ruv::RUV_LEVEL {
 
-// What is really packed changes no sum. It pays for what is read often, and where the steps of a small matrix share a
-// few lines of the first cache.
-inline void choose_packing(real_blocks<1>& blocks, index m, index n, index k) {
-  const bool small = at_least(m, n) <= 128 && k <= 128;
-  const auto lies_well = [=](index step) { return small && (step % 128 != 0 || k <= 16); };
-  const op_matrix<const double>&a = blocks.a, &b = blocks.b;
-  const index few_rows = b.row_step == 1 ? 96 : b.row_step % 512 == 0 ? 16 : 32;
-  const index few_columns = a.column_step % 512 == 0 ? tile_columns : 32;  // which meet A in one pass
-  blocks.packs_a =
-      a.row_step != 1 || (blocks.alpha != 1 && blocks.alpha != -1) || (n > few_columns && !lies_well(a.column_step));
-  // The last rows pass over a transposed B once more. Unpacked it has to stay in a cache meanwhile, beside C.
-  const bool for_last_rows = b.row_step != 1 && m % lanes != 0 &&
-                             (collide(2 * k, b.row_step * sizeof(double)) || comes_from_memory<double>(n * k));
-  // Nor do the tiles use whole lines of it at once; but they ask for less, so that it may be larger.
-  const bool for_tiles = b.row_step != 1 && comes_from_memory<double>(n * k / 2);
-  blocks.packs_b = !sixteen_registers || for_last_rows || for_tiles || (m > few_rows && !lies_well(b.row_step));
-}
-
-// Up to sse2 the shapes for which B need not be packed have sums of another order: they are frozen.
-inline bool reads_b_in_place(op transb, index m, index n, index k) {
-  if (!has_crossed_rows) return false;
-  if (transb == op::none) return n <= 100 ? m <= 600 : n < 600 ? m <= k + 100 : n > 600 && m < k - 100 && m <= 600;
-  return (m <= k && m < 300 && n >= 80) || (n <= 100 && m < 250 && k > 100);
-}
-
-// What fills no tile, the last columns and at sse3 the last row, is a product of its own.
-inline void multiply_up_to_sse3(gemm_arguments<double>& g) {
-  if (g.m < 4 || g.n < 8 || g.k < 8) return multiply_unpacked(g);
-  constexpr bool sse3 = level_is(processor_type::sse3);
-  const bool in_place = reads_b_in_place(g.transb, g.m, g.n, g.k);
-  const slicing slices{g.k, sse3 ? 128 : 104, true};
-  const index m = sse3 ? g.m / 2 * 2 : g.m, n = sse3 ? g.n / 4 * 4 : g.n / 2 * 2;
-  real_blocks<> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
-  whole.lower_half = g.lower_half;
-  // Where A and B lie, nothing may be read behind the last row or step.
-  if (m % lanes == 0 && (!has_crossed_rows || g.k % 4 != 3)) choose_packing(whole, m, n, g.k);
-  const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first)
-      __attribute__((always_inline)) {
-    // The slices behind the first are whole groups of four steps, and crossed. When the first one is, too, is frozen.
-    const bool crossed = !first || ((slice.count + 1) % 4 <= 1 && (in_place || g.beta == 1));
-    packed.multiply(rows, columns, slice, first ? g.beta : 1, crossed);
-  };
-  if (!multiply_packed(whole, m, n, slices, "xdgemm", multiply)) return multiply_unpacked(g);
-
-  if (!in_place)
-    for (index j = n; j < g.n; ++j) multiply_column(subproduct(g, {0, g.m}, {j, 1}, {0, g.k}));
-  for (index s = 0; s < slices.count(); ++s, g.beta = 1) {
-    if (in_place && n < g.n)
-      for (const range rows : blocks(g.m, 260))  // frozen
-        multiply_column(subproduct(g, rows, {n, 1}, slices[s]));
-    if (m < g.m) multiply_unpacked(subproduct(g, {m, 1}, {0, n}, slices[s]));
-  }
-}
-
-// From ssse3 on a level decides which shapes are worth packing, and how rows that fill no vector are summed.
-struct packing {
-  index m, n, k;          // the smallest shape; where B counts as packed it takes one more of each
-  index in_place;         // up to so many bytes a slice of B does not count as packed
-  index granule;          // of the depth
-  bool in_pairs = false;  // sums take the depth two steps at a time
+enum class way {
+  columns,           // columns of C take columns of A
+  few_rows,          // the rows of C stay in registers
+  no_terms,          // C := beta C
+  rows_in_lanes,     // few terms, which are constants of a loop along the rows of C
+  columns_in_lanes,  // .. or along its columns
+  rows_in_turn,      // few terms and rows: some elements at a time
+  sums,              // some sums at a time
+  small,
+  packed
 };
-inline constexpr index MiB = 1 << 20;
-inline constexpr packing level_packing =
-    per_level<packing>({}, {}, {}, {2, 4, 4, 4 * MiB, 4}, {2, 4, 4, 6 * MiB, 4}, {4, 4, 4, 0, 4}, {4, 4, 4, 0, 4});
-inline constexpr packing without_sse41{2, 8, 2, 4 * MiB, 2, true};
 
-// Few columns beside a large transposed A: packing it would take half as long as their sums, and they can be packed
-// instead. With another alpha each element of A is multiplied and rounded first, which takes a place for them.
-RUV_INLINE bool packs_columns_only(const gemm_arguments<double>& g) {
-  return sixteen_registers && g.transa != op::none && g.n <= 16 && g.m >= 100 && g.k >= 100 &&
-         (g.alpha == 1 || g.alpha == -1);
+struct plan {
+  way how;
+  // How much of an unpacked product goes at a time, for the sake of the caches.
+  index rows = all, columns = all, terms = all;
+  bool copies_b = false;  // some columns at a time meet a copy of their part of B
+  packed_operands packs{};
+};
+
+// Free limits: they choose between ways that give the same bits, and were measured. On either side of a limit both ways
+// take about the same time; `bench limits` shows it.
+namespace limits {
+inline constexpr index rows_in_registers = upper_levels ? 4 : 1;  // the lower levels have no such order for more
+inline constexpr index rows_for_lanes = 8;                        // fill vectors well enough
+inline constexpr index small_rows = 8, small_elements = 400;      // of C, and of B: not worth packing
+inline constexpr index together = 16;  // columns or rows of C that meet a part of A or B at a time
+inline constexpr index near = 65536;   // elements that stay in a cache meanwhile
+// What is packed pays if it is read often: so many columns of C for A, rows for B. A transposed B is read in pieces,
+// and columns 4 KB apart drive each other out.
+inline constexpr index columns_for_a = 32, columns_for_colliding_a = tile_columns;
+inline constexpr index rows_for_b = 96, rows_for_transposed_b = 32, rows_for_colliding_b = 16;
+// A matrix without a longer side stays in the first cache, unless its lines collide.
+inline constexpr index small_side = 128;
+// So many rows and terms of a transposed A outweigh packing a few columns of B.
+inline constexpr index large = 100;
+}  // namespace limits
+
+// What of a product is worth packing. No result depends on it.
+RUV_INLINE packed_operands operands_to_pack(const gemm_arguments<double>& g) {
+  using namespace limits;
+  const op_matrix<const double> a(g.a, g.transa), b(g.b, g.transb);
+  const bool sign_only = g.alpha == 1 || g.alpha == -1;  // otherwise alpha A takes a place of its own
+  if (sixteen_registers && upper_levels && a.row_step != 1 && sign_only && g.n <= together && g.m >= large &&
+      g.k >= large)
+    return {.a = false, .b = true, .exchanged = true};
+  const bool small = at_least(g.m, g.n) <= small_side && g.k <= small_side;
+  const auto lies_well = [=](index step) { return small && (step % 128 != 0 || g.k <= 16); };
+  const index columns = a.column_step % 512 == 0 ? columns_for_colliding_a : columns_for_a;
+  const index rows = b.row_step == 1         ? rows_for_b
+                     : b.row_step % 512 == 0 ? rows_for_colliding_b
+                                             : rows_for_transposed_b;
+  // The last rows pass over a transposed B once more. Unpacked it has to stay in a cache meanwhile, beside C. Nor do
+  // the tiles use whole lines of it at once; but they ask for less, so that it may be larger.
+  const bool for_last_rows = b.row_step != 1 && g.m % lanes != 0 &&
+                             (collide(2 * g.k, b.row_step * sizeof(double)) || comes_from_memory<double>(g.n * g.k));
+  const bool for_tiles = b.row_step != 1 && comes_from_memory<double>(g.n * g.k / 2);
+  return {.a = a.row_step != 1 || !sign_only || (g.n > columns && !lies_well(a.column_step)),
+          .b = !sixteen_registers || for_last_rows || for_tiles || (g.m > rows && !lies_well(b.row_step))};
 }
 
-template <packing P>
-void multiply_from_ssse3(gemm_arguments<double>& g) {
-  const index kb = slice_depth(g.k, deepest, P.granule);
-  const bool in_place = 8 * at_most(g.k, kb) * at_most(g.n, 5000) <= P.in_place;
-  const index more = in_place ? 0 : 1;
-  if (g.m >= P.m + more && g.n >= P.n + more && g.k >= P.k + more) {
-    if constexpr (!P.in_pairs)
-      if (const small_product<P.in_place != 0> small{g}; small.fits()) return small.multiply();
-    real_blocks<P.in_pairs ? 2 : 1> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c};
-    if constexpr (!P.in_pairs) choose_packing(whole, g.m, g.n, g.k);
-    const index filled = g.m / lanes * lanes;
-    const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first)
-        __attribute__((always_inline)) {
-      const double beta = first ? g.beta : 1;
-      packed.multiply(rows, columns, slice, beta);
-      if (rows.end() == filled && filled < g.m)
-        multiply_last_rows<P.granule, P.in_pairs>(whole, {filled, g.m - filled}, columns, slice, beta, in_place);
-    };
-    if constexpr (!P.in_pairs)
-      if (packs_columns_only(g)) {
-        whole.packs_b = false;
-        exchanged_blocks exchanged{{g.alpha, whole.b.transposed(), whole.a.transposed(), g.c, true, false}};
-        const auto multiply_exchanged = [&](const auto& packed, range columns, range rows, range slice, bool first) {
-          multiply(packed, rows, columns, slice, first);
-        };
-        if (!multiply_packed(exchanged, g.n, filled, {g.k, kb}, "xgemm", multiply_exchanged)) multiply_unpacked(g);
-        return;
-      }
-    if (multiply_packed(whole, filled, g.n, {g.k, kb}, "xgemm", multiply)) return;
+// Without packing.
+RUV_INLINE way unpacked_way_of(const gemm_arguments<double>& g) {
+  using namespace limits;
+  if (g.transa == op::none) return g.m <= rows_in_registers ? way::few_rows : way::columns;
+  if (g.k == 0) return way::no_terms;
+  const bool plain_b = g.transb == op::none;
+  if (g.k > (plain_b || !upper_levels ? 3 : 4))
+    return plain_b && g.m == 1 && g.k < 4 * lanes ? way::rows_in_turn : way::sums;
+  if (g.m >= rows_for_lanes || g.n == 1) return way::rows_in_lanes;
+  return plain_b ? way::rows_in_turn : way::columns_in_lanes;
+}
+RUV_INLINE plan unpacked_plan_of(const gemm_arguments<double>& g) {
+  using namespace limits;
+  plan p{unpacked_way_of(g)};
+  if (g.k == 0) return p;
+  if (loses_lines_of_b(g)) {
+    // C takes so few terms at a time that the lines in use stay. Sums have to take all of them.
+    p.copies_b = g.transa != op::none;
+    if (!p.copies_b) p.terms = 16;  // whole groups of eight
+  } else if (g.n > together && g.m * g.n > near) {
+    p.columns = at_least(together, 4096 / g.m / together * together);
+  } else if (g.transa != op::none && g.n > 2 && g.m * g.k > near) {
+    p.rows = at_least(together, near / g.k / together * together);
   }
-  multiply_unpacked(g);
+  return p;
+}
+
+// The way of a product. First of all its shape decides on the order of its sums, which is frozen.
+RUV_INLINE plan plan_of(const gemm_arguments<double>& g, const packing& p) {
+  using namespace limits;
+  if (!has_packed_sums(g, p)) return unpacked_plan_of(g);
+  const bool small = g.m < small_rows && g.k <= small_product::deepest && g.n * g.k <= small_elements;
+  if (upper_levels && !p.in_pairs && small) return {way::small};
+  plan packed{way::packed};
+  if (may_read_in_place(g, p)) packed.packs = operands_to_pack(g);
+  return packed;
+}
+
+void multiply_part(way how, const gemm_arguments<double>& g) {
+  switch (how) {
+    case way::few_rows: {
+      const index done = column_updates{g}.take_rows(), left = g.n - done;
+      if (left > 0) multiply_part(way::columns, subproduct(g, {0, g.m}, {done, left}, {0, g.k}));
+      return;
+    }
+    case way::columns:
+      return column_updates{g}.take_columns();
+    case way::no_terms:
+      return dot_products{g}.no_terms();
+    case way::rows_in_lanes:
+      return dot_products{g}.rows_in_lanes();
+    case way::columns_in_lanes:
+      return dot_products{g}.columns_in_lanes();
+    case way::rows_in_turn:
+      return dot_products{g}.rows_in_turn();
+    default:
+      return dot_products{g}.sum_together();
+  }
+}
+
+void multiply_unpacked(const gemm_arguments<double>& g) {
+  const plan p = unpacked_plan_of(g);
+  if (p.copies_b) return multiply_well_spaced(g, [&](const auto& part) { multiply_part(p.how, part); });
+  if (p.columns == all && p.rows == all && p.terms == all) return multiply_part(p.how, g);
+  for (const range columns : blocks(g.n, p.columns))
+    for (const range rows : blocks(g.m, p.rows))
+      for (const range terms : blocks(g.k, p.terms)) {
+        gemm_arguments<double> part = subproduct(g, rows, columns, terms);
+        if (terms.first > 0) part.beta = 1;
+        multiply_part(p.how, part);
+      }
 }
 
 void multiply(gemm_arguments<double>& g) {
-  if constexpr (!upper_levels) {
-    multiply_up_to_sse3(g);
-  } else {
-    if constexpr (asks_for_sse41)
-      if (!svc_sse41_allowed()) return multiply_from_ssse3<without_sse41>(g);
-    multiply_from_ssse3<level_packing>(g);
-  }
+  const packing& p = packing_in_force();
+  const plan chosen = plan_of(g, p);
+  if (chosen.how == way::small) return small_product{g}.multiply();
+  if (chosen.how != way::packed || !multiply_packed(g, p, chosen.packs)) multiply_unpacked(g);
 }
 
 void dgemm(op transa, op transb, index m, index n, index k, double alpha, matrix<const double> a,
