@@ -48,7 +48,7 @@ inline constexpr index rows_for_b = 96, rows_for_transposed_b = 32, rows_for_col
 // A matrix without a longer side stays in the first cache, unless its lines collide.
 inline constexpr index small_side = 128;
 // So many rows and terms of a transposed A outweigh packing a few columns of B.
-inline constexpr index large = 100;
+inline constexpr index large = 64;
 }  // namespace limits
 
 // What of a product is worth packing. No result depends on it.
@@ -101,15 +101,14 @@ RUV_INLINE plan unpacked_plan_of(const gemm_arguments<double>& g) {
   return p;
 }
 
-// The way of a product. First of all its shape decides on the order of its sums, which is frozen.
-RUV_INLINE plan plan_of(const gemm_arguments<double>& g, const packing& p) {
+// The way of a product whose sums have the order of packed blocks.
+RUV_INLINE plan packed_plan_of(const gemm_arguments<double>& g, const packing& p) {
   using namespace limits;
-  if (!has_packed_sums(g, p)) return unpacked_plan_of(g);
-  const bool small = g.m < small_rows && g.k <= small_product::deepest && g.n * g.k <= small_elements;
-  if (upper_levels && !p.in_pairs && small) return {way::small};
-  plan packed{way::packed};
-  if (may_read_in_place(g, p)) packed.packs = operands_to_pack(g);
-  return packed;
+  if constexpr (upper_levels)
+    if (!p.in_pairs && g.m < small_rows && g.k <= small_product::deepest && g.n * g.k <= small_elements)
+      return {way::small};
+  if (may_read_in_place(g, p)) return {.how = way::packed, .packs = operands_to_pack(g)};
+  return {way::packed};
 }
 
 void multiply_part(way how, const gemm_arguments<double>& g) {
@@ -149,9 +148,11 @@ void multiply_unpacked(const gemm_arguments<double>& g) {
 
 void multiply(gemm_arguments<double>& g) {
   const packing& p = packing_in_force();
-  const plan chosen = plan_of(g, p);
-  if (chosen.how == way::small) return small_product{g}.multiply();
-  if (chosen.how != way::packed || !multiply_packed(g, p, chosen.packs)) multiply_unpacked(g);
+  if (!has_packed_sums(g, p)) return multiply_unpacked(g);
+  const plan chosen = packed_plan_of(g, p);
+  if constexpr (upper_levels)
+    if (chosen.how == way::small) return small_product{g}.multiply();
+  if (!multiply_packed(g, p, chosen.packs)) multiply_unpacked(g);
 }
 
 void dgemm(op transa, op transb, index m, index n, index k, double alpha, matrix<const double> a,

@@ -88,6 +88,15 @@ struct packed_operands {
   bool exchanged = false;
 };
 
+// What is stored for an element of A.
+struct times_alpha {
+  double alpha;
+  template <class V>
+  RUV_INLINE V operator()(V x) const {
+    return V(alpha) * x;
+  }
+};
+
 // Packed blocks of A, times alpha, and of B.
 struct real_blocks {
   double alpha;
@@ -116,9 +125,7 @@ struct real_blocks {
   static constexpr int height = tile_vectors * lanes;
   static constexpr panels of_a{height, lanes, true}, of_b{tile_columns, tile_columns};
 
-  RUV_INLINE auto for_a() const {
-    return [factor = alpha](auto x) { return decltype(x)(factor) * x; };
-  }
+  RUV_INLINE times_alpha for_a() const { return {alpha}; }
 
   RUV_INLINE tile_function* tile_of(bool whole, bool crossed, index columns) const {
     if constexpr (asks_for_sse41)
