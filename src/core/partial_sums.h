@@ -58,6 +58,12 @@ struct many {
 template <class T, int K>
 struct lane_traits<many<T, K>> : lane_traits<T> {};
 
+template <class T, int K>
+RUV_INLINE many<T, K> other_way_round(many<T, K> x) {
+  for (int k = 0; k < K; ++k) x[k] = other_way_round(x[k]);
+  return x;
+}
+
 template <class T, int W, int K>
 RUV_INLINE bool is_finite(const many<vec<T, W>, K>& x) {
   using V = vec<T, W>;
@@ -122,7 +128,17 @@ struct accumulator<vec<T, V>, W> {
 // How accumulators are joined: in pairs, (a+b)+(c+d), or from the left, ((a+b)+c)+d. Up to three it is the same.
 enum class joining { pairs, left };
 
-// A accumulators of W lanes each, all +0 but for the start value s in lane 0 of the first.
+// Does this step take its terms from the last to the first? Then vectors may hold them as they lie in memory: the lanes
+// are exchanged, which no sum over all of them can tell, and the start value belongs to the last one.
+template <class Step>
+RUV_INLINE bool descends(const Step& step) {
+  if constexpr (requires { step.descends(); })
+    return step.descends();
+  else
+    return false;
+}
+
+// A accumulators of W lanes each, all +0 but for the start value s in the lane of the first term.
 // A step(v, i) returns v with the terms from i on taken in, one for each lane of v.
 template <class T, int W, int A>
 class partial_sums {
@@ -130,8 +146,9 @@ class partial_sums {
   typename registers::type sum[A];
 
  public:
-  RUV_INLINE explicit partial_sums(T s) {
+  RUV_INLINE explicit partial_sums(T s, bool descending = false) {
     sum[0] = registers::first(s);
+    if (descending) sum[0] = other_way_round(sum[0]);
     for (int a = 1; a < A; ++a) sum[a] = registers::first(T{});
   }
   // Adds groups of terms while whole ones last: the v-th W terms of a group go to accumulator To[v], lane by lane.
@@ -188,7 +205,7 @@ struct grouped_and_joined {
       for (int to : {To...}) most = to > most ? to : most;
       return most + 1;
     }();
-    partial_sums<T, W, accumulators> sums(s);
+    partial_sums<T, W, accumulators> sums(s, descends(step));
     i = sums.template add<To...>(i, n, step);
     s = sums.template total<How>();
     return group == 1 ? n : i;  // groups of one leave nothing, which a compiler may not see

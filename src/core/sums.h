@@ -24,6 +24,10 @@ template <sign S = sign::plus, class X, class Y>
 RUV_INLINE product_step<S, X, Y> add_products(X x, Y y) {
   return {x, y};
 }
+template <sign S, class X, class Y>
+RUV_INLINE bool descends(const product_step<S, X, Y>& step) {
+  return descends(step.x);
+}
 
 // How levels that fuse add a group of four vectors of products: only one that begins a chain is rounded first. Two
 // accumulators take a chain each, a + (p2 + p0) and b + (p3 + p1); one takes a quad, or (a - p0 - p2) - (p1 + p3).
@@ -34,6 +38,7 @@ struct fused_groups {
     using V = vec<double, W>;
     if (n - i < 4 * W) return i;
     V a = V::first(s), b(0.0);
+    if (descends(step)) a = other_way_round(a);
     for (; n - i >= 4 * W; i += 4 * W) {
       const auto p = [&](int v) { return term{load<V>(step.x, i + v * W), load<V>(step.y, i + v * W)}; };
       if constexpr (TwoSums) {
