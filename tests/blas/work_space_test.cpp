@@ -1,4 +1,4 @@
-// What the routines of level 3 ask of the heap, and what they say when they are refused.
+// What products, and solves with vectors whose elements lie apart, ask of the heap, and what they say when refused.
 #include <functional>
 
 #include "core/blas.h"
@@ -31,9 +31,11 @@ TYPED_TEST(work_space, is_reported_once_when_refused) {
   using T = TypeParam;
   const auto &x = this->x, &y = this->y;
   const auto& z = this->z;
-  std::vector<std::function<void()>> calls = {[&] { gemm(op::none, op::trans, 60, 60, 60, T(1), x, y, T(1), z); },
-                                              [&] { hemm(side::left, uplo::upper, 40, 3, T(1), x, y, T(1), z); },
-                                              [&] { hemm(side::right, uplo::lower, 3, 40, T(1), x, y, T(1), z); }};
+  std::vector<std::function<void()>> calls = {
+      [&] { gemm(op::none, op::trans, 60, 60, 60, T(1), x, y, T(1), z); },
+      [&] { hemm(side::left, uplo::upper, 40, 3, T(1), x, y, T(1), z); },
+      [&] { hemm(side::right, uplo::lower, 3, 40, T(1), x, y, T(1), z); },
+      [&] { tpsv(uplo::upper, op::none, diag::unit, 600, &y(0, 0), &z(0, 0), 2); }};
   if constexpr (std::is_same_v<T, cplx>) {
     calls.push_back([&] { symm(side::left, uplo::lower, 40, 3, T(1), x, y, T(1), z); });
     calls.push_back([&] { syrk(uplo::upper, op::none, 40, 30, T(1), x, T(1), z); });

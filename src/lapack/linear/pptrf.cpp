@@ -169,8 +169,15 @@ void solve_in_place(packed<const T> p, op trans, index nrhs, matrix<T> b) {
   }
 }
 
+// Limits between ways that take the same time there: fewer right-hand sides leave lanes empty, and larger triangles
+// have columns that fill vectors by themselves.
+constexpr index least_side_by_side = 6, largest_side_by_side = 64;
+
 template <class T>
 void solve_columns(packed<const T> p, op trans, diag unit, index nrhs, matrix<T> b) {
+  if (nrhs >= least_side_by_side && p.n <= largest_side_by_side &&
+      tpsv_side_by_side(p.half, trans, unit, p.n, p.a.base, nrhs, b))
+    return;
   for (index j = 0; j < nrhs; ++j) tpsv(p.half, trans, unit, p.n, p.a.base, b.column(j), 1);
 }
 
