@@ -48,18 +48,18 @@ inline constexpr index rows_for_b = 96, rows_for_transposed_b = 32, rows_for_col
 // A matrix without a longer side stays in the first cache, unless its lines collide.
 inline constexpr index small_side = 128;
 // So many rows and terms of a transposed A outweigh packing a few columns of B.
-inline constexpr index large = 64;
+inline constexpr index large = 100;
 }  // namespace limits
 
-// What of a product is worth packing. No result depends on it.
+// What of a product is worth packing. No result depends on it, unless memory is refused: it decides who asks for some.
 RUV_INLINE packed_operands operands_to_pack(const gemm_arguments<double>& g) {
   using namespace limits;
+  const index m = tiled_rows(g.m), n = tiled_columns(g.n);
   const op_matrix<const double> a(g.a, g.transa), b(g.b, g.transb);
   const bool sign_only = g.alpha == 1 || g.alpha == -1;  // otherwise alpha A takes a place of its own
-  if (sixteen_registers && upper_levels && a.row_step != 1 && sign_only && g.n <= together && g.m >= large &&
-      g.k >= large)
+  if (sixteen_registers && upper_levels && a.row_step != 1 && sign_only && n <= together && m >= large && g.k >= large)
     return {.a = false, .b = true, .exchanged = true};
-  const bool small = at_least(g.m, g.n) <= small_side && g.k <= small_side;
+  const bool small = at_least(m, n) <= small_side && g.k <= small_side;
   const auto lies_well = [=](index step) { return small && (step % 128 != 0 || g.k <= 16); };
   const index columns = a.column_step % 512 == 0 ? columns_for_colliding_a : columns_for_a;
   const index rows = b.row_step == 1         ? rows_for_b
@@ -67,11 +67,11 @@ RUV_INLINE packed_operands operands_to_pack(const gemm_arguments<double>& g) {
                                              : rows_for_transposed_b;
   // The last rows pass over a transposed B once more. Unpacked it has to stay in a cache meanwhile, beside C. Nor do
   // the tiles use whole lines of it at once; but they ask for less, so that it may be larger.
-  const bool for_last_rows = b.row_step != 1 && g.m % lanes != 0 &&
-                             (collide(2 * g.k, b.row_step * sizeof(double)) || comes_from_memory<double>(g.n * g.k));
-  const bool for_tiles = b.row_step != 1 && comes_from_memory<double>(g.n * g.k / 2);
-  return {.a = a.row_step != 1 || !sign_only || (g.n > columns && !lies_well(a.column_step)),
-          .b = !sixteen_registers || for_last_rows || for_tiles || (g.m > rows && !lies_well(b.row_step))};
+  const bool for_last_rows = b.row_step != 1 && m % lanes != 0 &&
+                             (collide(2 * g.k, b.row_step * sizeof(double)) || comes_from_memory<double>(n * g.k));
+  const bool for_tiles = b.row_step != 1 && comes_from_memory<double>(n * g.k / 2);
+  return {.a = a.row_step != 1 || !sign_only || (n > columns && !lies_well(a.column_step)),
+          .b = !sixteen_registers || for_last_rows || for_tiles || (m > rows && !lies_well(b.row_step))};
 }
 
 // Without packing.

@@ -47,18 +47,24 @@ RUV_INLINE bool has_packed_sums(const gemm_arguments<double>& g, const packing& 
   return g.m >= p.m + more && g.n >= p.n + more && g.k >= p.k + more;
 }
 
+// How many rows and columns fill tiles up to sse3. The others there are products of their own.
+RUV_INLINE index tiled_rows(index m) { return level_is(processor_type::sse3) ? m / 2 * 2 : m; }
+RUV_INLINE index tiled_columns(index n) {
+  if constexpr (upper_levels) return n;
+  return level_is(processor_type::sse3) ? n / 4 * 4 : n / 2 * 2;
+}
+
 // Nothing may be read behind the last row or step where A and B lie.
 RUV_INLINE bool may_read_in_place(const gemm_arguments<double>& g, const packing& p) {
   if constexpr (upper_levels) return !p.in_pairs;
   return !has_crossed_rows || (g.m % lanes == 0 && g.k % 4 != 3);
 }
 
-// What fills no tile, the last columns and at sse3 the last row, is a product of its own.
 inline bool multiply_up_to_sse3(gemm_arguments<double> g, packed_operands worth_packing) {
   constexpr bool sse3 = level_is(processor_type::sse3);
   const bool in_place = counts_as_in_place(g);
   const slicing slices{g.k, sse3 ? 128 : 104, true};
-  const index m = sse3 ? g.m / 2 * 2 : g.m, n = sse3 ? g.n / 4 * 4 : g.n / 2 * 2;
+  const index m = tiled_rows(g.m), n = tiled_columns(g.n);
   real_blocks blocks_of{g, worth_packing};
   blocks_of.lower_half = g.lower_half;
   const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {
