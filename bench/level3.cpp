@@ -45,11 +45,25 @@ void add_all() {
                 [=](auto& o) { trsm(at, half, trans, diag::non_unit, o.n, o.n, T(1), o.definite, o.copy(o.general)); });
       }
 
-  // Thin products read one matrix: three rows, eight columns, and A^T B with eight columns of great length.
-  const auto thin = [=](const char* variant, auto run) { add<T>(z + "gemm/" + variant, matrices(1), 1000, run); };
-  thin("3_rows", [](auto& o) { gemm(op::none, op::none, 3, o.n, o.n, T(1), o.definite, o.general, T(0), o.c); });
-  thin("8_columns", [](auto& o) { gemm(op::none, op::none, o.n, 8, o.n, T(1), o.general, o.definite, T(0), o.c); });
-  thin("8_by_8", [](auto& o) {
+  // Long and thin operands: the time goes into reading one matrix. `bench levels thin` shows them.
+  const auto thin = [=](const std::string& routine, const std::string& variant, auto run) {
+    add<T>(z + routine + "/thin/" + variant, matrices(1), 1000, run);
+  };
+  for (const index few : {1, 3, 8}) {
+    const std::string number = std::to_string(few);
+    for (const op trans : {op::none, transposed}) {
+      thin("gemm", number + "_rows/N" + letter(trans),
+           [=](auto& o) { gemm(op::none, trans, few, o.n, o.n, T(1), o.definite, o.general, T(0), o.c); });
+      thin("gemm", number + "_columns/" + letter(trans) + "N",
+           [=](auto& o) { gemm(trans, op::none, o.n, few, o.n, T(1), o.general, o.definite, T(0), o.c); });
+    }
+    thin("gemm", number + "_terms",
+         [=](auto& o) { gemm(op::none, op::none, o.n, o.n, few, T(1), o.general, o.definite, T(0), o.c); });
+    thin("trsm", number + "_columns", [=](auto& o) {
+      trsm(side::left, uplo::upper, op::none, diag::non_unit, o.n, few, T(1), o.definite, o.copy(o.general));
+    });
+  }
+  thin("gemm", "8_by_8", [](auto& o) {
     const index rows = o.n * o.n / 16;
     gemm(transposed, op::none, 8, 8, rows, T(1), {o.general.data, rows}, {o.general.data + 8 * rows, rows}, T(0), o.c);
   });
