@@ -148,6 +148,32 @@ bool multiply_few_rows(const gemm_arguments<cplx>& g, index slice_size) {
   return true;
 }
 
+// Which way a product goes whose sums run through slices of the depth. All of them give the same bits; without packing
+// way_of() names others.
+struct sliced_way {
+  bool few_rows = false;  // which stand in registers, while B passes by where it lies
+  bool packs_a = true, packs_b = true;
+};
+template <packing P>
+sliced_way sliced_way_of(const gemm_arguments<cplx>& g) {
+  if constexpr (P.summed == terms::mixed) return {};  // these sums know packed blocks only
+  constexpr bool wide = P.summed == terms::apart;
+  // Free limits. So few rows would not fill tiles, or are not worth a packed B; a B from memory outweighs more of them.
+  const index rows = !wide ? 6 : g.transb == op::none ? 4 : comes_from_memory<cplx>(g.n * g.k) ? 8 : 6;
+  constexpr index small_a = wide ? 100 : packed_on_stack<cplx>;  // elements
+  constexpr index rows_in_place = 32;                            // that a plain B meets where it lies
+  // Packing A pays for what many columns read. With avx its rows have to be neighbours, and are soon lost where columns
+  // share a few lines of a cache. Tiles of few terms are soon done, but have their sums checked if A is not packed.
+  const index columns_in_place = wide && g.a.ld % 256 == 0 ? 3 : 24;
+
+  const bool writes_from_memory = g.m > 8 && of_large_matrix<cplx>(g.c.ld);
+  if (g.m < rows || (g.m * g.k <= small_a && !writes_from_memory)) return {.few_rows = true};
+  const bool readable = g.transa == op::none || (g.transa == op::trans && !wide);
+  const bool sign_only = g.alpha == cplx(1) || g.alpha == cplx(-1);
+  return {.packs_a = !readable || !sign_only || g.n > at_most(columns_in_place, g.k),
+          .packs_b = g.transb != op::none || g.m > rows_in_place};
+}
+
 template <packing P>
 void multiply_from_ssse3(gemm_arguments<cplx>& g) {
   // With beta 0 the first slice writes C without reading it.
@@ -159,24 +185,14 @@ void multiply_from_ssse3(gemm_arguments<cplx>& g) {
   // Large blocks of B have their depth padded, and two rows are too few.
   const bool padded = P.summed == terms::mixed && at_most(g.k, slice) * at_most(g.n, 5000) > 262144;
   if (g.m >= (padded ? 3 : P.m) && g.n >= P.n && g.k >= P.k) {
-    complex_blocks<P.summed> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c, g.lower_half};
-    constexpr bool wide = P.summed == terms::apart;
-    if constexpr (P.summed != terms::mixed) {
-      // So few rows that tiles would not be full, or not worth a packed B.
-      const index few = !wide ? 6 : g.transb == op::none ? 4 : comes_from_memory<cplx>(g.n * g.k) ? 8 : 6;
-      if (g.m < few ||
-          (g.m * g.k <= (wide ? 100 : packed_on_stack<cplx>)&&!(g.m > 8 && of_large_matrix<cplx>(g.c.ld)))) {
+    const sliced_way way = sliced_way_of<P>(g);
+    if constexpr (P.summed != terms::mixed)
+      if (way.few_rows) {
         if (!multiply_few_rows<P>(g, slice)) multiply_unpacked(g);
         return;
       }
-      // Packing pays for what many columns read. With avx the rows of A have to be neighbours, and are soon lost where
-      // its columns share a few lines of a cache. Tiles of few terms are soon done, but have their sums checked if A is
-      // not packed.
-      const index columns = wide && g.a.ld % 256 == 0 ? 3 : 24;
-      const bool in_place = g.transa == op::none || (g.transa == op::trans && !wide);
-      whole.packs_a = !in_place || !(g.alpha == cplx(1) || g.alpha == cplx(-1)) || g.n > at_most(columns, g.k);
-      whole.packs_b = g.transb != op::none || g.m > 32;
-    }
+    complex_blocks<P.summed> whole{g.alpha,      {g.a, g.transa}, {g.b, g.transb}, g.c,
+                                   g.lower_half, way.packs_a,     way.packs_b};
     const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool) {
       const index odd = rows.count % 2, count = slice.count;
       const cplx beta = slice.first == 0 ? g.beta : cplx(1);
