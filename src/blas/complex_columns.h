@@ -67,8 +67,8 @@ RUV_INLINE S grouped_sum(grouping how, S s, index n, Step step) {
   index i = 0;
   if constexpr (lanes == 2) {
     if (how == grouping::runs) i = grouped<1, 0, 1, 2, 1>::add(s, 0, n, step);
-    // Four sums stay in registers only where a turn of the loop takes two terms.
-    if constexpr (sizeof(S) == 4 * sizeof(one_number<cplx>)) i = grouped<1, 0, 0>::add(s, i, n, step);
+    // Several sums stay in registers only where a turn of the loop takes two terms.
+    if constexpr (sizeof(S) > sizeof(one_number<cplx>)) i = grouped<1, 0, 0>::add(s, i, n, step);
   } else if (how == grouping::fours) {
     i = add_interleaved<4>(s, 0, n, step);  // joined as the lanes of a vector are
   } else {
