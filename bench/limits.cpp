@@ -95,18 +95,32 @@ struct limit {
 };
 // By the files that they stand in.
 constexpr limit limits[] = {
-    {"rows_in_registers", "dgemm NN", {4, 200, 200}, {5, 200, 200}},  // dgemm.cpp
-    {"rows_for_lanes", "dgemm TN", {7, 200, 3}, {8, 200, 3}},
-    {"small_rows", "dgemm NN", {7, 20, 10}, {8, 20, 10}},
-    {"small_elements", "dgemm NN", {4, 40, 10}, {4, 41, 10}},
-    {"columns_for_a", "dgemm NN", {300, 32, 300}, {300, 33, 300}},
-    {"columns_for_colliding_a", "dgemm NN", {300, 6, 300}, {300, 7, 300}, true},
-    {"rows_for_b", "dgemm NN", {96, 300, 300}, {97, 300, 300}},
-    {"rows_for_transposed_b", "dgemm NT", {32, 300, 300}, {33, 300, 300}},
-    {"rows_for_colliding_b", "dgemm NT", {16, 300, 300}, {17, 300, 300}, true},
-    {"small_side", "dgemm NN", {128, 128, 128}, {129, 129, 129}},
-    {"large", "dgemm TN", {99, 8, 300}, {100, 8, 300}},
-    {"together", "dgemm TN", {300, 16, 300}, {300, 17, 300}},
+    {"rows_in_registers", "dgemm NN", {4, 1000, 4}, {5, 1000, 4}},  // dgemm.cpp
+    {"rows_for_lanes", "dgemm TN", {7, 1000, 3}, {8, 1000, 3}},
+    {"small_rows", "dgemm NN", {7, 40, 10}, {8, 40, 10}},
+    {"small_elements", "dgemm NN", {7, 40, 10}, {7, 41, 10}},
+    {"together", "dgemm TN", {1000, 16, 1000}, {1000, 17, 1000}},
+    {"near", "dgemm NN", {256, 256, 4}, {260, 256, 4}},
+    {"columns_for_a", "dgemm NN", {1000, 32, 1000}, {1000, 33, 1000}},
+    {"columns_for_colliding_a", "dgemm NN", {1000, 6, 1000}, {1000, 7, 1000}, true},
+    {"rows_for_b", "dgemm NN", {96, 1000, 1000}, {97, 1000, 1000}},
+    {"rows_for_transposed_b", "dgemm NT", {32, 1000, 1000}, {36, 1000, 1000}},
+    {"rows_for_colliding_b", "dgemm NT", {16, 1000, 1000}, {20, 1000, 1000}, true},
+    {"small_side", "dgemm NN", {128, 128, 128}, {132, 128, 128}},
+    {"large", "dgemm TN", {99, 8, 1000}, {100, 8, 1000}},
+    {"rows_in_registers", "zgemm NN", {4, 100, 4}, {5, 100, 4}},  // zgemm_unpacked.h
+    {"long_from", "zgemm NT", {1, 7, 100}, {1, 8, 100}},
+    {"side_by_side_rows", "zgemm TN", {12, 100, 3}, {13, 100, 3}},
+    {"columns_in_place", "zgemm NN", {300, 24, 300}, {300, 25, 300}},  // zgemm.cpp
+    {"rows_in_place", "zgemm NN", {32, 300, 300}, {33, 300, 300}},
+    {"terms_in_registers", "dherk N", {100, 100, 3}, {100, 100, 4}},  // few_terms.h
+    {"several rows", "dhemm R", {3, 100, 100}, {4, 100, 100}},        // hemm.cpp
+    {"several rows", "zhemm R", {2, 100, 100}, {3, 100, 100}},
+    {"one group", "dtrsm L", {4, 100, 4}, {5, 100, 5}},  // dtrsm.cpp
+    {"few rows", "dtrsm R", {4, 32, 32}, {5, 32, 32}},
+    {"from memory", "zgemv N", {880, 880, 1}, {900, 900, 1}},             // gemv.cpp
+    {"copy of a triangle", "dtrsm L", {64, 15, 64}, {64, 16, 64}, true},  // triangle_copy.h
+    {"copy of a triangle", "dtrmm L", {64, 15, 64}, {64, 16, 64}, true},
 };
 
 // Seconds for each operation on either side of a limit. The two take turns, so that what disturbs one disturbs both.
