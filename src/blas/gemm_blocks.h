@@ -116,11 +116,6 @@ struct panels {
   constexpr int at(index i, index count) const {
     return i < count / wide * wide || (one_for_the_rest && count - i > narrow) ? wide : narrow;
   }
-  // All panels together. Without memory the way of a product depends on it, and so do its results.
-  constexpr index room(index count) const {
-    const index rest = count % wide;
-    return count - rest + (one_for_the_rest && rest > narrow ? wide : (rest + narrow - 1) / narrow * narrow);
-  }
 };
 
 // Panels are padded to whole groups of steps.
@@ -198,6 +193,13 @@ RUV_INLINE index block_rows(index m, index n, index depth) {
   return few || depth > 128 ? least_rows<T> : 256 / depth * least_rows<T>;
 }
 
+// So many rows of A take a place, with those that fill up the last panel. Without memory a product goes another way, so
+// its results depend on this number.
+template <class Packed>
+RUV_INLINE index rows_to_pack(const Packed&, index count) {
+  return round_up(count, Packed::of_a.narrow);
+}
+
 // Packs blocks of A, times alpha, and of B, m rows and n columns in all, and calls multiply(packed, rows, columns,
 // slice, first slice?) for each pair. False if there is no work space for them; that has been reported under the tag.
 // Packed says how they are cut into panels.
@@ -210,7 +212,7 @@ bool multiply_packed(Packed& packed, index m, index n, const slicing& slices, co
   static_assert(least_rows<T> % 4 == 0 && block_columns<T> % 4 == 0,
                 "rows and columns that fill no vector or pair, summed in orders of their own, are the last of all");
   const index depth = panel_depth(at_most(slices.size, slices.depth)), height = block_rows<T>(m, n, depth);
-  const index size_a = Packed::of_a.room(at_most(m, height)) * depth;
+  const index size_a = rows_to_pack(packed, at_most(m, height)) * depth;
   const index size_b = packed.packs_b ? round_up(at_most(n, block_columns<T>), Packed::of_b.narrow) * depth : 0;
   quick_workspace<T, packed_on_stack<T>> space(size_a + size_b, tag);
   if (!space) return false;

@@ -176,4 +176,8 @@ struct real_blocks {
   }
 };
 
+RUV_INLINE index rows_to_pack(const real_blocks& blocks, index count) {
+  return round_up(count, blocks.exchanged ? real_blocks::height : lanes);
+}
+
 }  // namespace ruv::RUV_LEVEL
