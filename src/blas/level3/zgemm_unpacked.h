@@ -15,8 +15,8 @@ enum class unpacked_way {
   copied_terms,  // a few rows of a transposed A, brought side by side
   over_columns,  // some columns of a transposed A pass by
   // Dot products: C takes sums over the columns of A.
-  side_by_side,  // a few terms of up to four rows, which columns of B pass
-  few_terms,     // the same for many rows, column by column
+  side_by_side,      // a few terms of up to four rows, which columns of B pass
+  column_by_column,  // the same for many rows
   sums
 };
 
@@ -34,8 +34,8 @@ inline unpacked_way way_of(const gemm_arguments<cplx>& g) {
     return is_long ? long_row : in_registers;
   }
   if (g.transa == op::trans && g.transb == op::conj_trans) return g.k <= terms_in_turn ? copied_terms : over_columns;
-  if (g.k > complex_dots::few) return sums;
-  return g.m <= side_by_side_rows ? side_by_side : few_terms;
+  if (!upper_levels || g.k > complex_dots::few) return sums;
+  return g.m <= side_by_side_rows || g.k > complex_dots::most_in_turn || g.k == 0 ? side_by_side : column_by_column;
 }
 
 inline void multiply_unpacked(const gemm_arguments<cplx>& g) {
@@ -61,15 +61,10 @@ inline void multiply_unpacked(const gemm_arguments<cplx>& g) {
         return update_over_columns(update);
     }
   }
-  if (g.n > 1 && g.m > 4 && !g.lower_half && comes_from_memory<cplx>(g.m * g.k)) {
-    // A is read from memory once: a few rows of C, at least four, meet all columns of B.
-    for (const range rows : blocks(g.m, at_least(1, 2048 / g.k) * 4))
-      multiply_unpacked(subproduct(g, rows, {0, g.n}, {0, g.k}));
-    return;
-  }
   const auto add = [way](const gemm_arguments<cplx>& g) {
-    const complex_dots dots(g);
-    way == side_by_side ? dots.add_side_by_side() : way == few_terms ? dots.add_few_terms() : dots.add();
+    way == side_by_side       ? complex_dots::add_side_by_side(g)
+    : way == column_by_column ? complex_dots::add_column_by_column(g)
+                              : complex_dots::add(g);
   };
   loses_lines_of_b(g) ? multiply_well_spaced(g, add) : add(g);
 }

@@ -18,7 +18,7 @@ template <class V>
 inline constexpr row_order eight_terms_of = lanes == 2 || lanes_of<V> == 2 ? eight_terms : row_order::in_turn;
 
 // What multiplies a column of A: alpha op(b), in all lanes. The sign of a conjugate belongs to the half of alpha that
-// meets the imaginary part.
+// meets the imaginary part; but where signs of NaN are fixed, to b.
 struct factors_of_b {
   op_matrix<const cplx> b;
   cplx alpha, crossed;
@@ -28,12 +28,14 @@ struct factors_of_b {
         crossed(b.conjugated ? cplx(g.alpha.im, -g.alpha.re) : cplx(-g.alpha.im, g.alpha.re)) {}
   template <class V>
   RUV_INLINE V at(const cplx* x) const {
+    if constexpr (!upper_levels) return of(load<V>(x, 0));
     using parts = vec<double, 2 * lanes_of<V>>;
     return madd(spread<parts>(&x->re), parts(V(alpha).v), parts(spread<parts>(&x->im).v * V(crossed).v)).v;
   }
   // The same for neighbours, side by side.
   template <class V>
   RUV_INLINE V of(V x) const {
+    if constexpr (!upper_levels) return times(b.conjugated ? conj(x) : x, alpha);
     return madd_parts(of_parts<0, 0>(x), V(alpha), V(of_parts<1, 1>(x).v * V(crossed).v));
   }
 };
