@@ -34,8 +34,9 @@ inline unpacked_way way_of(const gemm_arguments<cplx>& g) {
     return is_long ? long_row : in_registers;
   }
   if (g.transa == op::trans && g.transb == op::conj_trans) return g.k <= terms_in_turn ? copied_terms : over_columns;
-  if (!upper_levels || g.k > complex_dots::few) return sums;
-  return g.m <= side_by_side_rows || g.k > complex_dots::most_in_turn || g.k == 0 ? side_by_side : column_by_column;
+  if (!upper_levels || g.k > complex_dots::few || (lanes == 2 && g.n == 1)) return sums;
+  const bool many_rows = g.m > side_by_side_rows && g.k > 0 && g.k <= complex_dots::most_in_turn;
+  return many_rows ? column_by_column : side_by_side;
 }
 
 inline void multiply_unpacked(const gemm_arguments<cplx>& g) {
