@@ -84,11 +84,6 @@ class complex_dots {
   }
 
   template <class V>
-  RUV_INLINE static V with_sign(V x, double sign) {
-    using bits = decltype(x.v < x.v);
-    return typename V::native(bits(x.v) ^ bits(V(cplx(0, sign)).v));
-  }
-  template <class V>
   RUV_INLINE V of_a(V x) const {
     return upper_levels ? x : with_sign(x, sign_of_a);
   }

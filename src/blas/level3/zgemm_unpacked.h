@@ -22,6 +22,7 @@ enum class unpacked_way {
 
 // Free limits: they choose between ways that give the same bits.
 inline constexpr index rows_in_registers = 4;   // that small tiles of C have
+inline constexpr index copied_from = 3;         // columns, from which on copies of a few terms pay
 inline constexpr index long_from = 8;           // columns and terms, from which on a row is worth a copy of its own
 inline constexpr index side_by_side_rows = 12;  // that columns of B pass, four at a time
 
@@ -30,10 +31,11 @@ inline unpacked_way way_of(const gemm_arguments<cplx>& g) {
   // Frozen: which products are updates.
   if (g.transa == op::none) {
     if (g.m > rows_in_registers) return by_columns;
-    const bool is_long = g.m == 1 && g.transb != op::none && g.n >= long_from && g.k >= long_from;
-    return is_long ? long_row : in_registers;
+    const bool is_long = lanes == 4 && g.m == 1 && g.transb != op::none && g.n >= long_from && g.k >= long_from;
+    return is_long && !adds_plain_products(g) ? long_row : in_registers;
   }
-  if (g.transa == op::trans && g.transb == op::conj_trans) return g.k <= terms_in_turn ? copied_terms : over_columns;
+  if (g.transa == op::trans && g.transb == op::conj_trans)
+    return g.k == 1 || (g.k <= terms_in_turn && g.n >= copied_from) ? copied_terms : over_columns;
   if (!upper_levels || g.k > complex_dots::few || (lanes == 2 && g.n == 1)) return sums;
   const bool many_rows = g.m > side_by_side_rows && g.k > 0 && g.k <= complex_dots::most_in_turn;
   return many_rows ? column_by_column : side_by_side;
@@ -55,7 +57,7 @@ inline void multiply_unpacked(const gemm_arguments<cplx>& g) {
       case in_registers:
         return update_in_registers(update);
       case long_row:
-        return update_long_row(update);
+        if constexpr (lanes == 4) return update_long_row(update);
       case copied_terms:
         return update_from_copies(update);
       default:

@@ -17,6 +17,13 @@ inline constexpr row_order eight_terms = lanes == 2 ? row_order::halves : fused 
 template <class V>
 inline constexpr row_order eight_terms_of = lanes == 2 || lanes_of<V> == 2 ? eight_terms : row_order::in_turn;
 
+// x with the signs of its imaginary parts turned by -0.0, for conjugates.
+template <class V>
+RUV_INLINE V with_sign(V x, double sign) {
+  using bits = decltype(x.v < x.v);
+  return typename V::native(bits(x.v) ^ bits(V(cplx(0, sign)).v));
+}
+
 // What multiplies a column of A: alpha op(b), in all lanes. The sign of a conjugate belongs to the half of alpha that
 // meets the imaginary part; but where signs of NaN are fixed, to b.
 struct factors_of_b {
@@ -31,6 +38,11 @@ struct factors_of_b {
     if constexpr (!upper_levels) return of(load<V>(x, 0));
     using parts = vec<double, 2 * lanes_of<V>>;
     return madd(spread<parts>(&x->re), parts(V(alpha).v), parts(spread<parts>(&x->im).v * V(crossed).v)).v;
+  }
+  // The same without alpha.
+  template <class V>
+  RUV_INLINE V plain(const cplx* x) const {
+    return with_sign(spread<V>(x), b.conjugated ? -0.0 : 0.0);
   }
   // The same for neighbours, side by side.
   template <class V>
@@ -95,8 +107,15 @@ inline void update_by_columns(const gemm_arguments<cplx>& g) {
   });
 }
 
-// Up to four rows, which stay in registers while they take all terms, of some columns at once.
-template <int Rows, row_order Eight, int Columns>
+// A product with an alpha of 1 shows with infinities, and in signs of zeros that sums from 0 lose. Without it a single
+// row takes a third less time.
+RUV_INLINE bool adds_plain_products(const gemm_arguments<cplx>& g) {
+  return upper_levels && g.alpha == cplx(1) && g.beta == cplx(0);
+}
+
+// Up to four rows, which stay in registers while they take all terms, of some columns at once. Returns the first column
+// that is left. Without alpha that is one whose sums are not finite.
+template <int Rows, row_order Eight, int Columns, bool with_alpha = true>
 RUV_INLINE index take_all_terms(const gemm_arguments<cplx>& g, const factors_of_b& factors, index j) {
   using rows = few_rows<cplx, Rows>;
   using V = typename rows::V;
@@ -115,7 +134,7 @@ RUV_INLINE index take_all_terms(const gemm_arguments<cplx>& g, const factors_of_
       for (; left >= terms; left -= terms) {
         unrolled<Columns>([&](auto q) __attribute__((always_inline)) {
           const cplx* const column = b + q * factors.b.column_step;
-          const V y[] = {factors.at<V>(column + Q * next_b)...};
+          const V y[] = {(with_alpha ? factors.at<V>(column + Q * next_b) : factors.plain<V>(column + Q * next_b))...};
           unrolled<vectors>([&](auto v) __attribute__((always_inline)) {
             V& to = s[q * vectors + v];
             to = add_terms<O>(to, column_term(load<V>(a + Q * next_a, rows::first(v)), y[Q])...);
@@ -128,6 +147,7 @@ RUV_INLINE index take_all_terms(const gemm_arguments<cplx>& g, const factors_of_
     if constexpr (Eight != row_order::in_turn)
       add(std::integral_constant<row_order, Eight>(), std::make_integer_sequence<int, 8>());
     add(std::integral_constant<row_order, row_order::in_turn>(), std::make_integer_sequence<int, 1>());
+    if (!with_alpha && !is_finite(s)) return j;
     unrolled<Columns * vectors>([&](auto e) { store(g.c.column(j + e / vectors), rows::first(e % vectors), s[e]); });
   }
   return j;
@@ -136,10 +156,14 @@ template <int Rows, row_order Eight = row_order::in_turn>
 [[gnu::noinline]] void take_all_terms(const gemm_arguments<cplx>& given) {
   const gemm_arguments<cplx> g = given;
   const factors_of_b factors(g);
+  constexpr int some = Eight == row_order::in_turn ? 4 / few_rows<cplx, Rows>::vectors : 1;
   index j = 0;
-  if constexpr (Eight == row_order::in_turn)
-    j = take_all_terms<Rows, Eight, 4 / few_rows<cplx, Rows>::vectors>(g, factors, 0);
-  take_all_terms<Rows, Eight, 1>(g, factors, j);
+  if (Rows == 1 && adds_plain_products(g)) {
+    j = take_all_terms<Rows, Eight, some, false>(g, factors, j);
+    if (some > 1 && g.n - j < some) j = take_all_terms<Rows, Eight, 1, false>(g, factors, j);
+  }
+  j = take_all_terms<Rows, Eight, some>(g, factors, j);
+  if (some > 1) take_all_terms<Rows, Eight, 1>(g, factors, j);
 }
 
 // Up to four rows. The last one of an odd number may have an order of its own.
@@ -157,8 +181,9 @@ inline void update_in_registers(const gemm_arguments<cplx>& g) {
   if (alike < g.m) take_all_terms<1>(subproduct(g, {alike, 1}, {0, g.n}, {0, g.k}));
 }
 
-// Neighbouring columns in the lanes, where B is transposed: a row takes so many terms.
-template <int Terms, row_order Order>
+// Neighbouring columns in the lanes, where B is transposed: a row takes so many terms, which come in turn where vectors
+// hold two complex numbers.
+template <int Terms>
 [[gnu::noinline]] void row_takes_terms(const factors_of_b& factors, strided<const cplx> a, matrix<const cplx> b,
                                        cplx* row, index columns) {
   [&]<int... Q>(std::integer_sequence<int, Q...>) __attribute__((always_inline)) {
@@ -167,25 +192,25 @@ template <int Terms, row_order Order>
         {0, columns}, [&]<class W>(W, index j) __attribute__((always_inline)) {
           using V = std::conditional_t<std::is_same_v<W, cplx>, one_number<cplx>, W>;
           store(row, j,
-                add_terms<Order>(load<V>(row, j),
-                                 column_term(first_lanes<V>(x[Q]), factors.of(load<V>(b.column(Q), j)))...));
+                chain(load<V>(row, j), column_term(first_lanes<V>(x[Q]), factors.of(load<V>(b.column(Q), j)))...));
         });
   }
   (std::make_integer_sequence<int, Terms>());
 }
 inline void update_long_row(const gemm_arguments<cplx>& g) {
-  constexpr row_order order = lanes == 2 ? row_order::halves : row_order::in_turn;
   const factors_of_b factors(g);
   cplx row[256];
   for (const range columns : blocks(g.n, 256)) {
     const strided<cplx> c(&g.c(0, columns.first), columns.count, g.c.ld);
     for (index j = 0; j < columns.count; ++j) row[j] = g.beta == cplx(0) ? cplx(0) : c[j];
     index l = 0;
-    for (; g.k - l >= 8; l += 8)
-      row_takes_terms<8, order>(factors, {&g.a(0, l), 1, g.a.ld}, g.b.block(columns.first, l), row, columns.count);
-    for (; l < g.k; ++l)
-      row_takes_terms<1, row_order::in_turn>(factors, {&g.a(0, l), 1, g.a.ld}, g.b.block(columns.first, l), row,
-                                             columns.count);
+    const auto take = [&](auto terms) {
+      for (; g.k - l >= terms; l += terms)
+        row_takes_terms<terms>(factors, {&g.a(0, l), 1, g.a.ld}, g.b.block(columns.first, l), row, columns.count);
+    };
+    take(std::integral_constant<int, 8>());
+    take(std::integral_constant<int, 4>());
+    take(std::integral_constant<int, 1>());
     for (index j = 0; j < columns.count; ++j) c[j] = row[j];
   }
 }
@@ -219,8 +244,7 @@ RUV_INLINE index pass_columns_of_a(const gemm_arguments<cplx>& g, const factors_
     for (int v = 0; v < vectors; ++v) s[v] = g.beta == cplx(0) ? V{} : load<V>(&g.c(i + v * W, j), 0);
     for (index l = 0; l < g.k; ++l) {
       const V y = factors.at<V>(factors.b.at(l, j));
-      for (int v = 0; v < vectors; ++v)
-        s[v] = chain(s[v], column_term(gathered<V>(&g.a(l, i + v * W), g.a.ld), y));
+      for (int v = 0; v < vectors; ++v) s[v] = chain(s[v], column_term(gathered<V>(&g.a(l, i + v * W), g.a.ld), y));
     }
     for (int v = 0; v < vectors; ++v) store(&g.c(i + v * W, j), 0, s[v]);
   }
