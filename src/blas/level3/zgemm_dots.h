@@ -48,7 +48,7 @@ class complex_dots {
     unrolled<most_in_turn>([&](auto fewer) {
       if (g.k == fewer + 1) write_columns<fewer + 1>(g, g.m - last);
     });
-    if (last > 0) own.pass_columns<1>({g.m - 1, 1}, own.of_last());
+    if (last > 0) add_side_by_side(subproduct(g, {g.m - 1, 1}, {0, g.n}, {0, g.k}));
   }
 
  private:
@@ -205,7 +205,8 @@ class complex_dots {
       pass_columns<Rows, 1>(x, i, {j, end - j}, groups.small);
     }
   }
-  // So many columns at a time. The first terms go to two sums in turn. Returns the first column that is left.
+  // So many columns at a time. Of the first terms every other one goes to a sum of its own. Returns the first column
+  // that is left.
   template <int Rows, int Columns, class V, int Vectors>
   RUV_INLINE index pass_columns(const V (*x)[Vectors], index i, range columns, index paired) const {
     constexpr int elements = Columns * Vectors;
@@ -213,23 +214,23 @@ class complex_dots {
     index j = columns.first;
     for (; columns.end() - j >= Columns; j += Columns) {
       const cplx* const y = column_of_b(j);
-      const auto add_term = [&](V * s, index l, bool x_leads) __attribute__((always_inline)) {
+      const auto add_term = [&](V * s, index l, auto x_leads) __attribute__((always_inline)) {
         unrolled<elements>([&](auto e) __attribute__((always_inline)) {
           const V of_y = with_sign(spread<V>(y + l * b_step + e / Vectors * next), sign_of_b);
           s[e] = add(s[e], x[l][e % Vectors], of_y, x_leads);
         });
       };
       V s[elements] = {};
-      index l = 0;
-      if (lanes == 4 && Rows != 3 && paired > 0) {
-        V others[elements] = {};
-        for (; l < paired; l += 2) {
-          add_term(s, l, a_leads);
-          add_term(others, l + 1, a_leads);
+      const auto add_pairs = [&](auto x_leads) __attribute__((always_inline)) {
+        RUV_FEW_TURNS
+        for (index first = 0; first < 2; ++first) {
+          V sum[elements] = {};
+          for (index l = first; l < paired; l += 2) add_term(sum, l, x_leads);
+          for (int e = 0; e < elements; ++e) s[e] = s[e] + sum[e];
         }
-        for (int e = 0; e < elements; ++e) s[e] = s[e] + others[e];
-      }
-      for (; l < g.k; ++l) add_term(s, l, false);
+      };
+      if (lanes == 4 && Rows != 3 && paired > 0) a_leads ? add_pairs(std::true_type()) : add_pairs(std::false_type());
+      for (index l = lanes == 4 && Rows != 3 ? paired : 0; l < g.k; ++l) add_term(s, l, std::false_type());
       const auto to = [&](int e) { return &g.c(i + few_rows<cplx, Rows>::first(e % Vectors), j + e / Vectors); };
       unrolled<elements>([&](auto e) __attribute__((always_inline)) { s[e] = finished(s[e], to(e)); });
       unrolled<elements>([&](auto e) { store(to(e), 0, s[e]); });

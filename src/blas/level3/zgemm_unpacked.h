@@ -30,7 +30,7 @@ inline unpacked_way way_of(const gemm_arguments<cplx>& g) {
   using enum unpacked_way;
   // Frozen: which products are updates.
   if (g.transa == op::none) {
-    if (g.m > rows_in_registers) return by_columns;
+    if (!upper_levels || g.m > rows_in_registers) return by_columns;
     const bool is_long = lanes == 4 && g.m == 1 && g.transb != op::none && g.n >= long_from && g.k >= long_from;
     return is_long && !adds_plain_products(g) ? long_row : in_registers;
   }
@@ -55,7 +55,7 @@ inline void multiply_unpacked(const gemm_arguments<cplx>& g) {
       case by_columns:
         return update_by_columns(update);
       case in_registers:
-        return update_in_registers(update);
+        if constexpr (upper_levels) return update_in_registers(update);
       case long_row:
         if constexpr (lanes == 4) return update_long_row(update);
       case copied_terms:

@@ -218,7 +218,7 @@ inline void update_long_row(const gemm_arguments<cplx>& g) {
 // A few terms of a transposed A, brought side by side for some rows at a time. They come in turn.
 inline void update_from_copies(const gemm_arguments<cplx>& g) {
   const auto update = [](const gemm_arguments<cplx>& some) {
-    some.m > 4 ? update_by_columns(some) : update_in_registers(some);
+    !upper_levels || some.m > 4 ? update_by_columns(some) : update_in_registers(some);
   };
   if (g.k == 1 && g.a.ld == 1)  // they are side by side
     return update({op::none, g.transb, g.m, g.n, 1, g.alpha, {g.a.data, g.m}, g.b, g.beta, g.c});
