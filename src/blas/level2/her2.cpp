@@ -35,14 +35,14 @@ cplx conj_product(cplx a, cplx x) {
   return {p.re, negated(p.im)};
 }
 
-template <class T>
+template <class T, class X>
 struct rank_two {
   uplo half;
   index n;
   T alpha;
-  strided<const T> x, y;
+  X x, y;
   matrix<T> a;
-  bool upper = half == uplo::upper, neighbours = x.inc == 1 && y.inc == 1, reproducible = ruv::reproducible();
+  bool upper = half == uplo::upper, reproducible = ruv::reproducible();
 
   bool changes(index j) const { return !(x[j] == T(0) && y[j] == T(0)); }
 
@@ -52,10 +52,12 @@ struct rank_two {
   // The rows of column j that take their terms together, if it is on its own.
   range together(index j) const {
     const range rows = rows_of(j), none{rows.end(), 0};
-    if (neighbours) return none;
-    if constexpr (fused && !is_complex<T>)
+    if constexpr (neighbours<X>)
+      return none;
+    else if constexpr (fused && !is_complex<T>)
       return x.inc && y.inc ? whole_groups<16>(rows, &a(rows.first, j), !reproducible) : none;
-    return rows;
+    else
+      return rows;
   }
   // The same for columns j and j + 1 as a pair: the rows that both have, if both change. For real columns one of the
   // two diagonal elements is among them.
@@ -71,25 +73,25 @@ struct rank_two {
   // Some rows of column j, whose elements of x and y stand side by side at xs and ys.
   RUV_INLINE void update(index j, range together, range some, const T* xs, const T* ys) const {
     T *const column = a.column(j), *const next = column + a.ld;
-    const bool diagonal = is_complex<T> && j >= some.first && j < some.end();
+    // Neighbours stand side by side as they are: all rows at once, with no ends to compare.
+    constexpr bool all = neighbours<X>;
+    const auto among = [=](index i) { return all ? i : at_least(some.first, at_most(some.end(), i)); };
+    const bool diagonal = is_complex<T> && (all || (j >= some.first && j < some.end()));
     if (changes(j)) {
       const T xj = x[j], yj = y[j];
       // Where products are fused the order of two complex factors shows in the last bit.
       const T t1 = reproducible ? mul(alpha, conj(yj)) : mul(conj(yj), alpha), t2 = conj_product(xj, alpha);
       if (diagonal) column[j] = chain(column[j], term{xj, t1}, term{yj, t2});
       const range rows = rows_of(j);
-      const auto among = [=](index first, index end) {
-        first = at_least(some.first, first);
-        return range{first, at_least(0, at_most(some.end(), end) - first)};
-      };
+      const index first = among(rows.first), from = among(together.first), to = among(together.end());
       const auto in_turn = [=]<class V>(V a, index i) {
         return chain(a, term{load<V>(xs, i - some.first), t1}, term{load<V>(ys, i - some.first), t2});
       };
-      update_column<const T*>(among(rows.first, together.first), column, next, in_turn);
-      update_column<const T*>(among(together.end(), rows.end()), column, next, in_turn);
-      update_column<const T*>(among(together.first, together.end()), column, next, [=]<class V>(V a, index i) {
+      update_column<const T*>({first, from - first}, column, next, in_turn);
+      update_column<const T*>({from, to - from}, column, next, [=]<class V>(V a, index i) {
         return add_together(a, term{load<V>(xs, i - some.first), t1}, term{load<V>(ys, i - some.first), t2});
       });
+      update_column<const T*>({to, among(rows.end()) - to}, column, next, in_turn);
     }
     if constexpr (is_complex<T>)
       if (diagonal) column[j].im = 0;
@@ -113,45 +115,53 @@ struct rank_two {
   }
 
   // Five columns pair up as 0 1, 2 3, 4, but in a complex upper triangle as 0, 1 2, 3 4.
-  void update_rows(range some, const T* xs, const T* ys) const {
-    const bool pairs = in_pairs<T> && neighbours;
-    range columns{0, n};
-    if (pairs && is_complex<T> && upper) update_alone(columns.cut(1, true).first);
-    if (pairs && !upper && n % 2 != 0) update_alone(columns.cut(1, false).first);
-    const index paired = pairs ? columns.count / 2 * 2 : 0;
-    range both{};
-    for (index k = 0; k < columns.count; ++k) {
-      const index j = columns.first + k;
-      if (k >= paired)
-        both = together(j);
-      else if (k % 2 == 0)
-        both = shared(j);
-      update(j, both, some, xs, ys);
-    }
-  }
-  void update_all() const {
-    if (neighbours) return update_rows({0, n}, x.first, y.first);
-    constexpr index most = 4096 / sizeof(T);
-    T xs[most], ys[most];
-    for (const range some : blocks(n, most)) {
-      for (index i = 0; i < some.count; ++i) {
-        xs[i] = x[some.first + i];
-        ys[i] = y[some.first + i];
+  RUV_INLINE void update_rows(range some, const T* xs, const T* ys) const {
+    index j = 0;
+    if constexpr (neighbours<X> && in_pairs<T>) {
+      if (is_complex<T> && upper) update_alone(j++);
+      for (; j + 1 < n; j += 2) {
+        const range both = shared(j);
+        update(j, both, some, xs, ys);
+        update(j + 1, both, some, xs, ys);
       }
-      update_rows(some, xs, ys);
+      if (j < n && !upper) update_alone(j++);
     }
+    for (; j < n; ++j) update(j, together(j), some, xs, ys);
   }
 };
+
+// Elements that lie apart are brought together for some rows at a time.
+template <class T>
+[[gnu::noinline]] void update_apart(uplo half, index n, T alpha, const T* x, index incx, const T* y, index incy,
+                                    matrix<T> a) {
+  const rank_two<T, strided<const T>> all{half, n, alpha, {x, n, incx}, {y, n, incy}, a};
+  constexpr index most = 4096 / sizeof(T);
+  T xs[most], ys[most];
+  for (const range some : blocks(n, most)) {
+    for (index i = 0; i < some.count; ++i) {
+      xs[i] = all.x[some.first + i];
+      ys[i] = all.y[some.first + i];
+    }
+    all.update_rows(some, xs, ys);
+  }
+}
+
+template <class T>
+RUV_INLINE void update(uplo half, index n, T alpha, const T* x, index incx, const T* y, index incy, matrix<T> a) {
+  if (n <= 0 || alpha == T(0)) return;
+  if (incx != 1 || incy != 1) return update_apart(half, n, alpha, x, incx, y, incy, a);
+  rank_two<T, const T*>{half, n, alpha, x, y, a}.update_rows({0, n}, x, y);
+}
 
 }  // namespace
 
 void dsyr2(uplo half, index n, double alpha, const double* x, index incx, const double* y, index incy,
            matrix<double> a) {
-  if (n > 0 && alpha != 0) rank_two<double>{half, n, alpha, {x, n, incx}, {y, n, incy}, a}.update_all();
+  update(half, n, alpha, x, incx, y, incy, a);
 }
 
 void zher2(uplo half, index n, cplx alpha, const cplx* x, index incx, const cplx* y, index incy, matrix<cplx> a) {
-  if (n > 0 && !(alpha == cplx(0))) rank_two<cplx>{half, n, alpha, {x, n, incx}, {y, n, incy}, a}.update_all();
+  update(half, n, alpha, x, incx, y, incy, a);
 }
 
 }  // namespace ruv::RUV_LEVEL
