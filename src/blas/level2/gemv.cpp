@@ -46,26 +46,22 @@ template <class T>
   }
 }
 
-// y := y + alpha A^T x, or A^H x. Sums have other orders where the caller's x is not `adjacent`.
+// y := y + alpha A^T x, or A^H x. The elements of x are first `brought` together, if there is room for them; sums keep
+// the orders that they have for the caller's x.
 template <class T>
-[[gnu::noinline]] void add_transposed(index m, index n, T alpha, matrix<const T> a, const T* x, index incx, T* y,
-                                      index incy, bool adjacent, bool conjugated) {
-  const strided<const T> from(x, m, incx);
+RUV_INLINE void add_transposed(index m, index n, T alpha, matrix<const T> a, const T* x, index incx, T* y, index incy,
+                               bool conjugated, bool brought) {
+  strided<const T> from(x, m, incx);
   const strided<T> to(y, n, incy);
+  const workspace<T> together(brought ? m : 0, keep::if_small);
+  if (together) {
+    for (index i = 0; i < m; ++i) together[i] = from[i];
+    from = strided<const T>(together, m, 1);
+  }
   if constexpr (is_complex<T>)
-    complex_sums(m, n, alpha, with_distance(m, n, a), from, to, adjacent && incy == 1, conjugated).add_all();
+    complex_sums(m, n, alpha, with_distance(m, n, a), from, to, incx == 1 && incy == 1, conjugated).add_all();
   else
-    real_sums(m, n, alpha, a, from, to, adjacent).add_all();
-}
-// The same with the elements of x brought together, if there is room for them.
-template <class T>
-[[gnu::noinline]] void add_transposed_apart(index m, index n, T alpha, matrix<const T> a, const T* x, index incx, T* y,
-                                            index incy, bool conjugated) {
-  const workspace<T> together(m, keep::if_small);
-  if (!together) return add_transposed(m, n, alpha, a, x, incx, y, incy, false, conjugated);
-  const strided<const T> apart(x, m, incx);
-  for (index i = 0; i < m; ++i) together[i] = apart[i];
-  add_transposed<T>(m, n, alpha, a, together, 1, y, incy, false, conjugated);
+    real_sums(m, n, alpha, a, from, to, incx == 1).add_all();
 }
 
 // y := alpha A x + beta y for few rows. They stay in registers while they take the terms of all columns, in the orders
@@ -185,8 +181,7 @@ RUV_INLINE void scale_and_add(way chosen, bool conjugated, index m, index n, T a
     if (chosen == way::row) return add_row(n, alpha, a, {x, n, incx}, y);
   if (chosen == way::columns) return add_plain(m, n, alpha, a, x, incx, y, incx == 1, terms_to_align<boundary<T>>(y));
   if (chosen == way::columns_apart) return add_plain_apart(m, n, alpha, a, x, incx, y, incy);
-  if (chosen == way::sums_apart) return add_transposed_apart(m, n, alpha, a, x, incx, y, incy, conjugated);
-  add_transposed(m, n, alpha, a, x, incx, y, incy, incx == 1, conjugated);
+  add_transposed(m, n, alpha, a, x, incx, y, incy, conjugated, chosen == way::sums_apart);
 }
 // All arguments stay where dgemv has them, so that a mere jump leads here: few rows need no stack frame.
 [[gnu::noinline]] void scale_and_add_real(way chosen, index m, index n, double alpha, matrix<const double> a,
