@@ -119,7 +119,7 @@ template <class T>
   if (m <= 0 || n <= 0 || alpha == T(0)) return;
   const strided y(y_array, n, incy);
   for (index j = 0; j < n; ++j)
-    if (const T t = factor(y[j], alpha, sign); magnitude(t) > 0 || !untouched<const T*>(y[j], t))
+    if (const T t = factor(y[j], alpha, sign); !untouched<const T*>(y[j], t))
       each_row<T, 1>(a.column(j), {0, m},
                      [=]<class V>(V a, index i) { return plus_multiple<const T*>(a, t, load<V>(x, i)); });
 }
