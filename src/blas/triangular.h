@@ -61,6 +61,10 @@ RUV_INLINE V with_sign(V x, double re, double im) {
   return V(typename V::native(bits(x.v) ^ bits(V(cplx(re, im)).v)));
 }
 
+// The same for a single number.
+RUV_INLINE double with_im_sign(double x, double) { return x; }
+RUV_INLINE cplx with_im_sign(cplx x, double im) { return with_sign(vec<cplx, 1>(x), 0.0, im)[0]; }
+
 // A triangle and a vector, whose elements are neighbours. An element E is a number, or one from each of some right-hand
 // sides.
 template <class T, class E = T>
@@ -83,12 +87,7 @@ struct triangle_and_vector {
         unit(unit == diag::unit),
         im_sign(conjugated ? -0.0 : 0.0) {}
   // Element i of a column, conjugated if asked to.
-  RUV_INLINE T element(const T* column, index i) const {
-    if constexpr (is_complex<T>)
-      return with_sign(load<one_number<T>>(column, i), 0.0, im_sign)[0];
-    else
-      return column[i];
-  }
+  RUV_INLINE T element(const T* column, index i) const { return with_im_sign(column[i], im_sign); }
   // y over element i of a column, which is not even read where all are 1.
   RUV_INLINE E over_diagonal(E y, const T* column, index i) const { return unit ? y : divide(y, element(column, i)); }
 };
@@ -201,11 +200,9 @@ RUV_INLINE E minus_product(E y, const T* e, E x, double im_sign, bool x_leads) {
   } else if constexpr (of_sides<E>) {
     using V = typename E::vector;
     return E::each([&](V y, V x) { return y - factor<V>(x, im_sign).times(spread<V>(e)); }, y, x);
-  } else {
-    using V = one_number<T>;
-    const V v = load<V>(e, 0);
-    return (V(y) -
-            (fused && !x_leads ? factor<V, false>(x, im_sign).times(v) : factor<V, true>(x, im_sign).times(v)))[0];
+  } else {  // part by part, as each element waits for the one before
+    const T a = with_im_sign(*e, im_sign);
+    return x_leads ? msub(x, a, y) : msub(a, x, y);
   }
 }
 
