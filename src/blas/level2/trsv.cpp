@@ -9,7 +9,7 @@ namespace {
 // Subtracts from y and z, two neighbouring rows, the n terms from row t on that both have.
 RUV_INLINE void subtract_shared(const rows_in_order<double>& in_order, double& y, double& z, const double* const* c,
                                 index t, index n, index ahead) {
-  const auto from_t = [&](const double* column) { return either_way{column, {in_order.row(t), !in_order.p.upper}}; };
+  const auto from_t = [&](const double* column) { return either_way{column, {in_order.row(t), in_order.rows.turn < 0}}; };
   y = dot_two_sums<lanes, sign::minus>(y, n, from_t(in_order.p.x), from_t(c[0]), ahead);
   z = dot_one_sum<lanes, sign::minus>(z, n, from_t(in_order.p.x), from_t(c[1]), ahead);
 }
@@ -22,18 +22,18 @@ RUV_INLINE void subtract_shared(const rows_in_order<cplx>& in_order, cplx& y, cp
 
 // Transposed: pairs of rows from row s on. Returns the first row left.
 template <class T>
-index solve_by_two_rows(const triangle_and_vector<T>& p, index s, int boundary) {
-  const rows_in_order<T> in_order{p};
+RUV_INLINE index solve_by_two_rows(const rows_in_order<T>& in_order, bool upper, index s, int boundary) {
+  const triangle_and_vector<T>& p = in_order.p;
   for (; p.n - s >= 2; s += 2) {
-    const index i = in_order.row(s), j = p.upper ? i + 1 : i - 1;
+    const index i = in_order.row(s), j = upper ? i + 1 : i - 1;
     const T* const c[] = {p.a.column(i), p.a.column(j)};
     const index first = s < p.band ? 0 : s + 1 - p.band;  // of the terms that the two rows share
     const bool one_more = p.band > 0 && first > 0;        // the first row has one more
     T y = p.x[i], z = p.x[j];
     const auto take_one_more = [&] { y = y - mul(in_order.factor(c[0], first - 1), in_order.x(first - 1)); };
-    if (one_more && !p.upper) take_one_more();
-    subtract_shared(in_order, y, z, c, first, s - first, p.upper ? terms_to_align(boundary, c[1] + first) : 0);
-    if (one_more && p.upper) take_one_more();
+    if (one_more && !upper) take_one_more();
+    subtract_shared(in_order, y, z, c, first, s - first, upper ? terms_to_align(boundary, c[1] + first) : 0);
+    if (one_more && upper) take_one_more();
     p.x[i] = y = p.over_diagonal(y, c[0], i);
     if (p.band == all)
       z = msub(p.element(c[1], i), y, z);
@@ -42,6 +42,12 @@ index solve_by_two_rows(const triangle_and_vector<T>& p, index s, int boundary) 
     p.x[j] = p.over_diagonal(z, c[1], j);
   }
   return s;
+}
+
+template <class T>
+index solve_by_two_rows(const triangle_and_vector<T>& p, index s, int boundary) {
+  return p.upper ? solve_by_two_rows(rows_in_order<T>(p, true), true, s, boundary)
+                 : solve_by_two_rows(rows_in_order<T>(p, false), false, s, boundary);
 }
 
 // Transposed: a row on its own. It takes its terms by ascending index, or in the order of the solve if the elements of
@@ -126,11 +132,12 @@ void solve_full(const triangle_and_vector<T>& p) {
 }
 
 template <class T>
-void solve(uplo half, op trans, diag unit, index n, matrix<const T> a, T* x, index incx) {
-  by_blocks<task::solve, 32>(half, trans, n, a, x, incx, [=](matrix<const T> block, index rows, T* from) {
-    triangle_and_vector<T> p(triangle<const T>::full(block), half, trans, unit, rows, from);
-    with_neighbours(p, incx, solve_full);
-  });
+RUV_INLINE void solve(triangle_routine<T>& routine, uplo half, op trans, diag unit, index n, matrix<const T> a, T* x,
+                      index incx) {
+  constexpr index block = 32;
+  if (n > block) return by_blocks(task::solve, block, routine, half, trans, unit, n, a, x, incx);
+  triangle_and_vector<T> p(triangle<const T>::full(a), half, trans, unit, n, x);
+  with_neighbours_in_block(p, incx, [](const auto& p) { solve_full(p); });
 }
 
 // Packed storage
@@ -208,10 +215,10 @@ bool solve_packed_side_by_side(uplo half, op trans, diag unit, index n, const T*
 }  // namespace
 
 void dtrsv(uplo half, op trans, diag unit, index n, matrix<const double> a, double* x, index incx) {
-  solve(half, trans, unit, n, a, x, incx);
+  solve(dtrsv, half, trans, unit, n, a, x, incx);
 }
 void ztrsv(uplo half, op trans, diag unit, index n, matrix<const cplx> a, cplx* x, index incx) {
-  solve(half, trans, unit, n, a, x, incx);
+  solve(ztrsv, half, trans, unit, n, a, x, incx);
 }
 void dtpsv(uplo half, op trans, diag unit, index n, const double* ap, double* x, index incx) {
   solve_packed(half, trans, unit, n, ap, x, incx);
