@@ -45,13 +45,8 @@ void solve_by_columns(const triangle_and_vector<T, E>& p) {
 // solved or by ascending column; whether x leads the products with the first member.
 enum class inside_group { as_solved, latest_first, first_last };
 enum class open_rows { as_solved, ascending };
-struct column_forms {
-  inside_group inside;
-  open_rows open = open_rows::ascending;
-  bool x_leads = false;
-};
-template <class T, class E>
-void solve_by_four_columns(const triangle_and_vector<T, E>& p, const column_forms& form) {
+template <open_rows Open, class T, class E>
+void solve_by_four_columns(const triangle_and_vector<T, E>& p, inside_group inside, bool x_leads = false) {
   const bool forward = !p.upper;
   range open{0, p.n};
   while (open.count >= 4) {
@@ -59,20 +54,20 @@ void solve_by_four_columns(const triangle_and_vector<T, E>& p, const column_form
     column_group<T, E> g(p.a, group, forward, p.x);
     unrolled<4>([&](auto m) {
       const auto subtract = [&](int l) {
-        g.x[m] = minus_product(g.x[m], g.column[l] + g.row[m], g.x[l], 0.0, form.x_leads && l == 0);
+        g.x[m] = minus_product(g.x[m], g.column[l] + g.row[m], g.x[l], 0.0, x_leads && l == 0);
       };
-      if (m == 1 || (m > 1 && form.inside == inside_group::as_solved)) {
+      if (m == 1 || (m > 1 && inside == inside_group::as_solved)) {
         for (int l = 0; l < m; ++l) subtract(l);
       } else if (m > 1) {
-        if (m == 3 && form.inside == inside_group::latest_first) subtract(2);
+        if (m == 3 && inside == inside_group::latest_first) subtract(2);
         subtract(1);
-        if (m == 3 && form.inside == inside_group::first_last) subtract(2);
+        if (m == 3 && inside == inside_group::first_last) subtract(2);
         subtract(0);
       }
       p.x[g.row[m]] = g.x[m] = p.over_diagonal(g.x[m], g.column[m], g.row[m]);
     });
     column_group<T, E> solved = g;  // x is not read again: that would wait until it is written
-    if (form.open == open_rows::ascending && !forward)
+    if (Open == open_rows::ascending && !forward)
       unrolled<4>([&](auto m) {
         solved.column[m] = g.column[3 - m];
         solved.x[m] = g.x[3 - m];
@@ -81,12 +76,13 @@ void solve_by_four_columns(const triangle_and_vector<T, E>& p, const column_form
       for (int m = 0; m < 4; ++m) y = msub(entry<V>(solved.column[m], i), V(solved.x[m]), y);
       return y;
     };
-    range rows = open;
-    if (fuses<T> && form.open == open_rows::as_solved) each_element<T>(p.x, rows.cut(rows.count, true), in_turn);
-    each_element<T>(p.x, rows, p.apart, in_turn, [&](auto y, index i) {
-      const auto term = [&](int m) { return solved.at(y, m, i); };
-      return negated(chain(-y, term(2), term(0))) - chain(product(term(3)), term(1));
-    });
+    if constexpr (Open == open_rows::as_solved)
+      each_element<T>(p.x, open, in_turn);
+    else
+      each_element<T>(p.x, open, p.apart, in_turn, [&](auto y, index i) {
+        const auto term = [&](int m) { return solved.at(y, m, i); };
+        return negated(chain(-y, term(2), term(0))) - chain(product(term(3)), term(1));
+      });
   }
   while (open.count > 0) {
     const index j = open.cut(1, forward).first;

@@ -101,15 +101,15 @@ void solve_band(const triangle<const T>& a, uplo half, op trans, diag unit, inde
 // Full storage
 
 void solve_columns(const triangle_and_vector<double>& p) {
-  solve_by_four_columns(p, {inside_group::as_solved, open_rows::as_solved});
+  solve_by_four_columns<open_rows::as_solved>(p, inside_group::as_solved);
 }
 void solve_rows(const triangle_and_vector<double>& p) { solve_band_rows(p); }
 
 // The order inside a group of four depends on the diagonal and on how x lies.
 void solve_columns(const triangle_and_vector<cplx>& p) {
   const bool as_solved = p.apart ? p.unit : p.upper || level_from(processor_type::avx);
-  solve_by_four_columns(p, {as_solved ? inside_group::as_solved : inside_group::first_last, open_rows::ascending,
-                            p.unit && (!p.upper || p.apart)});
+  solve_by_four_columns<open_rows::ascending>(p, as_solved ? inside_group::as_solved : inside_group::first_last,
+                                              p.unit && (!p.upper || p.apart));
 }
 void solve_rows(const triangle_and_vector<cplx>& p) {
   if constexpr (level_up_to(processor_type::sse2)) return solve_band_rows(p);
@@ -147,9 +147,9 @@ void solve_packed_columns(const triangle_and_vector<T, E>& p) {
   if (is_complex<T> && (p.apart || level_up_to(processor_type::sse2)))
     solve_by_columns(p);
   else
-    solve_by_four_columns(p, {!p.upper  ? inside_group::latest_first
-                              : p.apart ? inside_group::first_last
-                                        : inside_group::as_solved});
+    solve_by_four_columns<open_rows::ascending>(p, !p.upper  ? inside_group::latest_first
+                                                   : p.apart ? inside_group::first_last
+                                                             : inside_group::as_solved);
 }
 
 template <class E>
