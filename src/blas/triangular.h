@@ -17,8 +17,8 @@ inline constexpr bool fuses = fused && !is_complex<T>;
 
 enum class task { multiply, solve };
 
-// Takes a triangle in blocks along its diagonal: `routine`, which calls this for more rows than a block has, treats each
-// block, and one gemv the rectangle between the block and the edge of the triangle.
+// Takes a triangle in blocks along its diagonal: `routine`, which calls this for more rows than a block has, treats
+// each block, and one gemv the rectangle between the block and the edge of the triangle.
 template <class T>
 using triangle_routine = void(uplo, op, diag, index, matrix<const T>, T*, index);
 template <class T>
@@ -59,19 +59,19 @@ RUV_INLINE V with_sign(V x, double re, double im) {
 RUV_INLINE double with_im_sign(double x, double) { return x; }
 RUV_INLINE cplx with_im_sign(cplx x, double im) { return with_sign(vec<cplx, 1>(x), 0.0, im)[0]; }
 
-// A triangle and a vector, whose elements are neighbours. An element E is a number, or one from each of some right-hand
-// sides.
-template <class T, class E = T>
+// A triangle and a vector. X is a pointer to numbers, or to elements that are one from each of some right-hand sides.
+// Only columns also take a strided view.
+template <class T, class X = T*>
 struct triangle_and_vector {
   triangle<const T> a;
   index n;
-  E* x;
+  X x;
   bool upper, transposed, conjugated, unit;
-  double im_sign;      // for the imaginary parts of a: -0 if they are conjugated
-  bool apart = false;  // did the elements of x lie apart? Some sums have another order then
-  index band = all;    // so many rows beside the diagonal
+  double im_sign;               // for the imaginary parts of a: -0 if they are conjugated
+  bool apart = !neighbours<X>;  // do the elements of x lie apart, or did they? Some sums have another order then
+  index band = all;             // so many rows beside the diagonal
 
-  RUV_INLINE triangle_and_vector(const triangle<const T>& a, uplo half, op trans, diag unit, index n, E* x)
+  RUV_INLINE triangle_and_vector(const triangle<const T>& a, uplo half, op trans, diag unit, index n, X x)
       : a{a.base, a.step, a.bend},
         n(n),
         x(x),
@@ -83,7 +83,10 @@ struct triangle_and_vector {
   // Element i of a column, conjugated if asked to.
   RUV_INLINE T element(const T* column, index i) const { return with_im_sign(column[i], im_sign); }
   // y over element i of a column, which is not even read where all are 1.
-  RUV_INLINE E over_diagonal(E y, const T* column, index i) const { return unit ? y : divide(y, element(column, i)); }
+  template <class E>
+  RUV_INLINE E over_diagonal(E y, const T* column, index i) const {
+    return unit ? y : divide(y, element(column, i));
+  }
 };
 
 // Calls f for a vector with any increment: elements that lie apart are neighbours in a copy meanwhile. Those of a block
@@ -113,8 +116,7 @@ RUV_INLINE void with_neighbours(triangle_and_vector<T>& p, index incx, void (*f)
 template <class T, class F>
 RUV_INLINE void with_neighbours_in_block(triangle_and_vector<T>& p, index incx, F f) {
   if (incx == 1) return f(p);
-  constexpr index most = 512 / sizeof(T);
-  T together[most];
+  T together[512 / sizeof(T)];
   const strided<T> x(p.x, p.n, incx);
   for (index i = 0; i < p.n; ++i) together[i] = x[i];
   p.x = together;
@@ -138,7 +140,8 @@ struct column_group {
   const T* column[4];
   index row[4];
   E x[4];
-  RUV_INLINE column_group(const triangle<const T>& a, range group, bool forward, const E* vector) {
+  template <class X>
+  RUV_INLINE column_group(const triangle<const T>& a, range group, bool forward, const X& vector) {
     const index step = forward ? 1 : -1;
     for (int m = 0; m < 4; ++m) {
       row[m] = m > 0 ? row[m - 1] + step : forward ? group.first : group.end() - 1;
@@ -154,17 +157,17 @@ struct column_group {
 };
 
 // x(i) := step(x(i), i), in vectors of rows unless these hold right-hand sides. Short vectors go in pairs.
-template <class T, int Vectors = !is_complex<T> && lanes == 2 ? 2 : 1, class E, class Step>
-RUV_INLINE void each_element(E* x, range rows, Step step) {
-  if constexpr (of_sides<E>)
+template <class T, int Vectors = !is_complex<T> && lanes == 2 ? 2 : 1, class X, class Step>
+RUV_INLINE void each_element(X x, range rows, Step step) {
+  if constexpr (of_sides<std::decay_t<decltype(x[0])>>)
     for (index i = rows.first; i < rows.end(); ++i) x[i] = step(x[i], i);
   else
     each_row<T, Vectors>(x, rows, step);
 }
 // The same where sums that fuse have two forms of the step: `whole` for whole groups of 16 neighbouring rows, `single`
 // for all others.
-template <class T, class E, class Whole, class Single>
-RUV_INLINE void each_element(E* x, range rows, bool apart, Whole whole, Single single) {
+template <class T, class X, class Whole, class Single>
+RUV_INLINE void each_element(X x, range rows, bool apart, Whole whole, Single single) {
   if constexpr (fuses<T>) {
     each_element<T>(x, rows.cut(apart ? 0 : rows.count / 16 * 16, true), whole);
     each_element<T>(x, rows, single);

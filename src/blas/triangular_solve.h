@@ -19,7 +19,7 @@ RUV_INLINE V load(const either_way& x, index i) {
 
 // Not transposed, column by column. No zero is skipped.
 template <class T, class E>
-void solve_by_columns(const triangle_and_vector<T, E>& p) {
+void solve_by_columns(const triangle_and_vector<T, E*>& p) {
   if (p.n <= 0) return;
   const bool forward = !p.upper;
   range open{0, p.n};
@@ -45,8 +45,9 @@ void solve_by_columns(const triangle_and_vector<T, E>& p) {
 // solved or by ascending column; whether x leads the products with the first member.
 enum class inside_group { as_solved, latest_first, first_last };
 enum class open_rows { as_solved, ascending };
-template <open_rows Open, class T, class E>
-void solve_by_four_columns(const triangle_and_vector<T, E>& p, inside_group inside, bool x_leads = false) {
+template <open_rows Open, class T, class X>
+void solve_by_four_columns(const triangle_and_vector<T, X>& p, inside_group inside, bool x_leads = false) {
+  using E = std::decay_t<decltype(p.x[0])>;
   const bool forward = !p.upper;
   range open{0, p.n};
   while (open.count >= 4) {
@@ -149,7 +150,7 @@ struct side_terms {
 
 // Transposed: K rows without the terms of the n rows that are met on this walk.
 template <class Groups, bool Leads = !fused, class T, class E, int K>
-RUV_INLINE many<E, K> minus_terms(const triangle_and_vector<T, E>& p, many<E, K> y, const T* const* column, walk rows,
+RUV_INLINE many<E, K> minus_terms(const triangle_and_vector<T, E*>& p, many<E, K> y, const T* const* column, walk rows,
                                   index n, index ahead, bool single_leads) {
   if constexpr (of_sides<E>) {
     constexpr int together = K == 1 ? 1 : 8 / lanes;  // rows, as many as registers are there for
@@ -169,7 +170,7 @@ RUV_INLINE many<E, K> minus_terms(const triangle_and_vector<T, E>& p, many<E, K>
 
 // Transposed: the first rows, each on its own.
 template <class T, class E>
-[[gnu::noinline]] void solve_single_rows(const triangle_and_vector<T, E>& p, index count, const row_forms& form) {
+[[gnu::noinline]] void solve_single_rows(const triangle_and_vector<T, E*>& p, index count, const row_forms& form) {
   using two_sums = std::conditional_t<of_sides<E>, grouped<2, 0>, grouped<1, 0, 1>>;
   using second_apart = std::conditional_t<is_complex<T>, two_sums, one_by_one>;
   const bool turned = is_complex<T> && form.third == third_row::turned;
@@ -190,7 +191,7 @@ template <class T, class E>
 // Transposed: the n mod 4 rows first, each on its own, then groups of four, whose sums over the rows solved before them
 // run side by side.
 template <class Groups, bool Leads = !fused, class T, class E>
-void solve_by_four_rows(const triangle_and_vector<T, E>& p, const row_forms& form) {
+void solve_by_four_rows(const triangle_and_vector<T, E*>& p, const row_forms& form) {
   const walk rows(p.upper ? 0 : p.n - 1, !p.upper);
   range open{0, p.n};
   if (const index single = p.n % 4; single > 0) solve_single_rows(p, open.cut(single, p.upper).count, form);

@@ -6,8 +6,8 @@ namespace ruv::RUV_LEVEL {
 namespace {
 
 // The columns that do not fill a group, not transposed.
-template <class T>
-void add_column(const triangle_and_vector<T>& p, range column) {
+template <class T, class X>
+RUV_INLINE void add_column(const triangle_and_vector<T, X>& p, range column) {
   const index j = column.first;
   const T* const elements = p.a.column(j);
   const T t = p.x[j];
@@ -33,8 +33,8 @@ RUV_INLINE T nearest_first(int m, T own, bool transposed, bool unit, bool late, 
 }
 
 // Not transposed, full storage: from the short columns to the long ones, each is added to the rows that it reaches.
-template <class T>
-void add_columns(const triangle_and_vector<T>& p) {
+template <class T, class X>
+void add_columns(const triangle_and_vector<T, X>& p) {
   const bool late = is_complex<T> && (p.upper ? p.unit : !p.unit || p.apart || level_up_to(processor_type::sse42));
   range rest{0, p.n};
   for (index singles = p.n % 4; singles > 0; --singles) add_column(p, rest.cut(1, p.upper));
@@ -127,7 +127,12 @@ template <class T>
 RUV_INLINE void multiply(index block, triangle_routine<T>& routine, uplo half, op trans, diag unit, index n,
                          matrix<const T> a, T* x, index incx) {
   if (n > block) return by_blocks(task::multiply, block, routine, half, trans, unit, n, a, x, incx);
-  triangle_and_vector<T> p(triangle<const T>::full(a), half, trans, unit, n, x);
+  const auto corner = triangle<const T>::full(a);
+  if constexpr (!is_complex<T>)
+    if (trans == op::none)
+      return with_vector(x, n, incx,
+                         [=](auto x) { add_columns(triangle_and_vector(corner, half, trans, unit, n, x)); });
+  triangle_and_vector<T> p(corner, half, trans, unit, n, x);
   with_neighbours_in_block(p, incx, [](const auto& p) { p.transposed ? sum_columns(p) : add_columns(p); });
 }
 

@@ -9,7 +9,9 @@ namespace {
 // Subtracts from y and z, two neighbouring rows, the n terms from row t on that both have.
 RUV_INLINE void subtract_shared(const rows_in_order<double>& in_order, double& y, double& z, const double* const* c,
                                 index t, index n, index ahead) {
-  const auto from_t = [&](const double* column) { return either_way{column, {in_order.row(t), in_order.rows.turn < 0}}; };
+  const auto from_t = [&](const double* column) {
+    return either_way{column, {in_order.row(t), in_order.rows.turn < 0}};
+  };
   y = dot_two_sums<lanes, sign::minus>(y, n, from_t(in_order.p.x), from_t(c[0]), ahead);
   z = dot_one_sum<lanes, sign::minus>(z, n, from_t(in_order.p.x), from_t(c[1]), ahead);
 }
@@ -100,7 +102,8 @@ void solve_band(const triangle<const T>& a, uplo half, op trans, diag unit, inde
 
 // Full storage
 
-void solve_columns(const triangle_and_vector<double>& p) {
+template <class X>
+void solve_columns(const triangle_and_vector<double, X>& p) {
   solve_by_four_columns<open_rows::as_solved>(p, inside_group::as_solved);
 }
 void solve_rows(const triangle_and_vector<double>& p) { solve_band_rows(p); }
@@ -136,14 +139,19 @@ RUV_INLINE void solve(triangle_routine<T>& routine, uplo half, op trans, diag un
                       index incx) {
   constexpr index block = 32;
   if (n > block) return by_blocks(task::solve, block, routine, half, trans, unit, n, a, x, incx);
-  triangle_and_vector<T> p(triangle<const T>::full(a), half, trans, unit, n, x);
+  const auto corner = triangle<const T>::full(a);
+  if constexpr (!is_complex<T>)
+    if (trans == op::none)
+      return with_vector(x, n, incx,
+                         [=](auto x) { solve_columns(triangle_and_vector(corner, half, trans, unit, n, x)); });
+  triangle_and_vector<T> p(corner, half, trans, unit, n, x);
   with_neighbours_in_block(p, incx, [](const auto& p) { solve_full(p); });
 }
 
 // Packed storage
 
 template <class T, class E>
-void solve_packed_columns(const triangle_and_vector<T, E>& p) {
+void solve_packed_columns(const triangle_and_vector<T, E*>& p) {
   if (is_complex<T> && (p.apart || level_up_to(processor_type::sse2)))
     solve_by_columns(p);
   else
@@ -153,7 +161,7 @@ void solve_packed_columns(const triangle_and_vector<T, E>& p) {
 }
 
 template <class E>
-void solve_packed_rows(const triangle_and_vector<double, E>& p) {
+void solve_packed_rows(const triangle_and_vector<double, E*>& p) {
   solve_by_four_rows<grouped<lanes, 0>>(p, {});
 }
 
@@ -179,7 +187,7 @@ void solve_by_eights(const triangle_and_vector<T>& p) {
 
 // The rows of a lower triangle are grouped in another way, and elements of x that lay apart not at all.
 template <class E>
-void solve_packed_rows(const triangle_and_vector<cplx, E>& p) {
+void solve_packed_rows(const triangle_and_vector<cplx, E*>& p) {
   constexpr bool in_pairs = level_from(processor_type::avx);
   if (p.apart) return solve_single_rows(p, p.n, {});
   if constexpr (level_up_to(processor_type::sse2)) return solve_by_eights(p);
@@ -191,7 +199,7 @@ void solve_packed_rows(const triangle_and_vector<cplx, E>& p) {
 }
 
 template <class T, class E>
-void solve_packed(const triangle_and_vector<T, E>& p) {
+void solve_packed(const triangle_and_vector<T, E*>& p) {
   p.transposed ? solve_packed_rows(p) : solve_packed_columns(p);
 }
 
