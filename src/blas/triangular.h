@@ -57,7 +57,10 @@ RUV_INLINE V with_sign(V x, double re, double im) {
 
 // The same for a single number.
 RUV_INLINE double with_im_sign(double x, double) { return x; }
-RUV_INLINE cplx with_im_sign(cplx x, double im) { return with_sign(vec<cplx, 1>(x), 0.0, im)[0]; }
+RUV_INLINE cplx with_im_sign(cplx x, double im) {
+  const vec<cplx, 1> part = with_sign(vec<cplx, 1>(cplx(x.im, 0.0)), im, 0.0);
+  return {x.re, part.v[0]};
+}
 
 // A triangle and a vector. X is a pointer to numbers, or to elements that are one from each of some right-hand sides.
 // Only columns also take a strided view.
