@@ -120,6 +120,7 @@ struct row_forms {
   third_row third = third_row::straight;
   bool single = false;           // in terms of rows further off that are added one by one
   unsigned char inside[4] = {};  // for each row of a group: bit l stands for the term of member l
+  bool one_by_one = false;       // are all terms of rows further off added one by one?
 };
 
 // Right-hand sides side by side: the step of the sums of some rows for one vector of them.
@@ -170,7 +171,7 @@ RUV_INLINE many<E, K> minus_terms(const triangle_and_vector<T, E*>& p, many<E, K
 
 // Transposed: the first rows, each on its own.
 template <class T, class E>
-[[gnu::noinline]] void solve_single_rows(const triangle_and_vector<T, E*>& p, index count, const row_forms& form) {
+static void solve_single_rows(const triangle_and_vector<T, E*>& p, index count, const row_forms& form) {
   using two_sums = std::conditional_t<of_sides<E>, grouped<2, 0>, grouped<1, 0, 1>>;
   using second_apart = std::conditional_t<is_complex<T>, two_sums, one_by_one>;
   const bool turned = is_complex<T> && form.third == third_row::turned;
@@ -198,7 +199,11 @@ void solve_by_four_rows(const triangle_and_vector<T, E*>& p, const row_forms& fo
   while (open.count > 0) {
     const index solved = p.n - open.count;
     const column_group<T, E> g(p.a, open.cut(4, p.upper), p.upper, p.x);
-    const index ahead = !is_complex<T> && p.upper ? terms_to_align(real_boundary, g.column[3]) : 0;
+    index ahead = 0;
+    if constexpr (std::is_same_v<E, cplx>)
+      ahead = form.one_by_one ? solved : 0;
+    else if (!is_complex<T> && p.upper)
+      ahead = terms_to_align(real_boundary, g.column[3]);
     many<E, 4> y{{g.x[0], g.x[1], g.x[2], g.x[3]}};
     y = minus_terms<Groups, Leads>(p, y, g.column, rows, solved, ahead, Leads || form.single);
     unrolled<4>([&](auto m) {

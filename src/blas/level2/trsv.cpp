@@ -189,12 +189,13 @@ void solve_by_eights(const triangle_and_vector<T>& p) {
 template <class E>
 void solve_packed_rows(const triangle_and_vector<cplx, E*>& p) {
   constexpr bool in_pairs = level_from(processor_type::avx);
-  if (p.apart) return solve_single_rows(p, p.n, {});
-  if constexpr (level_up_to(processor_type::sse2)) return solve_by_eights(p);
   row_forms form;
+  form.one_by_one = p.apart;
+  if constexpr (level_up_to(processor_type::sse2))
+    if (!p.apart) return solve_by_eights(p);
   if constexpr (in_pairs)
-    if (p.upper) return solve_by_four_rows<grouped<2, 0, 1>>(p, form);
-  if (!p.upper && (in_pairs || !p.conjugated)) form.third = third_row::apart;
+    if (p.upper && !p.apart) return solve_by_four_rows<grouped<2, 0, 1>>(p, form);
+  if (!p.upper && !p.apart && (in_pairs || !p.conjugated)) form.third = third_row::apart;
   solve_by_four_rows<grouped<per_vector<cplx>, 0>>(p, form);
 }
 
