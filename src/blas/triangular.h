@@ -216,7 +216,7 @@ RUV_INLINE E minus_product(E y, const T* e, E x, double im_sign, bool x_leads) {
     return E::each([&](V y, V x) { return y - factor<V>(x, im_sign).times(spread<V>(e)); }, y, x);
   } else {  // part by part, as each element waits for the one before
     const T a = with_im_sign(*e, im_sign);
-    return x_leads ? msub(x, a, y) : msub(a, x, y);
+    return fused && x_leads ? msub(x, a, y) : msub(a, x, y);
   }
 }
 
