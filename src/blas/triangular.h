@@ -88,7 +88,8 @@ struct triangle_and_vector {
   // y over element i of a column, which is not even read where all are 1.
   template <class E>
   RUV_INLINE E over_diagonal(E y, const T* column, index i) const {
-    return unit ? y : divide(y, element(column, i));
+    if (unit) return y;
+    return divide(y, conjugated ? conj(column[i]) : column[i]);
   }
 };
 
