@@ -59,7 +59,8 @@ template <class T, class Term>
 RUV_INLINE T packed_upper_inside(int m, T own, bool unit, bool apart, Term p) {
   const bool first_late = !apart && m > 1;
   if (unit) {
-    for (int l = first_late; l < m; ++l) own = own + product(p(l));
+    if (m > 0 && !first_late) own = own + product(p(0));
+    for (int l = 1; l < m; ++l) own = own + product(p(l));
     return first_late ? own + product(p(0)) : own;
   }
   if (m == 0) return own;
