@@ -101,6 +101,7 @@ struct rows_in_order {
   const walk rows;
   RUV_INLINE explicit rows_in_order(const triangle_and_vector<T>& p) : rows_in_order(p, p.upper) {}
   RUV_INLINE rows_in_order(const triangle_and_vector<T>& p, bool upper) : p(p), rows(upper ? 0 : p.n - 1, !upper) {}
+  RUV_INLINE bool descends() const { return rows.turn < 0; }
   RUV_INLINE index row(index s) const { return rows.row(s); }
   RUV_INLINE const T* column(index s) const { return p.a.column(row(s)); }
   RUV_INLINE T& x(index s) const { return p.x[row(s)]; }
@@ -109,7 +110,7 @@ struct rows_in_order {
   // The terms from row t on, for K rows.
   template <int K, bool Leads = !fused>
   RUV_INLINE column_terms<sign::minus, T, K, Leads> terms(const T* const* columns, index t) const {
-    return {columns, p.x, {row(t), rows.turn < 0}, p.im_sign};
+    return {columns, p.x, {row(t), descends()}, p.im_sign};
   }
 };
 

@@ -9,9 +9,7 @@ namespace {
 // Subtracts from y and z, two neighbouring rows, the n terms from row t on that both have.
 RUV_INLINE void subtract_shared(const rows_in_order<double>& in_order, double& y, double& z, const double* const* c,
                                 index t, index n, index ahead) {
-  const auto from_t = [&](const double* column) {
-    return either_way{column, {in_order.row(t), in_order.rows.turn < 0}};
-  };
+  const auto from_t = [&](const double* column) { return either_way{column, {in_order.row(t), in_order.descends()}}; };
   y = dot_two_sums<lanes, sign::minus>(y, n, from_t(in_order.p.x), from_t(c[0]), ahead);
   z = dot_one_sum<lanes, sign::minus>(z, n, from_t(in_order.p.x), from_t(c[1]), ahead);
 }
@@ -24,8 +22,9 @@ RUV_INLINE void subtract_shared(const rows_in_order<cplx>& in_order, cplx& y, cp
 
 // Transposed: pairs of rows from row s on. Returns the first row left.
 template <class T>
-RUV_INLINE index solve_by_two_rows(const rows_in_order<T>& in_order, bool upper, index s, int boundary) {
+RUV_INLINE index solve_by_two_rows(const rows_in_order<T>& in_order, index s, int boundary) {
   const triangle_and_vector<T>& p = in_order.p;
+  const bool upper = !in_order.descends();
   for (; p.n - s >= 2; s += 2) {
     const index i = in_order.row(s), j = upper ? i + 1 : i - 1;
     const T* const c[] = {p.a.column(i), p.a.column(j)};
@@ -46,10 +45,11 @@ RUV_INLINE index solve_by_two_rows(const rows_in_order<T>& in_order, bool upper,
   return s;
 }
 
+// Real sums are short of work, so that each direction has a loop of its own.
 template <class T>
 index solve_by_two_rows(const triangle_and_vector<T>& p, index s, int boundary) {
-  return p.upper ? solve_by_two_rows(rows_in_order<T>(p, true), true, s, boundary)
-                 : solve_by_two_rows(rows_in_order<T>(p, false), false, s, boundary);
+  if (!is_complex<T> && p.upper) return solve_by_two_rows(rows_in_order<T>(p, true), s, boundary);
+  return solve_by_two_rows(rows_in_order<T>(p, is_complex<T> && p.upper), s, boundary);
 }
 
 // Transposed: a row on its own. It takes its terms by ascending index, or in the order of the solve if the elements of
@@ -189,10 +189,9 @@ void solve_by_eights(const triangle_and_vector<T>& p) {
 template <class E>
 void solve_packed_rows(const triangle_and_vector<cplx, E*>& p) {
   constexpr bool in_pairs = level_from(processor_type::avx);
+  if constexpr (level_up_to(processor_type::sse2)) return p.apart ? solve_single_rows(p, p.n, {}) : solve_by_eights(p);
   row_forms form;
   form.one_by_one = p.apart;
-  if constexpr (level_up_to(processor_type::sse2))
-    if (!p.apart) return solve_by_eights(p);
   if constexpr (in_pairs)
     if (p.upper && !p.apart) return solve_by_four_rows<grouped<2, 0, 1>>(p, form);
   if (!p.upper && !p.apart && (in_pairs || !p.conjugated)) form.third = third_row::apart;
