@@ -17,10 +17,11 @@ inline constexpr bool fuses = fused && !is_complex<T>;
 
 enum class task { multiply, solve };
 
-// Takes a triangle in blocks along its diagonal: `routine`, which calls this for more rows than a block has, treats
-// each block, and one gemv the rectangle between the block and the edge of the triangle.
 template <class T>
 using triangle_routine = void(uplo, op, diag, index, matrix<const T>, T*, index);
+
+// Takes a triangle in blocks along its diagonal: the routine that called, for more rows than a block has, treats each
+// block, and one gemv the rectangle between the block and the edge of the triangle.
 template <class T>
 [[gnu::noinline]] void by_blocks(task what, index size, triangle_routine<T>& routine, uplo half, op trans, diag unit,
                                  index n, matrix<const T> a, T* array, index incx) {
@@ -93,8 +94,8 @@ struct triangle_and_vector {
   }
 };
 
-// Calls f for a vector with any increment: elements that lie apart are neighbours in a copy meanwhile. Those of a block
-// always fit on the stack. Where memory for more is refused that is reported under the tag, and they stay as they are.
+// Calls f for a vector with any increment: elements that lie apart are neighbours in a copy meanwhile. Where memory for
+// many is refused that is reported under the tag, and they stay as they are.
 template <class T>
 [[gnu::noinline]] void bring_together(triangle_and_vector<T>& p, index incx, void (*f)(const triangle_and_vector<T>&),
                                       const char* tag) {
@@ -109,7 +110,7 @@ template <class T>
 }
 template <class T>
 RUV_INLINE void with_neighbours(triangle_and_vector<T>& p, index incx, void (*f)(const triangle_and_vector<T>&),
-                                const char* tag = nullptr) {
+                                const char* tag) {
   if (incx == 1)
     f(p);
   else

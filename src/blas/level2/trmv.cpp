@@ -129,7 +129,7 @@ RUV_INLINE void multiply(index block, triangle_routine<T>& routine, uplo half, o
                          matrix<const T> a, T* x, index incx) {
   if (n > block) return by_blocks(task::multiply, block, routine, half, trans, unit, n, a, x, incx);
   const auto corner = triangle<const T>::full(a);
-  if constexpr (!is_complex<T>)
+  if constexpr (!is_complex<T>)  // columns take elements that lie apart as they are: a copy costs a small call more
     if (trans == op::none)
       return with_vector(x, n, incx,
                          [=](auto x) { add_columns(triangle_and_vector(corner, half, trans, unit, n, x)); });

@@ -140,7 +140,7 @@ RUV_INLINE void solve(triangle_routine<T>& routine, uplo half, op trans, diag un
   constexpr index block = 32;
   if (n > block) return by_blocks(task::solve, block, routine, half, trans, unit, n, a, x, incx);
   const auto corner = triangle<const T>::full(a);
-  if constexpr (!is_complex<T>)
+  if constexpr (!is_complex<T>)  // columns take elements that lie apart as they are: a copy costs a small call more
     if (trans == op::none)
       return with_vector(x, n, incx,
                          [=](auto x) { solve_columns(triangle_and_vector(corner, half, trans, unit, n, x)); });
