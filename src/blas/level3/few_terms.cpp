@@ -1,6 +1,7 @@
 // Rank updates with few terms: see few_terms.h.
 #include "blas/few_terms.h"
 
+#include "blas/level3/syrk_block.h"
 #include "core/partial_sums.h"
 #include "core/sweep.h"
 #include "core/terms.h"
@@ -8,20 +9,30 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
+constexpr index most_rows = 128;  // whose terms are copied
+
 // How an element c takes the products p0, p1 .. of its terms, or s, their sum. All are frozen: so does gemm.
 enum class taking {
   in_turn,    // c + p0 + p1 + .., beside the diagonal blocks
   after_all,  // beta c + alpha s, there with A transposed; beta is 1, which shows with infinities and signs of zero
   sum,        // c + s, in a diagonal block
   product,    // c + (0 + alpha s), there with A transposed; up to sse3 without the 0
-  own_sum     // c + alpha s, fused where the level fuses, in the diagonal blocks of dsyrk
+  own_sum,    // c + alpha s, fused where the level fuses, in the diagonal blocks of dsyrk
+  fused_sum   // the same in rows that have their products fused, too: see fused_rows
 };
+
+// x, or its conjugate where `signs` is that of 0.
+template <int W>
+RUV_INLINE vec<cplx, W> with_signs(vec<cplx, W> x, vec<cplx, W> signs) {
+  using bits = decltype(x.v < x.v);
+  return typename vec<cplx, W>::native(bits(x.v) ^ bits(signs.v));
+}
 
 // Where the level fuses, the products of a plain A and those of a transposed one differ: real ones are fused onto the
 // sum or rounded first, complex ones begin with the factor of the row or with that of the column.
 template <taking How, bool Transposed, int Terms, class V, class T>
-RUV_INLINE V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T alpha) {
-  constexpr bool other = fused && (Transposed || How == taking::own_sum);
+RUV_INLINE V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T alpha, V signs) {
+  constexpr bool other = fused && How != taking::fused_sum && (Transposed || How == taking::own_sum);
   const auto add = [&](V s, int l) __attribute__((always_inline)) {
     return other ? s + mul(columns[l], rows[l]) : chain(s, column_term(rows[l], columns[l]));
   };
@@ -31,11 +42,12 @@ RUV_INLINE V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns
   else
     unrolled<Terms>([&](auto l) { s = add(s, l); });
   if constexpr (How == taking::in_turn) return s;
-  if constexpr (How == taking::sum) return c + s;
-  if constexpr (How == taking::own_sum) return madd(V(alpha), s, c);
-  s = product(column_term(s, V(alpha)));
-  if constexpr (How == taking::product) return c + (level_from(processor_type::ssse3) ? V(T(0)) + s : s);
-  return (is_complex<T> ? scaled_sum(c, T(1)) : c) + s;
+  if constexpr (How == taking::own_sum || How == taking::fused_sum) return madd(V(alpha), s, c);
+  if constexpr (How != taking::sum) s = product(column_term(s, V(alpha)));
+  if constexpr (How == taking::after_all) return (is_complex<T> ? scaled_sum(c, T(1)) : c) + s;
+  if constexpr (How == taking::product && level_from(processor_type::ssse3)) s = V(T(0)) + s;
+  if constexpr (is_complex<T>) s = with_signs(s, signs);
+  return c + s;
 }
 
 // The terms rows(i, l) columns(j, l) of a product.
@@ -43,6 +55,7 @@ template <class T>
 struct terms_of_product {
   matrix<const T> rows;
   op_matrix<const T> columns;
+  T alpha;
 };
 
 // So many columns of C, and which rows of the first one are meant; from column to column their ends may move.
@@ -51,58 +64,85 @@ struct part_of_c {
   matrix<T> c;
   index columns, first, end;
   bool first_moves, end_moves;
-  const T* zeros;  // what a C is taken for that is not read
+  const T* zeros;           // what a C is taken for that is not read
+  bool conjugated = false;  // does C take the conjugate of the second product?
 };
 
 template <int Terms, int Products, taking How, bool Transposed, class T>
-void take_terms(const terms_of_product<T>* products, T alpha, const part_of_c<T>& given) {
+void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
   using all_lanes = vec<T, per_vector<T>>;
   constexpr int vectors = is_complex<T> && Terms > 1 ? 1 : 4 / lanes;  // in a turn of the loop
-  part_of_c<T> part = given;                                           // a copy, which no store to C can change
+  // In a diagonal block the second product is the first one mirrored: its rows and columns are exchanged.
+  constexpr bool mirrored = is_complex<T> && (How == taking::sum || How == taking::product);
+  // Copies, which no store to C can change. They are read one by one, as they were written: a vector of two would wait.
+  const index columns = part.columns, ld = part.c.ld, first_step = part.first_moves, end_step = part.end_moves;
+  const T* const zeros = part.zeros;
+  index first = part.first, end = part.end;
+  T* to = part.c.data;
+  const all_lanes signs(part.conjugated ? conj(T(0)) : T(0));
   const T* x[Products][Terms];
-  for (int p = 0; p < Products; ++p) unrolled<Terms>([&](auto l) { x[p][l] = products[p].rows.column(l); });
-  for (index j = 0; j < part.columns; ++j) {
+  T alpha[Products];
+  for (int p = 0; p < Products; ++p) {
+    alpha[p] = products[p].alpha;
+    unrolled<Terms>([&](auto l) { x[p][l] = products[p].rows.column(l); });
+  }
+  for (index j = 0; j < columns; ++j, to += ld) {
     many<all_lanes, Terms> y[Products];
     for (int p = 0; p < Products; ++p)
       unrolled<Terms>([&](auto l) {
-        y[p][l] = spread<all_lanes>(products[p].columns.at(j, l));
-        if constexpr (How == taking::in_turn) y[p][l] = product(column_term(y[p][l], all_lanes(alpha)));
+        const op_matrix<const T>& of = products[p].columns;
+        y[p][l] = spread<all_lanes>(of.at(j, l));
+        if (is_complex<T> && of.conjugated) y[p][l] = conj(y[p][l]);
+        if constexpr (How == taking::in_turn) y[p][l] = product(column_term(y[p][l], all_lanes(alpha[p])));
       });
-    T* const to = part.c.column(j);
-    const T* const from = part.zeros ? part.zeros : to;
-    const auto step = [&]<class W>(W, index i) __attribute__((always_inline)) {
-      using V = std::conditional_t<std::is_same_v<W, T>, one_number<T>, W>;
-      if constexpr (is_complex<T>) __builtin_prefetch(to + 8 * part.c.ld + i);  // short columns of a C from memory
-      V c = load<V>(from, i);
-      unrolled<Products>([&](auto p) {
-        many<V, Terms> rows, columns;
-        unrolled<Terms>([&](auto l) {
-          rows[l] = load<V>(x[p][l], i);
-          if constexpr (std::is_same_v<V, all_lanes>)
-            columns[l] = y[p][l];
-          else
-            columns[l] = V(y[p][l][0]);
-        });
-        c = take<How, Transposed>(c, rows, columns, alpha);
-      });
-      store(to, i, c);
+    const T* const from = zeros ? zeros : to;
+    const auto take_rows = [&]<taking Some>(std::integral_constant<taking, Some>, range some)
+        __attribute__((always_inline)) {
+      sweep<T, vectors>(
+          some, [&]<class W>(W, index i) __attribute__((always_inline)) {
+            using V = std::conditional_t<std::is_same_v<W, T>, one_number<T>, W>;
+            if constexpr (is_complex<T>) __builtin_prefetch(to + 8 * ld + i);  // short columns of a C from memory
+            V c = load<V>(from, i);
+            unrolled<Products>([&](auto p) {
+              many<V, Terms> rows, columns;
+              unrolled<Terms>([&](auto l) {
+                rows[l] = load<V>(x[p][l], i);
+                if constexpr (std::is_same_v<V, all_lanes>)
+                  columns[l] = y[p][l];
+                else
+                  columns[l] = V(y[p][l][0]);
+              });
+              constexpr bool exchanged = p == 1 && mirrored;
+              c = take<Some, Transposed != exchanged>(c, rows, columns, alpha[p], V(exchanged ? signs[0] : T(0)));
+            });
+            store(to, i, c);
+          });
     };
-    sweep<T, vectors>({part.first, part.end - part.first}, step);
-    part.first += part.first_moves;
-    part.end += part.end_moves;
+    constexpr std::integral_constant<taking, How> how;
+    if constexpr (How == taking::own_sum && Transposed) {
+      range some = fused_rows(first_step ? uplo::lower : uplo::upper, j, columns);
+      some.first += part.first;
+      take_rows(how, {first, some.first - first});
+      take_rows(std::integral_constant<taking, taking::fused_sum>(), some);
+      take_rows(how, {some.end(), end - some.end()});
+    } else {
+      take_rows(how, {first, end - first});
+    }
+    first += first_step;
+    end += end_step;
   }
 }
 
 // The function that takes so many terms. Some ways to take them are the same for real numbers that are not fused.
 template <class T>
-using taker = void (*)(const terms_of_product<T>*, T, const part_of_c<T>&);
+using taker = void (*)(const terms_of_product<T>*, const part_of_c<T>&);
 template <int Products, taking How, bool Transposed, class T>
 taker<T> taker_of(index terms) {
   constexpr bool same = !is_complex<T> && !fused &&
                         (How == taking::own_sum || (How == taking::product && level_up_to(processor_type::sse3)));
   constexpr taking how = same ? taking::after_all : How;
   taker<T> r = nullptr;
-  unrolled<most_terms<T, How == taking::in_turn || How == taking::sum>>([&](auto fewer) {
+  unrolled<most_terms<T, How == taking::in_turn || How == taking::sum, Products>>([&](auto fewer) {
     constexpr int count = fewer + 1;
     if (terms == count) r = take_terms < count, Products, how, fused && Transposed > ;
   });
@@ -113,37 +153,51 @@ taker<T> taker_of(index terms) {
 template <int Products, class T>
 inline constexpr bool own_sums = Products == 1 && !is_complex<T> && level_from(processor_type::ssse3);
 
-// What takes the terms beside the diagonal blocks and in these. There a complex triangle may be the mirror image of a
-// product, whose rows and columns are exchanged.
+// What takes the terms beside the diagonal blocks and in these. There a single complex product may be a mirrored one.
 template <class T>
 struct both_takers {
   taker<T> beside, inside;
 };
-template <int Products, bool Plain, class T>
-both_takers<T> takers_of(index terms, bool exchanged) {
-  constexpr taking beside = Plain ? taking::in_turn : taking::after_all;
-  constexpr taking inside = own_sums<Products, T> ? taking::own_sum : Plain ? taking::sum : taking::product;
-  return {taker_of<Products, beside, !Plain, T>(terms), is_complex<T> && exchanged
-                                                            ? taker_of<Products, inside, Plain, T>(terms)
-                                                            : taker_of<Products, inside, !Plain, T>(terms)};
+template <int Products, class T>
+both_takers<T> takers_of(const rank_update<T>& update, bool mirrored) {
+  const auto takers = [&]<bool Plain>(std::bool_constant<Plain>) -> both_takers<T> {
+    constexpr taking beside = Plain ? taking::in_turn : taking::after_all;
+    constexpr taking inside = own_sums<Products, T> ? taking::own_sum : Plain ? taking::sum : taking::product;
+    const taker<T> r = taker_of<Products, beside, !Plain, T>(update.k);
+    if constexpr (is_complex<T> && Products == 1)
+      if (mirrored) return {r, taker_of<Products, inside, Plain, T>(update.k)};
+    return {r, taker_of<Products, inside, !Plain, T>(update.k)};
+  };
+  return update.plain ? takers(std::true_type()) : takers(std::false_type());
 }
 
-// The terms of some rows as the first and as the second factor of a product, which takes alpha if A is plain. Each term
-// stands side by side, so one of them is a copy.
-template <class T, int Most>
-struct both_factors {
-  matrix<const T> first, second;
-  T copy[most_terms<T, true>][Most];
+// The diagonal of a Hermitian C takes twice the real part of the product.
+void add_to_diagonal(const rank_update<cplx>& update, const terms_of_product<cplx>& product, index n, matrix<cplx> c) {
+  cplx x[most_rows];
+  for (index j = 0; j < n; ++j) x[j] = -cplx(0);  // which changes no sum
+  takers_of<1>(update, false).inside(&product, {{x, 0}, n, 0, 1, true, true, nullptr});
+  for (index j = 0; j < n; ++j) c(j, j) = (update.from_zero ? cplx(0) : c(j, j)) + cplx(x[j].re + x[j].re);
+}
 
-  void take(const rank_update<T>& update, T alpha, matrix<const T> x, range rows, bool first_only) {
-    second = {copy[0], Most};
-    first = update.plain ? x.block(rows.first, 0) : second;
-    if (update.plain && first_only) return;
-    for (index l = 0; l < update.k; ++l)
-      for (index i = 0; i < rows.count; ++i)
-        copy[l][i] = update.plain ? scaled_sum(x(rows.first + i, l), alpha) : x(l, rows.first + i);
+// The terms of some rows side by side. Those of a plain A are the second factor of a product, which takes alpha.
+template <class T>
+matrix<const T> copy_terms(const rank_update<T>& update, T alpha, matrix<const T> x, range rows, bool conjugated,
+                           T* copy) {
+  for (index l = 0; l < update.k; ++l) {
+    T* const to = copy + l * most_rows;
+    if (update.plain) {
+      const T* const from = &x(rows.first, l);
+      sweep<T, 1>({0, rows.count}, [&]<class W>(W, index i) {
+        const auto e = load<std::conditional_t<std::is_same_v<W, T>, one_number<T>, W>>(from, i);
+        store(to, i, scaled_sum(conjugated ? conj(e) : e, alpha));
+      });
+    } else {
+      const T* const from = &x(l, rows.first);
+      for (index i = 0; i < rows.count; ++i) to[i] = conjugated ? conj(from[i * x.ld]) : from[i * x.ld];
+    }
   }
-};
+  return {copy, most_rows};
+}
 
 }  // namespace
 
@@ -151,36 +205,47 @@ template <int Products, class T>
 void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<const T> b,
                    matrix<T> c) {
   constexpr bool own = own_sums<Products, T>;
-  constexpr int most = own ? 512 : 128;  // rows at a time; no order is larger
-  const bool upper = update.half == uplo::upper, plain = update.plain, image = Products == 1 && !own && upper;
-  const auto [beside, inside] =
-      plain ? takers_of<Products, true, T>(update.k, image) : takers_of<Products, false, T>(update.k, image);
-  both_factors<T, most> factors[Products];
-  const both_factors<T, most>&of_a = factors[0], &of_b = factors[Products - 1];
-  T room[most];
+  const bool upper = update.half == uplo::upper, plain = update.plain;
+  const bool hermitian = is_complex<T> && Products == 2 && update.mirror == op::conj_trans;
+  const bool mirrored = Products == 1 && !own && upper;
+  const auto [beside, inside] = takers_of<Products>(update, mirrored);
+  const index most = own && plain ? 512 : most_rows;  // at a time; no order is larger
+  T room[own ? 512 : most_rows];
   const T* const zeros = update.from_zero ? room : nullptr;
   for (index i = 0; zeros && i < at_most(most, update.n); ++i) room[i] = T(0);
+  alignas(32) T copies[Products == 1 ? 4 : 6][most_rows];
 
   for (const range rows : blocks(update.n, most)) {
-    factors[0].take(update, alpha, a, rows, own || Products == 2);
-    if (Products == 2) factors[1].take(update, alpha, b, rows, false);
+    const auto copy = [&](index place, matrix<const T> x, bool conjugated) {
+      return copy_terms(update, alpha, x, rows, conjugated, copies[place * update.k]);
+    };
+    // Rows as the first factor of a product, and those of B as the second one.
+    const matrix<const T> of_a = plain ? a.block(rows.first, 0) : copy(0, a, hermitian);
+    const matrix<const T> of_b = Products == 1 ? of_a : plain ? b.block(rows.first, 0) : copy(1, b, hermitian);
+    const matrix<const T> second = own || !(plain || hermitian) ? of_b : copy(plain ? 0 : 2, b, plain && hermitian);
     for (const range columns : blocks(update.n, order)) {
-      const op transposed = plain ? op::none : op::trans;
-      const op_matrix<const T> x(update.rows(a, columns), transposed), y(update.rows(b, columns), transposed);
+      const auto columns_of = [&](matrix<const T> x, bool conjugated) {
+        return op_matrix<const T>(update.rows(x, columns).data, plain ? 1 : x.ld, plain ? x.ld : 1, conjugated);
+      };
       const matrix<T> to = c.block(rows.first, columns.first);
       const index diagonal = columns.first - rows.first, below = diagonal + columns.count;
       const index first = upper ? 0 : at_least(0, below), end = upper ? at_most(rows.count, diagonal) : rows.count;
       if (first < end) {
-        const terms_of_product<T> products[] = {{of_a.first, y}, {of_b.first, x}};
-        beside(products, alpha, {to, columns.count, first, end, false, false, zeros});
+        const terms_of_product<T> products[] = {
+            {of_a, columns_of(b, hermitian && plain), alpha},
+            {of_b, columns_of(a, hermitian && plain), hermitian ? conj(alpha) : alpha}};
+        beside(products, {to, columns.count, first, end, false, false, zeros});
       }
       if (diagonal < 0 || diagonal >= rows.count) continue;
-      if constexpr (own)
-        if (leaves_diagonal_blocks(update)) continue;
-      const op_matrix<const T> second(of_b.second.block(diagonal, 0), op::none);
-      const terms_of_product<T> with_image[] = {{of_a.first, own ? x : second}, {of_b.second, x}};
-      inside(with_image + image, alpha,
-             {to, columns.count, diagonal, upper ? diagonal + 1 : below, !upper, upper, zeros});
+      const terms_of_product<T> products[] = {
+          {of_a, own ? columns_of(a, false) : op_matrix<const T>(&second(diagonal, 0), 1, second.ld), alpha},
+          {second, columns_of(a, hermitian && !plain), alpha}};
+      if constexpr (is_complex<T> && Products == 2)
+        if (hermitian)
+          add_to_diagonal(update, {of_a.block(diagonal, 0), products[0].columns, alpha}, columns.count,
+                          to.block(diagonal, 0));
+      inside(products + mirrored, {to, columns.count, diagonal + (hermitian && !upper),
+                                   upper ? diagonal + !hermitian : below, !upper, upper, zeros, hermitian});
     }
   }
 }
@@ -190,6 +255,8 @@ template void add_few_terms<1>(const rank_update<double>&, index, double, matrix
 template void add_few_terms<2>(const rank_update<double>&, index, double, matrix<const double>, matrix<const double>,
                                matrix<double>);
 template void add_few_terms<1>(const rank_update<cplx>&, index, cplx, matrix<const cplx>, matrix<const cplx>,
+                               matrix<cplx>);
+template void add_few_terms<2>(const rank_update<cplx>&, index, cplx, matrix<const cplx>, matrix<const cplx>,
                                matrix<cplx>);
 
 }  // namespace ruv::RUV_LEVEL

@@ -11,8 +11,7 @@ namespace {
 template <class T>
 void add_both_products(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<const T> b,
                        matrix<T> c) {
-  if constexpr (!is_complex<T>)
-    if (has_few_terms(update)) return add_few_terms<2>(update, order, alpha, a, b, c);
+  if (has_few_terms<2>(update)) return add_few_terms<2>(update, order, alpha, a, b, c);
   const bool hermitian = update.mirror == op::conj_trans;
   const diagonal_square<T> w(update.n, order);
   const matrix<T> product = w.square;

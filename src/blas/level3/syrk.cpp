@@ -15,7 +15,7 @@ namespace {
 template <class T>
 void syrk_by_squares(const rank_update<T>& update, T alpha, matrix<const T> a, matrix<T> c,
                      const diagonal_square<T>& w) {
-  if (has_few_terms(update)) return add_few_terms<1>(update, w.order, alpha, a, a, c);
+  if (has_few_terms<1>(update)) return add_few_terms<1>(update, w.order, alpha, a, a, c);
   const matrix<T> product = w.square;
   const auto diagonal = [&](range b, matrix<T> to) {
     const op first = update.plain ? op::none : op::trans, second = other(first);
@@ -121,12 +121,8 @@ void dsyrk(uplo half, op trans, index n, index k, double alpha, matrix<const dou
   if (alpha == 0) return;
   if constexpr (nested) {
     // With few terms the blocks only tell which sum an element has.
-    if (n > 8 && has_few_terms(update)) {
+    if (n > 8 && has_few_terms<1>(update)) {
       const index order = !plain || n < 32 ? 16 : n < 128 ? 32 : n < 512 ? 128 : 512;
-      if (leaves_diagonal_blocks(update))
-        for (const range b : blocks(n, order))
-          syrk_block<false>{half, b.count, k, alpha, a.block(0, b.first), c.block(b.first, b.first), update.from_zero}
-              .run();
       return add_few_terms<1>(update, order, alpha, a, a, c);
     }
     (plain ? syrk_from_the_top<true> : syrk_from_the_top<false>)(half, n, k, alpha, a, c, update.from_zero);
