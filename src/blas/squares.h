@@ -76,10 +76,17 @@ template <class T>
       s.put(full, i, j);
       (hermitian ? image.each([](V x) { return conj(x); }) : image).put(full, j, i);
     }
+    // On the diagonal by full vectors, too, as they are soon read again.
+    unrolled<W>([&](auto q) __attribute__((always_inline)) {
+      const auto element = [ =, corner = a.block(j, j) ](int w) __attribute__((always_inline)) {
+        return full_element(half, hermitian, corner, w, q);
+      };
+      store(full.column(j + q), j, value(in_lanes<V>(element)));
+    });
   }
-  // What is left: the squares on the diagonal, and the last columns and rows.
-  for (index j = 0; j < n; ++j)
-    for (index i = j < whole ? j / W * W : 0; i <= j; ++i) {
+  // The last columns and rows.
+  for (index j = whole; j < n; ++j)
+    for (index i = 0; i <= j; ++i) {
       const one_number<T> x = value(one_number<T>(full_element(half, hermitian, a, i, j)));
       store(full.column(j), i, x);
       store(full.column(i), j, hermitian && i != j ? conj(x) : x);

@@ -155,12 +155,10 @@ struct hemm_rows {
         if (k > 0 && k >= vectors) return;
         V e[W], mirrored[W];
         unrolled<W>([&](auto q) __attribute__((always_inline)) {
-          e[q] = in_register(load<V>(row.a.column(j + k * W + q), i));
-          mirrored[q] = row.hermitian ? conj(e[q]) : e[q];
-          if (row.scaled) {
-            e[q] = times(e[q], row.alpha);
-            mirrored[q] = is_complex<T> ? times(mirrored[q], row.alpha) : e[q];
-          }
+          const V stored = in_register(load<V>(row.a.column(j + k * W + q), i));
+          const auto factor = [&](V x) { return row.scaled ? times(x, row.alpha) : x; };
+          e[q] = factor(stored);
+          mirrored[q] = is_complex<T> && row.hermitian ? factor(conj(stored)) : e[q];
         });
         t = row.add_vectors(t, j + k * W, mirrored);
         transpose(e);
