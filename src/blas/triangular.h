@@ -151,7 +151,11 @@ struct column_group {
     for (int m = 0; m < 4; ++m) {
       row[m] = m > 0 ? row[m - 1] + step : forward ? group.first : group.end() - 1;
       column[m] = a.column(row[m]);
-      x[m] = vector[row[m]];
+      const E& member = vector[row[m]];
+      if constexpr (std::is_same_v<E, cplx>)
+        x[m] = {member.re, member.im};  // copied as a whole it would stay in memory
+      else
+        x[m] = member;
     }
   }
   // What member m adds to row i, or to as many rows as y has lanes.
