@@ -125,7 +125,10 @@ void solve_rows(const triangle_and_vector<cplx>& p) {
     return solve_by_four_rows<groups, true>(p, form);
   }
   if (level_is(processor_type::avx2) || (level_is(processor_type::avx) && !p.upper)) form.third = third_row::apart;
-  if (!p.upper) form.inside[2] &= 1, form.inside[3] &= 3;  // the next member is an exception
+  if (!p.upper) {  // the next member is an exception
+    form.inside[2] &= 1;
+    form.inside[3] &= 3;
+  }
   solve_by_four_rows<groups>(p, form);
 }
 
