@@ -210,7 +210,7 @@ class complex_dots {
   template <int Rows, int Columns, class V, int Vectors>
   RUV_INLINE index pass_columns(const V (*x)[Vectors], index i, range columns, index paired) const {
     constexpr int elements = Columns * Vectors;
-    const index next = g.transb == op::none ? g.b.ld : 1;
+    const index next = g.transb == op::none ? g.b.ld : 1, sums = paired > 2 ? 2 : 1;  // of one term each make one
     index j = columns.first;
     for (; columns.end() - j >= Columns; j += Columns) {
       const cplx* const y = column_of_b(j);
@@ -223,9 +223,9 @@ class complex_dots {
       V s[elements] = {};
       const auto add_pairs = [&](auto x_leads) __attribute__((always_inline)) {
         RUV_FEW_TURNS
-        for (index first = 0; first < 2; ++first) {
+        for (index first = 0; first < sums; ++first) {
           V sum[elements] = {};
-          for (index l = first; l < paired; l += 2) add_term(sum, l, x_leads);
+          for (index l = first; l < paired; l += sums) add_term(sum, l, x_leads);
           for (int e = 0; e < elements; ++e) s[e] = s[e] + sum[e];
         }
       };

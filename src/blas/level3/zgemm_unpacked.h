@@ -36,9 +36,9 @@ inline unpacked_way way_of(const gemm_arguments<cplx>& g) {
   }
   if (g.transa == op::trans && g.transb == op::conj_trans)
     return g.k == 1 || (g.k <= terms_in_turn && g.n >= copied_from) ? copied_terms : over_columns;
-  if (!upper_levels || g.k > complex_dots::few || (lanes == 2 && g.n == 1)) return sums;
-  const bool many_rows = g.m > side_by_side_rows && g.k > 0 && g.k <= complex_dots::most_in_turn;
-  return many_rows ? column_by_column : side_by_side;
+  if (!upper_levels || g.k > complex_dots::few) return sums;
+  if (g.m > side_by_side_rows && g.k > 0 && g.k <= complex_dots::most_in_turn) return column_by_column;
+  return g.n == 1 ? sums : side_by_side;
 }
 
 inline void multiply_unpacked(const gemm_arguments<cplx>& g) {
