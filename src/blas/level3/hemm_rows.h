@@ -83,7 +83,11 @@ struct hemm_rows {
       const range whole = columns.cut(columns.count / W * W, true);
       if (whole.count > 0) {
         range left = rows;
-        add_vectors_both_ways(left.cut(rows.count / W * W, true), whole);
+        const range vectors = left.cut(rows.count / W * W, true);
+        if (whole.count == strip)
+          add_vectors_both_ways<strip / W>(vectors, whole.first);
+        else
+          for (const range some : blocks(whole.count, W)) add_vectors_both_ways<1>(vectors, whole.first + some.first);
         take_both_ways(left, whole);
       }
     }
@@ -91,11 +95,26 @@ struct hemm_rows {
   }
   void take_both_ways(range rows, range columns) const {
     if (rows.count == 0 || columns.count == 0) return;
-    take(rows, columns, {&a(rows.first, columns.first), 1, a.ld, hermitian});
+    if (columns_in_lanes && columns.count < W)  // too few for the lanes: these hold rows
+      for (index j = columns.first; j < columns.end(); ++j) take_column(rows, j);
+    else
+      take(rows, columns, {&a(rows.first, columns.first), 1, a.ld, hermitian});
     for (range some : blocks(rows.count, strip)) {
       some.first += rows.first;
       take(columns, some, {&a(some.first, columns.first), a.ld, 1});
     }
+  }
+
+  // Elements of y take a single term each, from column j.
+  [[gnu::noinline]] void take_column(range rows, index j) const {
+    const hemm_rows row = *this;
+    const T* const column = row.a.column(j);
+    const T x = row.x[j];
+    sweep<T, 1>(rows, [=]<class U>(U, index i) {
+      using E = std::conditional_t<std::is_same_v<U, T>, one_number<T>, U>;
+      const E stored = load<E>(column, i), e = row.hermitian ? conj(stored) : stored;
+      store(row.y, i, chain(load<E>(row.y, i), column_term(E(x), row.scaled ? times(e, row.alpha) : e)));
+    });
   }
 
   // Elements of y take up to eight terms, x(l) e(i, l).
@@ -142,17 +161,15 @@ struct hemm_rows {
   RUV_INLINE V add_vectors(V s, index l, const V* e) const {
     return add_vectors(s, l, e, std::make_integer_sequence<int, W>());
   }
-  // Whole vectors of rows, and up to a strip of columns.
-  [[gnu::noinline]] void add_vectors_both_ways(range rows, range columns) const {
+  // Whole vectors of rows, and so many of columns.
+  template <int Vectors>
+  [[gnu::noinline]] void add_vectors_both_ways(range rows, index j) const {
     const hemm_rows row = *this;  // what is stored cannot change it
-    constexpr int most = strip / W;
-    const index j = columns.first, vectors = columns.count / W;
-    V s[most];
-    unrolled<most>([&](auto k) { s[k] = load<V>(row.y, j + (k < vectors ? k * W : 0)); });
+    V s[Vectors];
+    unrolled<Vectors>([&](auto k) { s[k] = load<V>(row.y, j + k * W); });
     for (index i = rows.first; i < rows.end(); i += W) {
       V t = load<V>(row.y, i);
-      unrolled<most>([&](auto k) __attribute__((always_inline)) {
-        if (k > 0 && k >= vectors) return;
+      unrolled<Vectors>([&](auto k) __attribute__((always_inline)) {
         V e[W], mirrored[W];
         unrolled<W>([&](auto q) __attribute__((always_inline)) {
           const V stored = in_register(load<V>(row.a.column(j + k * W + q), i));
@@ -166,9 +183,7 @@ struct hemm_rows {
       });
       store(row.y, i, t);
     }
-    unrolled<most>([&](auto k) {
-      if (k < vectors) store(row.y, j + k * W, s[k]);
-    });
+    unrolled<Vectors>([&](auto k) { store(row.y, j + k * W, s[k]); });
   }
 };
 
