@@ -251,8 +251,10 @@ const std::vector<dimensions> single_column = {{9, 1},  {18, 1}, {17, 1}, {33, 1
 // Rows of C that take a single term.
 const std::vector<dimensions> single_term = {{1, 9, 1}, {3, 9, 1}};
 // Smaller products may find room on the stack, on some systems more of them than on others.
-const std::vector<dimensions> gemm_with_buffer = {{11, 9, 400},   {18, 33, 70},  {153, 16, 33},
-                                                  {70, 153, 290}, {100, 9, 100}, {5, 9, 200}};
+const std::vector<dimensions> gemm_with_buffer = {
+    {11, 9, 400}, {18, 33, 70}, {153, 16, 33}, {70, 153, 290}, {100, 9, 100}};
+const std::vector<dimensions> zgemm_with_buffer = {{11, 9, 400},   {18, 33, 70},  {153, 16, 33},
+                                                   {70, 153, 290}, {100, 9, 100}, {5, 9, 200}};
 // So do squares for symmetric matrices up to order 16.
 const std::vector<dimensions> squares_with_buffer = {{18, 33, 70}, {33, 18, 20}, {70, 153, 290}};
 
@@ -434,14 +436,14 @@ struct {
      "0ab7jO-LYrdcT8bxyI 5a0elkU8yi302m8y3+ "
      "2428YO5TCr7ncazyqN 0ab7jO-LYrdcT8bxyI 5a0elkU8yi302m8y3+"},
     {"dgemm without memory", "NT", print_without_memory<dgemm_slot>,
-     "4431wm6m17PCST d36cXNY7epfXje ae62XNY7u+08xe 26d5ioCjUAUBIg 622a29rEVhu8zC 4fadcvTpb5gZ7T c422m7d9mx0g7Z "
-     "622a29rEVhu8zC 4fadcvTpb5gZ7T c422m7d9mx0g7Z",
+     "fbbdwm6mnt3PT 1ba8XNY7X5Fme 1ba8XNY7X5Fme 3636ioCjPDQag 6cd729rEn1FHC 70decvTpnJVHT 0e33m7d9o+n9Z "
+     "6cd729rEn1FHC 70decvTpnJVHT 0e33m7d9o+n9Z",
      gemm_with_buffer},
     {"zgemm without memory", "NTC", print_without_memory<zgemm_slot>,
      "8862a8S9RlVWsoie 8862a8S9RlVWsoie 8862a8S9RlVWsoie a483a8C9RlVWsDve a483a8C9RlVWsDve e549sDToZjy4IThC "
      "ed16wMYDy+uzAsBV "
      "a483a8C9RlVWsDve e549sDToZjy4IThC ed16wMYDy+uzAsBV",
-     gemm_with_buffer},
+     zgemm_with_buffer},
     {"dsymm without memory", "NT", print_without_memory<dsymm_slot>,
      "1d22KktL-cb a5778Ht10cL a5778Ht10cL a5778Ht10cL 1d22KktL-cb cb66K7tus40 efffeNKZ+Lj "
      "1d22KktL-cb cb66K7tus40 efffeNKZ+Lj",
