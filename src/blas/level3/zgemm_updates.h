@@ -89,7 +89,7 @@ template <int Terms>
           constexpr row_order order = Terms == 8 ? eight_terms_of<V> : row_order::in_turn;
           const V start = from_zero ? V{} : load<V>(to, i);
           const auto add = [&]<int... Q>(std::integer_sequence<int, Q...>) __attribute__((always_inline)) {
-            return add_terms<order>(start, column_term(load<V>(a.column(Q), i), first_lanes<V>(y[Q]))...);
+            return add_terms<order>(start, column_term(load_factor<V>(a.column(Q), i), first_lanes<V>(y[Q]))...);
           };
           store(to, i, add(std::make_integer_sequence<int, Terms>()));
         });
