@@ -137,7 +137,7 @@ RUV_INLINE index take_all_terms(const gemm_arguments<cplx>& g, const factors_of_
           const V y[] = {(with_alpha ? factors.at<V>(column + Q * next_b) : factors.plain<V>(column + Q * next_b))...};
           unrolled<vectors>([&](auto v) __attribute__((always_inline)) {
             V& to = s[q * vectors + v];
-            to = add_terms<O>(to, column_term(load<V>(a + Q * next_a, rows::first(v)), y[Q])...);
+            to = add_terms<O>(to, column_term(load_factor<V>(a + Q * next_a, rows::first(v)), y[Q])...);
           });
         });
         a += terms * next_a;
