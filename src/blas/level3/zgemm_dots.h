@@ -254,7 +254,7 @@ class complex_dots {
             {0, rows.count}, [&]<class W>(W, index i) __attribute__((always_inline)) {
               using V = std::conditional_t<std::is_same_v<W, cplx>, one_number<cplx>, W>;
               V s{};
-              unrolled<Terms>([&](auto l) { s = s + mul(first_lanes<V>(y[l]), load<V>(x.column(l), i)); });
+              unrolled<Terms>([&](auto l) { s = s + mul(first_lanes<V>(y[l]), load_factor<V>(x.column(l), i)); });
               store(to, i, own.finished(s, to + i));
             });
       }
