@@ -30,7 +30,7 @@ double ddot(index n, const double* x, index incx, const double* y, index incy) {
 template <class V, int Vectors = 1>
 [[gnu::noinline]] static void sum_rows(index n, matrix<const double> a, strided<const double> x, double* y) {
   using rows = many<V, Vectors>;
-  constexpr int width = apart == in_turn ? 0 : apart == by_8 ? 2 : 4, at_once = 4 / Vectors;
+  constexpr int width = apart == by_16 ? 4 : 2, at_once = 4 / Vectors;
   const auto add = [&](rows s, index j) __attribute__((always_inline)) {
     const V factor = x[j];
     for (int v = 0; v < Vectors; ++v) s[v] = s[v] + load<V>(a.column(j), v * lanes_of<V>) * factor;
@@ -38,7 +38,7 @@ template <class V, int Vectors = 1>
   };
   rows sum{};
   index j = 0;
-  if constexpr (width > 0) {
+  if constexpr (apart != in_turn) {
     j = n / (4 * width) * (4 * width);
     rows of_lane[width];
     for (int l = 0; l < width; ++l) {
