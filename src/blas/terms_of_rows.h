@@ -20,17 +20,6 @@ class terms_of_rows {
       for (int l = 0; l < Terms; ++l) copy[l][i] = a(rows.first + i, l);
     return {copy[0], most};
   }
-  // f(x) for each term x of rows that are side by side.
-  template <class F>
-  RUV_INLINE matrix<const T> take(const matrix<const T>& x, index rows, F f) {
-    assert(rows <= most);
-    for (int l = 0; l < Terms; ++l) {
-      const T* const from = x.column(l);
-      T* const to = copy[l];
-      sweep<T, 1>({0, rows}, [&]<class V>(V, index i) { store(to, i, f(load<V>(from, i))); });
-    }
-    return {copy[0], most};
-  }
 
  private:
   alignas(32) T copy[Terms][most];
