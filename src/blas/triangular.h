@@ -49,14 +49,12 @@ struct walk {
   RUV_INLINE index row(index s, int count = 1) const { return first + ((s ^ turn) - turn) + turn * (count - 1); }
 };
 
-// x with the signs of its parts turned where these zeros are negative: so one loop conjugates or does not.
 template <class V>
 RUV_INLINE V with_sign(V x, double re, double im) {
-  using bits = decltype(x.v < x.v);
-  return V(typename V::native(bits(x.v) ^ bits(V(cplx(re, im)).v)));
+  return with_signs(x, V(cplx(re, im)));
 }
 
-// The same for a single number.
+// An element with the sign of its imaginary part turned by -0.
 RUV_INLINE double with_im_sign(double x, double) { return x; }
 RUV_INLINE cplx with_im_sign(cplx x, double im) {
   const vec<cplx, 1> part = with_sign(vec<cplx, 1>(cplx(x.im, 0.0)), im, 0.0);

@@ -156,11 +156,15 @@ template <int W>
 RUV_INLINE vec<double, W> conj(vec<double, W> x) {
   return x;
 }
+// x with the signs of its parts turned where these zeros are negative: so one loop can conjugate, or not.
+template <int W>
+RUV_INLINE vec<cplx, W> with_signs(vec<cplx, W> x, vec<cplx, W> zeros) {
+  using bits = decltype(x.v < x.v);  // integers as wide as the doubles
+  return typename vec<cplx, W>::native(bits(x.v) ^ bits(zeros.v));
+}
 template <int W>
 RUV_INLINE vec<cplx, W> conj(vec<cplx, W> x) {
-  using native = typename vec<cplx, W>::native;
-  using bits = decltype(x.v < x.v);  // integers as wide as the doubles
-  return native(bits(x.v) ^ bits(vec<cplx, W>(cplx(0.0, -0.0)).v));
+  return with_signs(x, vec<cplx, W>(cplx(0.0, -0.0)));
 }
 
 // Complex products lane by lane, the same operations as cmul on single numbers.

@@ -171,13 +171,6 @@ class complex_sums {
     return !tested || (fused && rows <= from) ? 0 : terms_before_boundary<32>(row_1);
   }
 
-  template <class V>
-  RUV_INLINE static V with_signs(V x, V signs) {
-    using native = typename V::native;
-    using bits = decltype(x.v < x.v);
-    return native(bits(x.v) ^ bits(signs.v));
-  }
-
   // Elements of x as factors, taken apart once for many columns. Those of a conjugated A meet other signs. Which factor
   // of a product comes first shows where the level fuses: products with its real part are not rounded.
   template <bool XFirst, class V>

@@ -21,13 +21,6 @@ enum class taking {
   fused_sum   // the same in rows that have their products fused, too: see fused_rows
 };
 
-// x, or its conjugate where `signs` is that of 0.
-template <int W>
-RUV_INLINE vec<cplx, W> with_signs(vec<cplx, W> x, vec<cplx, W> signs) {
-  using bits = decltype(x.v < x.v);
-  return typename vec<cplx, W>::native(bits(x.v) ^ bits(signs.v));
-}
-
 // Where the level fuses, the products of a plain A and those of a transposed one differ: real ones are fused onto the
 // sum or rounded first, complex ones begin with the factor of the row or with that of the column.
 template <taking How, bool Transposed, int Terms, class V, class T>

@@ -20,8 +20,7 @@ inline constexpr row_order eight_terms_of = lanes == 2 || lanes_of<V> == 2 ? eig
 // x with the signs of its imaginary parts turned by -0.0, for conjugates.
 template <class V>
 RUV_INLINE V with_sign(V x, double sign) {
-  using bits = decltype(x.v < x.v);
-  return typename V::native(bits(x.v) ^ bits(V(cplx(0, sign)).v));
+  return with_signs(x, V(cplx(0, sign)));
 }
 
 // What multiplies a column of A: alpha op(b), in all lanes. The sign of a conjugate belongs to the half of alpha that
