@@ -64,7 +64,6 @@ struct stored_columns {
 
   many<T, 4> pass_outside(many<T, 4> s, range rows, index ahead) const {
     using by_vectors = grouped<per_vector<T>, 0>;
-    using by_vectors = grouped<per_vector<T>, 0>;
     const index next = 4 * (a[1] - a[0]);
     if constexpr (!neighbours<X>) {  // increments other than 1
       return both_ways(column_order<3, 2, 1, 0>(), s, rows, a, t, x, y);
