@@ -32,7 +32,7 @@ inline unpacked_way way_of(const gemm_arguments<cplx>& g) {
   if (g.transa == op::none) {
     if (!upper_levels || g.m > rows_in_registers) return by_columns;
     const bool is_long = lanes == 4 && g.m == 1 && g.transb != op::none && g.n >= long_from && g.k >= long_from;
-    return is_long && !adds_plain_products(g) ? long_row : in_registers;
+    return is_long ? long_row : in_registers;
   }
   if (g.transa == op::trans && g.transb == op::conj_trans)
     return g.k == 1 || (g.k <= terms_in_turn && g.n >= copied_from) ? copied_terms : over_columns;
