@@ -150,6 +150,7 @@ TEST(rotm, reads_the_elements_that_the_flag_names) {
   } const cases[] = {{{-2, x, x, x, x}, 1, 0, 0, 1},
                      {{-1, 2, 3, 4, 5}, 2, 4, 3, 5},
                      {{0, x, 3, 4, x}, 1, 4, 3, 1},
+                     {{x, 2, 3, 4, 5}, 1, 4, 3, 1},
                      {{1, 2, x, x, 5}, 2, 1, -1, 5}};
   for (const auto& t : cases)
     expect_turned<double>(

@@ -2,6 +2,8 @@
 #include <array>
 
 #include "levels/families.h"
+#include "support/memory.h"
+#include "support/output.h"
 #include "support/process.h"
 
 namespace ruv::test {
@@ -37,6 +39,27 @@ TEST(zgemm, last_of_three_rows_counts_as_a_single_one) {
         for (index j = 0; j < n; ++j)
           ASSERT_TRUE(same_bits(c[2 + 3 * j], alone[j])) << level.name << ", " << k << " terms";
       }
+  }
+}
+
+// From ssse3 on they stand on the stack, even where the distance between the columns of C has them packed.
+TEST(zgemm, few_elements_of_a_need_no_memory) {
+  constexpr index m = 9, n = 40, k = 9, far_apart = 1000;
+  random_numbers numbers;
+  std::vector<cplx> a(m * k), b(n * k), near(m * n), far(far_apart * n);
+  numbers.fill(a, b);
+  for (const kernels& level : levels()) {
+    if (level.number < ssse3) continue;
+    const auto multiply = [&](matrix<cplx> c) {
+      level.zgemm(N, T, m, n, k, cplx(1), {a.data(), m}, {b.data(), n}, cplx(0), c);
+    };
+    multiply({near.data(), m});
+    const std::string said = printed([&] {
+      const memory_refused refused;
+      multiply({far.data(), far_apart});
+    });
+    EXPECT_EQ(said, "") << level.name;
+    for (index j = 0; j < n; ++j) EXPECT_TRUE(same_bits(&near[m * j], &far[far_apart * j], m)) << level.name;
   }
 }
 
