@@ -204,8 +204,8 @@ RUV_INLINE index rows_to_pack(const Packed&, index count) {
 // slice, first slice?) for each pair. False if there is no work space for them; that has been reported under the tag.
 // Packed says how they are cut into panels.
 template <class Packed, class Multiply>
-bool multiply_packed(Packed& packed, index m, index n, const slicing& slices, const char* tag,
-                     const Multiply& multiply) {
+bool for_packed_blocks(Packed& packed, index m, index n, const slicing& slices, const char* tag,
+                       const Multiply& multiply) {
   using T = std::remove_reference_t<decltype(*packed.packed_a)>;
   static_assert(Packed::of_a.wide % Packed::of_a.narrow == 0 && Packed::of_b.wide % Packed::of_b.narrow == 0,
                 "the last panels have room for what is left of a wide one");

@@ -20,6 +20,11 @@ RUV_INLINE double edge_sum(place p, index n, const X& x, const Y& y, index ahead
 }
 
 struct dot_products : gemm_arguments<double> {
+  // So few terms are constants of a loop. A transposed B has a fourth one in a group of its own, from ssse3 on.
+  RUV_INLINE static index constant_terms(bool plain_b) { return plain_b || !upper_levels ? 3 : 4; }
+  // So many come in turn in a single row of C, as no order groups them.
+  static constexpr index most_in_turn = 4 * lanes - 1;
+
   // The result for one element or several, which read() gives. The upper levels add to 0, where beta is 0.
   template <class S, class Read>
   RUV_INLINE S finished(S product, Read read) const {
@@ -77,7 +82,7 @@ struct dot_products : gemm_arguments<double> {
     }
     if (i < m) edge(place::alone, i, j, ahead);
   }
-  void sum_columns() const {
+  void sums_of_columns() const {
     index j = 0;
     if constexpr (upper_levels) {
       for (; j + 4 <= n; j += 4) column_pairs<4>(j);
@@ -159,7 +164,7 @@ struct dot_products : gemm_arguments<double> {
         });
       }
   }
-  void sum_groups() const {
+  void sums_in_groups() const {
     const range fours{0, m / 4 * 4}, rest{fours.count, m - fours.count};
     const index paired = n / 2 * 2;
     // Some columns at a time, which stay in a cache.
@@ -182,7 +187,7 @@ struct dot_products : gemm_arguments<double> {
   // Few terms, which no order groups, and few rows: these are turned, so that they stand in lanes.
   template <int Rows>
   [[gnu::noinline]] void sum_in_turn(index i) const {
-    double turned[4 * lanes][Rows];
+    double turned[most_in_turn][Rows];
     for (int r = 0; r < Rows; ++r)
       for (index l = 0; l < k; ++l) turned[l][r] = a(l, i + r);
     compute_columns<Rows, 4, 1>(
@@ -250,22 +255,19 @@ struct dot_products : gemm_arguments<double> {
     });
   }
 
-  // Where C is not read, all sums go strictly in turn: frozen, like the other orders.
-  void rows_in_pairs(index j) const {
-    const strided<const double> x(&b(j, 0), 1, b.ld);
-    for (index i = 0; i < m; ++i) {
-      const place p = i == m / 2 * 2 ? place::alone : i % 2 == 0 ? place::first : place::second;
-      const index decides = p == place::first ? i + 1 : i;  // a pair goes by the address of its second column
-      finish(i, j,
-             beta == 0 ? lane_sum(0.0, k, add_products(a.column(i), x))
-                       : edge_sum(p, k, a.column(i), x, terms_before_boundary<real_boundary>(a.column(decides))));
+  // B transposed, up to sse3: rows go in pairs. Where C is not read, all sums go strictly in turn: frozen, like the
+  // other orders.
+  void sums_in_pairs() const {
+    for (index j = 0; j < n; ++j) {
+      const strided<const double> x(&b(j, 0), 1, b.ld);
+      for (index i = 0; i < m; ++i) {
+        const place p = i == m / 2 * 2 ? place::alone : i % 2 == 0 ? place::first : place::second;
+        const index decides = p == place::first ? i + 1 : i;  // a pair goes by the address of its second column
+        finish(i, j,
+               beta == 0 ? lane_sum(0.0, k, add_products(a.column(i), x))
+                         : edge_sum(p, k, a.column(i), x, terms_before_boundary<real_boundary>(a.column(decides))));
+      }
     }
-  }
-  // Many terms.
-  void sum_together() const {
-    if (transb == op::none) return sum_columns();
-    if constexpr (upper_levels) return sum_groups();
-    for (index j = 0; j < n; ++j) rows_in_pairs(j);
   }
 };
 
