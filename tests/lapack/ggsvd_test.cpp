@@ -227,6 +227,25 @@ TYPED_TEST(generalized_svd, without_factors) {
     }
 }
 
+// Large triangles are turned part by part, but where memory is refused. No bit shows it.
+TYPED_TEST(generalized_svd, of_large_pairs_needs_no_memory) {
+  using T = TypeParam;
+  const dense<T> a = this->random(130, 140), b = this->random(150, 140);
+  decomposition<T> with(a, b), without(a, b);
+  EXPECT_EQ(with.compute(), 0);
+  {
+    const memory_refused none_left;
+    EXPECT_EQ(without.compute(), 0);
+  }
+  const auto same = [](const argument<T>& x, const argument<T>& y) {
+    const dense<T> one = x.now(), other = y.now();
+    return same_bits(&one(0, 0), &other(0, 0), one.rows * one.columns);
+  };
+  EXPECT_TRUE(same(with.a, without.a) && same(with.b, without.b));
+  EXPECT_TRUE(same(with.u, without.u) && same(with.v, without.v) && same(with.q, without.q));
+  EXPECT_TRUE(same_bits<double>(with.alpha, without.alpha, 140) && same_bits<double>(with.beta, without.beta, 140));
+}
+
 // The second step by itself: factors that start from 1, and a pair that stays what it is.
 TYPED_TEST(generalized_svd, of_triangles) {
   using T = TypeParam;

@@ -1,9 +1,16 @@
 // A23 and B13, triangular of order l, are made parallel: U^H A23 Q = C R and V^H B13 Q = S R. Each rotation takes an
 // element out of both; sweeps over all of them turn upper triangles into lower ones and back.
+//
+// Large matrices stay in no cache, and along a row each element has a cache line of its own. So rows wait in columns
+// that are not at work, and follow down these columns; U, V and Q take the rotations of several rows together. That
+// changes the order between elements, never that of the rotations of one element.
 #include <algorithm>
 #include <cmath>
 
 #include "core/blas.h"
+#include "core/view.h"
+#include "core/workspace.h"
+#include "lapack/auxiliary/norms.h"
 #include "lapack/auxiliary/rotations.h"
 #include "lapack/generalized/ggsvd.h"
 #include "lapack/orthogonal/orthogonal.h"
@@ -23,6 +30,61 @@ double lapll(index n, T* x, T* y) {
   return las2(modulus(length), modulus(y[0]), modulus(y[1])).smallest;
 }
 
+// Rotations of one row with later ones, as lasr takes them: x and y become c x + s y and c y - conj(s) x, where x is
+// always that row.
+template <class T>
+struct row_turns {
+  double* c;
+  T* s;
+
+  void keep(index j, const rotation<T>& t) const {
+    c[j] = t.c;
+    s[j] = -t.s;
+  }
+
+  // Turns row i with rows `first` to end - 1.
+  void apply(index i, index first, index end, range columns, matrix<T> a) const {
+    if (first >= end) return;
+    T *const row = &a(i, columns.first), *const before = &a(first - 1, columns.first);
+    if constexpr (is_complex<T>) {  // lasr has real sines only
+      for (index j = first; j < end; ++j) rot(columns.count, &a(j, columns.first), a.ld, row, a.ld, c[j], -conj(s[j]));
+    } else {
+      const auto exchange = [=] {
+        if (row != before) swap(columns.count, row, a.ld, before, a.ld);
+      };
+      exchange();  // lasr wants neighbours
+      lasr<T>(side::left, true, end - first + 1, columns.count, c + first, s + first, {before, a.ld}, partner::first);
+      exchange();
+    }
+  }
+};
+
+// What waits: the rotations of one row for the columns of A and B, and those of a few rows for U, V and Q.
+template <class T>
+class waiting_turns {
+  const index l;
+  const workspace<pair_turns<T>> turns;
+  const workspace<double> cosines;
+  const workspace<T> sines;
+
+ public:
+  static constexpr index rows = 16;    // as many columns of A and B are at work together
+  static constexpr index least = 128;  // from this order on waiting pays
+
+  explicit waiting_turns(index l) : l(l), turns(rows * l), cosines(2 * l), sines(2 * l) {}
+  explicit operator bool() const { return turns && cosines && sines; }
+
+  row_turns<T> of_a() const { return {cosines, sines}; }
+  row_turns<T> of_b() const { return {cosines + l, sines + l}; }
+  // Those of row i of the few, with row j.
+  const pair_turns<T>& at(index i, index j) const { return turns[i + j * rows]; }
+  void keep(index i, index j, const pair_turns<T>& t) const {
+    turns[i + j * rows] = t;
+    of_a().keep(j, t.u);
+    of_b().keep(j, t.v);
+  }
+};
+
 template <class T>
 struct triangular_pair {
   index rows_a, l;         // A23 may have fewer rows than l
@@ -30,14 +92,20 @@ struct triangular_pair {
   matrix<T> columns_of_a;  // with the rows above A23, which Q reaches, too
   index reached;
 
-  // Takes an element out of rows i and j of both.
-  pair_turns<T> turn_rows(bool upper, index i, index j) const {
+  // The rotations that take an element out of rows i and j of both.
+  pair_turns<T> turns(bool upper, index i, index j) const {
     const index row = upper ? i : j, column = upper ? j : i;
     const auto of_a = [&](index r, index c) { return r < rows_a ? a(r, c) : T(0); };
-    const pair_turns<T> t = lags2<T>(upper, {real_part_of(of_a(i, i)), of_a(row, column), real_part_of(of_a(j, j))},
-                                     {real_part_of(b(i, i)), b(row, column), real_part_of(b(j, j))});
-    if (j < rows_a) rot(l, &a(j, 0), a.ld, &a(i, 0), a.ld, t.u.c, conj(t.u.s));
-    rot(l, &b(j, 0), b.ld, &b(i, 0), b.ld, t.v.c, conj(t.v.s));
+    return lags2<T>(upper, {real_part_of(of_a(i, i)), of_a(row, column), real_part_of(of_a(j, j))},
+                    {real_part_of(b(i, i)), b(row, column), real_part_of(b(j, j))});
+  }
+  [[gnu::noinline]] void turn_rows(index i, index j, const pair_turns<T>& t, range columns) const {
+    const index first = columns.first;
+    if (j < rows_a) rot(columns.count, &a(j, first), a.ld, &a(i, first), a.ld, t.u.c, conj(t.u.s));
+    rot(columns.count, &b(j, first), b.ld, &b(i, first), b.ld, t.v.c, conj(t.v.s));
+  }
+  void turn_columns(bool upper, index i, index j, const pair_turns<T>& t) const {
+    const index row = upper ? i : j, column = upper ? j : i;
     rot(reached, columns_of_a.column(j), 1, columns_of_a.column(i), 1, t.q.c, t.q.s);
     rot(l, b.column(j), 1, b.column(i), 1, t.q.c, t.q.s);
     if (row < rows_a) a(row, column) = T(0);
@@ -46,7 +114,37 @@ struct triangular_pair {
       if (d < rows_a) a(d, d) = T(real_part_of(a(d, d)));
       b(d, d) = T(real_part_of(b(d, d)));
     }
-    return t;
+  }
+
+  // Takes an element out of each pair of rows. turn_factors(i, j, t) does the same to U, V and Q. Without memory
+  // nothing waits: then all columns are at work.
+  template <class F>
+  void sweep(bool upper, const waiting_turns<T>& waiting, F turn_factors) const {
+    const index width = waiting ? waiting.rows : l;
+    const auto follow = [&](index i, index first, index end, range columns) {
+      waiting.of_a().apply(i, first, at_most(end, rows_a), columns, a);
+      waiting.of_b().apply(i, first, end, columns, b);
+    };
+    for (const range home : blocks(l, width)) {
+      for (index i = home.first; i < home.end(); ++i) {
+        for (const range columns : blocks(l, width)) {
+          const bool away = columns.first > home.first;  // column i is at work, too, and its neighbours with it
+          if (away) follow(i, i + 1, columns.first, columns);
+          for (index j = at_least(i + 1, columns.first); j < columns.end(); ++j) {
+            const pair_turns<T> t = turns(upper, i, j);
+            turn_rows(i, j, t, columns);
+            if (away) turn_rows(i, j, t, home);
+            turn_columns(upper, i, j, t);
+            waiting ? waiting.keep(i - home.first, j, t) : turn_factors(i, j, t);
+          }
+        }
+        for (const range columns : blocks(l, width))
+          if (columns.first != home.first) follow(i, at_least(i + 1, columns.end()), l, columns);
+      }
+      if (!waiting) continue;
+      for (index j = home.first + 1; j < l; ++j)
+        for (index i = home.first; i < at_most(j, home.end()); ++i) turn_factors(i, j, waiting.at(i - home.first, j));
+    }
   }
 
   // How far the rows are from being parallel, or NaN.
@@ -86,17 +184,19 @@ int tgsja(index m, index n, index p, pair_ranks ranks, matrix<T> a, matrix<T> b,
   const auto [k, l] = ranks;
   const index first = n - l, rank = k + l;
   const triangular_pair<T> pair{m - k, l, a.block(k, first), b.block(0, first), a.block(0, first), at_most(rank, m)};
+  // A sine that is a NaN would change its sign while it waits.
+  const auto is_finite = [=](index rows, matrix<T> x) { return std::isfinite(lange<T>(norm::largest, rows, n, x)); };
+  const bool large = l >= waiting_turns<T>::least && is_finite(m, a) && is_finite(p, b);
+  const waiting_turns<T> waiting(large ? l : 0);
   int sweep = 0;
   do {
     if (sweep == most_sweeps) return most_sweeps + 1;
     const bool upper = ++sweep % 2 == 1;
-    for (index i = 0; i < l; ++i)
-      for (index j = i + 1; j < l; ++j) {
-        const pair_turns<T> t = pair.turn_rows(upper, i, j);
-        if (u && k + j < m) rot(m, u.column(k + j), 1, u.column(k + i), 1, t.u.c, t.u.s);
-        if (v) rot(p, v.column(j), 1, v.column(i), 1, t.v.c, t.v.s);
-        if (q) rot(n, q.column(first + j), 1, q.column(first + i), 1, t.q.c, t.q.s);
-      }
+    pair.sweep(upper, waiting, [&](index i, index j, const pair_turns<T>& t) {
+      if (u && k + j < m) rot(m, u.column(k + j), 1, u.column(k + i), 1, t.u.c, t.u.s);
+      if (v) rot(p, v.column(j), 1, v.column(i), 1, t.v.c, t.v.s);
+      if (q) rot(n, q.column(first + j), 1, q.column(first + i), 1, t.q.c, t.q.s);
+    });
   } while (sweep % 2 == 1 || !(std::fabs(pair.error(work)) <= tolerance));
 
   const auto put = [&](index from, index end, double cosine, double sine) {
