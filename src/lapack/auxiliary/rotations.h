@@ -40,7 +40,7 @@ struct triangle_svd {
 triangle_svd lasv2(double f, double g, double h);
 
 // Applies rotations k = 0, 1, .. or from the last to the first to an m by n matrix: to its rows from the left, to its
-// columns from the right. None is left out, not even by an angle of 0. Only `next` has a public caller.
+// columns from the right. None is left out, not even by an angle of 0. Only `last` has no public caller.
 template <class T>
 void lasr(side at, bool forward, index m, index n, const double* c, const double* s, matrix<T> a,
           partner with = partner::next);
