@@ -1,0 +1,66 @@
+// H = 1 - tau v v^T for the columns of a tall matrix, and their products with the vector x that comes next. Such
+// columns come from far away: they are read and written once for both, not for each.
+#include <cassert>
+
+#include "core/kernels.h"
+#include "core/sums.h"
+#include "core/sweep.h"
+
+namespace ruv::RUV_LEVEL {
+namespace {
+
+// c := c + v t^T as ger does it, and then the products x^T c, for four columns that gemv sums together. Row 0 of c and
+// x stands above v, and takes part in the products only.
+many<double, 4> update_and_multiply(index m, const double* v, many<double, 4> t, const double* x, matrix<double> c) {
+  many<double, 4> products;
+  unrolled<4>([&](auto k) { products[k] = c(0, k) * x[0]; });
+  const auto step = [=, x = x + 1, c = c.block(1, 0)]<class V>(many<V, 4> s, index i) {
+    const V vi = load<V>(v, i), xi = load<V>(x, i);
+    V column[4];  // all are read first: what has just been written may lie a multiple of a page away, and delay them
+    unrolled<4>([&](auto k) { column[k] = madd(vi, V(t[k]), load<V>(c.column(k), i)); });
+    unrolled<4>([&](auto k) {
+      store(c.column(k), i, column[k]);
+      s[k] = s[k] + column[k] * xi;
+    });
+    return s;
+  };
+  const index ahead = terms_to_align<lanes * sizeof(double)>(c.column(3) + 1);
+  return lane_sum<grouped<lanes, 0>>(products, m - 1, step, ahead);
+}
+
+}  // namespace
+
+void dorg2_step(index m, index n, double tau, matrix<double> a, double* products) {
+  assert(m >= 590 && n >= 5);  // shorter sums have no regard for addresses
+  const double* const x = a.column(0);
+  double* const v = &a(1, 1);
+  const auto update = [=](index j, index count) { gerc(m - 1, count, -tau, v, 1, products + j, 1, a.block(1, j)); };
+  const auto multiply = [=](index j, index count) {
+    gemv(op::trans, m, count, 1, a.block(0, j), x, 1, 0, products + j, 1);
+  };
+
+  // From column 1 on gemv sums four at a time, and has other orders for those that are left. The first four wait, as v
+  // is one of them.
+  constexpr bool in_one_pass = level_from(processor_type::ssse3);  // below, ger has sums in extended precision
+  const index left = in_one_pass ? n - (n - 1) % 4 : 5;
+  for (index j = 5; j < left; j += 4) {
+    many<double, 4> t;
+    unrolled<4>([&](auto k) { t[k] = products[j + k] * -tau; });
+    if (t[0] == 0 || t[1] == 0 || t[2] == 0 || t[3] == 0) [[unlikely]] {  // such a column is not touched
+      update(j, 4);
+      multiply(j, 4);
+    } else {
+      const many<double, 4> next = update_and_multiply(m, v, t, x, a.block(0, j));
+      unrolled<4>([&](auto k) { products[j + k] = next[k]; });
+    }
+  }
+  update(left, n - left);
+  multiply(left, n - left);
+
+  update(2, 3);
+  scal(m - 2, -tau, v + 1, 1);
+  *v = 1 - tau;
+  multiply(1, 4);
+}
+
+}  // namespace ruv::RUV_LEVEL
