@@ -188,6 +188,36 @@ TEST(reflectors, applied_in_one_go) {
             }
 }
 
+// A step through a tall Q gives what an update, the new column and products with the next vector would give.
+TEST(reflectors, step_through_a_tall_matrix) {
+  random_numbers numbers;
+  const index m = 601;
+  const double tau = 0.7;
+  for (const kernels& k : levels())
+    for (const index n : {5, 6, 8, 13, 16})
+      for (const index start : {0, 1}) {
+        std::vector<double> a(start + m * n), products(n);
+        numbers.fill(a, products);
+        if (n > 6) {  // a column without a multiple of v stays as it is: any sum would change -0
+          products[6] = 0;
+          std::fill_n(&a[start + 6 * m], m, -0.0);
+        }
+        auto x = a, y = products;  // for both, as sums may depend on addresses
+        const matrix<double> in_place{x.data() + start, m};
+        k.dorg2_step(m, n, tau, in_place, y.data());
+        const auto got = x, next = y;
+        x = a;
+        y = products;
+        double* const v = &in_place(1, 1);
+        k.dger(m - 1, n - 2, -tau, v, 1, &y[2], 1, in_place.block(1, 2));
+        k.dscal(m - 2, -tau, v + 1, 1);
+        *v = 1 - tau;
+        k.dgemv(op::trans, m, n - 1, 1, in_place.block(0, 1), in_place.data, 1, 0, &y[1], 1);
+        EXPECT_EQ(std::memcmp(got.data(), x.data(), x.size() * sizeof(double)), 0) << k.name << ", " << n << " columns";
+        EXPECT_EQ(next, y) << k.name << ", " << n << " columns, from " << start;
+      }
+}
+
 // Several reflectors from the left, each one row further down. A column does not depend on its neighbours.
 TEST(reflect3, of_many_rows_together) {
   random_numbers numbers;

@@ -24,6 +24,26 @@ void clear(const reflector_vectors<T>& q, range places, range lines) {
   laset(part::full, rows.count, columns.count, T(0), T(0), q.at(places.first, lines.first));
 }
 
+// Step i of org2, forward by columns, for a tall real matrix. It also forms the products that the next step begins
+// with; its own are `known` if the last one did so. Where larf would leave out zeros at the end it does nothing, and
+// returns false.
+bool step_ahead(index i, index m, index n, matrix<double> a, double tau, double* products, bool known) {
+  const index rows = m - i, filled = n - i - 1;
+  const matrix<double> v = a.block(i, i), c = a.block(i, i + 1);
+  if (filled < 3 || tau == 0 || v(rows - 1, 0) == 0 || c(rows - 1, filled - 1) == 0) return false;
+  if (!known) gemv(op::trans, rows, filled, 1, c, v.data, 1, 0, products + i + 1, 1);
+  if (i > 0) {
+    a(i - 1, i - 1) = 1;
+    org2_step(rows + 1, filled + 2, tau, a.block(i - 1, i - 1), products + i - 1);
+  } else {
+    gerc(rows, filled, -tau, v.data, 1, products + 1, 1, c);
+    scal(rows - 1, -tau, &v(1, 0), 1);
+    v(0, 0) = 1 - tau;
+  }
+  return true;
+}
+bool step_ahead(index, index, index, matrix<cplx>, cplx, cplx*, bool) { return false; }
+
 }  // namespace
 
 template <class T>
@@ -38,6 +58,8 @@ void org2(direction d, along v_lies, index m, index n, index k, matrix<T> a, con
   clear(q, {0, order}, of_identity);
   for (index j = of_identity.first; j < of_identity.end(); ++j) *q.at(j + shift, j).data = T(1);
 
+  const bool tall = forward && by_columns && m - k >= 1000;  // free, from 590 on: the caches hold shorter columns
+  bool known = false;
   for (index step = 0; step < k; ++step) {
     const index i = forward ? k - 1 - step : step, line = forward ? i : lines - k + i, one = line + shift;
     const index rest = forward ? order - one - 1 : one;      // so many elements has v beside its 1,
@@ -48,6 +70,8 @@ void org2(direction d, along v_lies, index m, index n, index k, matrix<T> a, con
     const matrix<T> c = forward ? q.at(one, line + 1) : a;
     if (!by_columns) conjugate(rest, x, a.ld);
     *corner = T(1);
+    known = tall && step_ahead(i, m, n, a, tau[i], work, known);
+    if (known) continue;
     if (filled > 0)
       larf(by_columns ? side::left : side::right, by_columns ? rest + 1 : filled, by_columns ? filled : rest + 1, v,
            q.step(), factor, c, work);
