@@ -58,7 +58,8 @@ void org2(direction d, along v_lies, index m, index n, index k, matrix<T> a, con
   clear(q, {0, order}, of_identity);
   for (index j = of_identity.first; j < of_identity.end(); ++j) *q.at(j + shift, j).data = T(1);
 
-  const bool tall = forward && by_columns && m - k >= 1000;  // free, from 590 on: the caches hold shorter columns
+  constexpr index least_beyond = 1000;  // rows: the caches hold shorter columns. Free, but a step wants 590
+  const bool tall = forward && by_columns && m - k >= least_beyond;
   bool known = false;
   for (index step = 0; step < k; ++step) {
     const index i = forward ? k - 1 - step : step, line = forward ? i : lines - k + i, one = line + shift;
