@@ -37,7 +37,6 @@ TYPED_TEST(generalized, hessenberg_and_triangular) {
     }
     EXPECT_TRUE(near(q2.now(), multiplied(given, left), 1 + n, 20 + 4 * n));
     EXPECT_TRUE(unused.kept_except(none));
-    if (n > 256 && is_complex<T>) continue;  // complex rotations fuse by the place of an element in its vector
     EXPECT_TRUE(n == 0 || same_bits(&h2.now()(0, 0), &hessenberg(0, 0), n * n));
     EXPECT_TRUE(n == 0 || same_bits(&t2.now()(0, 0), &triangle(0, 0), n * n));
   }
@@ -79,6 +78,11 @@ TYPED_TEST(generalized, triangular_form) {
           return hgeqz("SII", a, b);
         }();
         f.check(a, b);
+        if (refused && n == 130) {
+          const schur_form<T> with_memory = hgeqz("SII", a, b);
+          EXPECT_TRUE(same_bits(&f.s(0, 0), &with_memory.s(0, 0), n * n));
+          EXPECT_TRUE(same_bits(&f.z(0, 0), &with_memory.z(0, 0), n * n));
+        }
         for (index j = 0; j < n; ++j) {
           EXPECT_TRUE(f.beta[j].im == 0 && f.beta[j].re >= 0);
           if (f.pair_at(j)) {

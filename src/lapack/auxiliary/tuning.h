@@ -194,8 +194,12 @@ inline index deflation_window(index active) {
   return active <= 500 ? shifts : 3 * shifts / 2;
 }
 
-// Pairs of matrices. So many sequences of rotations wait until Q and Z take them together: those of the reduction,
-// whose windows are as wide, and those of the complex iteration, which are free in multiples of 4.
-inline constexpr index block_gghrd = 128, crossover_gghrd = 256, block_hgeqz = 48;
+// Pairs of matrices. Q and Z take what waits for them in strips of so many rows. Complex rows round in groups of four,
+// and those of tiny problems one by one; else these widths are free.
+inline constexpr index block_gghrd = 128, crossover_gghrd = 256;
+template <class T>
+constexpr index block_hgeqz(index n) {
+  return is_complex<T> && tiny(n) ? 1 : 128;
+}
 
 }  // namespace ruv

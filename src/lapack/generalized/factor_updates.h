@@ -1,92 +1,92 @@
-// Q and Z take the rotations of a reduction late: they are kept, one sequence after another, and applied to a strip of
-// rows at a time. Each element sees what it would have seen at once. Without memory, or by choice, they are applied at
-// once after all.
+// Q and Z take the rotations and reflectors of their columns late: these wait in a list, and follow for a strip of rows
+// at a time, which stays in the cache meanwhile. Each element sees what it would have seen at once.
 #pragma once
 
 #include "core/blas.h"
 #include "core/view.h"
 #include "core/workspace.h"
 #include "lapack/auxiliary/rotations.h"
+#include "lapack/auxiliary/tuning.h"
 
 namespace ruv {
 
+// What happens to a few neighbouring columns, from `column` on.
+template <class T>
+struct column_update {
+  enum kind : int { rotation, backward_rotation, reflector, factor } what;
+  int column;
+  double c;  // or tau of a reflector of order 3
+  T s;       // or the second element of its vector, whose first one is 1; or a factor for the column
+  double v3;
+
+  // What a rotation of rows j and j + 1 does to Q, and one of columns j + 1 and j to all others.
+  static column_update of_rows(index j, const ruv::rotation<T>& r) {
+    return {rotation, static_cast<int>(j), r.c, conj(r.s), 0};
+  }
+  static column_update of_columns(index j, const ruv::rotation<T>& r) {
+    return {backward_rotation, static_cast<int>(j), r.c, r.s, 0};
+  }
+
+  void apply(matrix<T> x, range rows) const {
+    if (rows.count <= 0) return;
+    T *const first = &x(rows.first, column), *const second = first + x.ld;
+    switch (what) {
+      case rotation:
+        return rot(rows.count, first, 1, second, 1, c, s);
+      case backward_rotation:
+        return rot(rows.count, second, 1, first, 1, c, s);
+      case reflector:
+        return refl3(rows.count, first, second, second + x.ld, T(c), s, T(v3));
+      case factor:
+        return scal(rows.count, s, first, 1);
+    }
+  }
+};
+
 template <class T>
 class factor_updates {
- public:
-  struct turn {
-    double c;
-    T s;
-    turn(const rotation<T>& made) : c(made.c), s(made.s) {}
-  };
-  // Of rows p and p + 1, and of columns p + 1 and p, of the reduced matrices.
-  struct turns {
-    turn rows, columns;
-  };
+  static constexpr index few = block_gghrd, most = 65536;
 
- private:
-  struct sequence {
-    index first, end;  // the places p, forward
-    T factor;          // for column `end` of Z, before them
-  };
-
-  const index n, width;
-  const matrix<T> q, z;
-  const bool forward;
-  const workspace<turns> memory;
-  const workspace<sequence> kept;
+  const matrix<T> x;
+  const index n, strip;
+  column_update<T> at_hand[few];
+  const workspace<column_update<T>> memory;
+  column_update<T>* const list = memory ? memory : at_hand;
+  const index room = memory ? at_most(most, 32 * n) : few;
   index count = 0;
 
-  void turn_q(range rows, index p, const turn& t) const {
-    rot(rows.count, &q(rows.first, p), 1, &q(rows.first, p + 1), 1, t.c, conj(t.s));
-  }
-  void turn_z(range rows, index p, const turn& t) const {
-    rot(rows.count, &z(rows.first, p + 1), 1, &z(rows.first, p), 1, t.c, t.s);
-  }
-
  public:
-  // Keeps `width` sequences and applies them to as many rows at a time, or none where that is 0.
-  factor_updates(index n, index width, bool forward, matrix<T> q, matrix<T> z)
-      : n(n), width(width), q(q), z(z), forward(forward), memory(n * width), kept(width) {}
+  // Of a factor with n rows, or of none. Where all rows fit into a strip nothing waits.
+  factor_updates(matrix<T> factor, index n, index strip)
+      : x(factor), n(n), strip(strip), memory(factor && strip < n ? at_most(most, 32 * n) : 0) {}
 
-  bool keeps() const { return memory && kept; }
-  turns& at(index p) { return memory[count * n + p]; }  // of the sequence that is being made
-
-  // Ends a sequence.
-  void keep(index first, index end, T factor = T(1)) {
-    kept[count++] = {first, end, factor};
-    if (count == width) apply();
+  bool waits() const { return strip < n; }
+  void add(const column_update<T>& u) {
+    if (!waits()) return at_once(u);
+    if (count == room) apply();
+    list[count++] = u;
   }
-
+  void scale(index j, T by) {
+    if (!(by == T(1))) add({column_update<T>::factor, static_cast<int>(j), 0, by, 0});
+  }
   void apply() {
-    for (const bool to_q : {true, false}) {
-      if (!(to_q ? q : z)) continue;
-      for (const range rows : blocks(count ? n : 0, width))
-        for (index k = 0; k < count; ++k) {
-          const auto& [first, end, factor] = kept[k];
-          if (!to_q && !(factor == T(1))) scal(rows.count, factor, &z(rows.first, end), 1);
-          for (index i = first; i < end; ++i) {
-            const index p = forward ? i : first + end - 1 - i;
-            const turns& t = memory[k * n + p];
-            to_q ? turn_q(rows, p, t.rows) : turn_z(rows, p, t.columns);
-          }
-        }
-    }
+    if (x) apply_to(x, {0, n}, strip, 0);
     count = 0;
   }
-
-  // Multiplies a column of Z.
-  void scale_column(index j, T factor) {
-    if (factor == T(1)) return;
-    if (keeps()) return keep(j, j, factor);
-    if (z) scal(n, factor, z.column(j), 1);
+  // To whole columns, after what waits: long complex ones would be rounded otherwise in strips.
+  void at_once(const column_update<T>& u) {
+    if (count > 0) apply();
+    if (x) u.apply(x, {0, n});
   }
 
-  // At once; what is kept has been applied.
-  void turn_rows(index p, const turn& t) const {
-    if (q) turn_q({0, n}, p, t);
+  // Other matrices may take the last updates, too. Returns where the next ones begin, of which `few` find room.
+  index mark() {
+    if (count + few > room) apply();
+    return count;
   }
-  void turn_columns(index p, const turn& t) const {
-    if (z) turn_z({0, n}, p, t);
+  void apply_to(matrix<T> other, range rows, index strip, index mark) const {
+    for (const range some : blocks(mark < count ? rows.count : 0, strip))
+      for (index k = mark; k < count; ++k) list[k].apply(other, {rows.first + some.first, some.count});
   }
 };
 

@@ -15,8 +15,8 @@ namespace {
 // 1 - tau v v^T with v = (1, v2, v3): three numbers in a row, as refl3_rows reads them.
 struct reflector {
   double tau, v2, v3;
-  void to_columns(matrix<double> x, index j, index from, index end) const {
-    if (from < end) refl3(end - from, &x(from, j), &x(from, j + 1), &x(from, j + 2), tau, v2, v3);
+  column_update<double> of_columns(index j) const {
+    return {column_update<double>::reflector, static_cast<int>(j), tau, v2, v3};
   }
 };
 
@@ -111,28 +111,22 @@ void real_qz::double_shift(index first) {
   double v[] = {(a11 - b11) * (a22 - b11) - a12 * a21 + a21 * u12 * b11 + (b12 - b11 * v12) * b21,
                 ((b22 - b11) - b21 * v12 - (a11 - b11) - (a22 - b11) + a21 * u12) * b21, b32 * b21};
 
-  // The columns right of a window see the reflectors of its rows together.
-  constexpr index window = 16;
-  reflector of_rows[window];
-  for (index top = first, end; top < last - 1; top = end) {
-    end = at_most(last - 1, top + window);
-    for (index j = top; j < end; ++j) {
-      double* const column = j > first ? &h(j, j - 1) : v;
-      const double tau = larfg(3, column[0], column + 1, 1);
-      const reflector& rows = of_rows[j - top] = {tau, column[1], column[2]};
-      column[1] = column[2] = 0;
-      for (const matrix<double>& x : {h, t}) refl3_rows(1, end + 2 - j, &rows.tau, x.block(j, j));
-      if (q) rows.to_columns(q, j, 0, n);
-      const reflector back = triangular_again(t, j);
-      back.to_columns(h, j, first_row, at_most(j + 3, last) + 1);
-      back.to_columns(t, j, first_row, j + 3);
-      if (z) back.to_columns(z, j, 0, n);
-      t(j + 1, j) = t(j + 2, j) = 0;
-    }
-    for (const matrix<double>& x : {h, t})
-      refl3_rows(end - top, columns - end - 2, &of_rows->tau, x.block(top, end + 2));
-  }
-  turn(last - 1, push(last - 1), columns);
+  reflector of_rows[most_kept];
+  const auto step = [&](index j, index k, index from, index to) {
+    double* const column = j > first ? &h(j, j - 1) : v;
+    const double tau = larfg(3, column[0], column + 1, 1);
+    const reflector& rows = of_rows[k] = {tau, column[1], column[2]};
+    column[1] = column[2] = 0;
+    for (const matrix<double>& x : {h, t}) refl3_rows(1, to - j, &rows.tau, x.block(j, j));
+    to_q.add(rows.of_columns(j));
+    const update back = triangular_again(t, j).of_columns(j);
+    back.apply(h, {from, at_most(j + 3, last) + 1 - from});
+    back.apply(t, {from, j + 3 - from});
+    to_z.add(back);
+    t(j + 1, j) = t(j + 2, j) = 0;
+  };
+  sweep(first, last - 1, 2, step, [&](index k, index n, matrix<double> x) { refl3_rows(k, n, &of_rows->tau, x); });
+  turn(last - 1, push(last - 1), first_row, columns);
 }
 
 // Makes T diagonal in the last two rows, which are a block of their own with complex eigenvalues.
@@ -151,12 +145,12 @@ void real_qz::finish_complex_pair() {
   turn_both(h, first_row, last + 1, d.right.c, d.right.s);
   turn_rows(t, k, last + 1, columns, d.left);
   turn_both(t, first_row, k, d.right.c, d.right.s);
-  if (q) turn_both(q, 0, n, d.left.c, d.left.s);
-  if (z) turn_both(z, 0, n, d.right.c, d.right.s);
+  to_q.add(update::of_rows(k, d.left));
+  to_z.add(update::of_rows(k, d.right));
   t(k, k) = d.largest;
   t(last, last) = d.smallest;
   t(k, last) = t(last, k) = 0;
-  factors.scale_column(last, make_positive(last, first_row, h, t));
+  to_z.scale(last, make_positive(last, first_row, h, t));
 
   const pair_eigenvalues w = last_pair();
   if (w.im == 0) return;  // they have turned real by that

@@ -33,8 +33,8 @@ struct qz_pair {
   const matrix<T> h = near_h.block, t = near_t.block;
 
   const index most_passes = (is_complex<T> ? 30 : 45) * order;
-  // Q and Z take real rotations at once: reflectors come between them.
-  factor_updates<T> factors{n, is_complex<T> ? (tiny(n) ? 1 : block_hgeqz) : 0, true, q, z};
+  using update = column_update<T>;
+  factor_updates<T> to_q{q, n, block_hgeqz<T>(n)}, to_z{z, n, block_hgeqz<T>(n)};
   const double h_norm = lanhs<T>(order, h.block(lowest, lowest)), t_norm = lanhs<T>(order, t.block(lowest, lowest));
   const double h_negligible = negligible(h_norm), t_negligible = negligible(t_norm);
   const double h_scale = 1 / std::max(safe_minimum, h_norm), t_scale = 1 / std::max(safe_minimum, t_norm);
@@ -55,7 +55,7 @@ struct qz_pair {
   static void turn_rows(matrix<T> x, index i, index from, index end, const rotation<T>& r) {
     if (from < end) rot(end - from, &x(i, from), x.ld, &x(i + 1, from), x.ld, r.c, r.s);
   }
-  static void turn_columns(matrix<T> x, index i, index from, index end, const auto& r) {
+  static void turn_columns(matrix<T> x, index i, index from, index end, const rotation<T>& r) {
     if (from < end) rot(end - from, &x(from, i + 1), 1, &x(from, i), 1, r.c, r.s);
   }
 
@@ -99,6 +99,9 @@ struct qz_pair {
     if (first_row > last) first_row = lowest;  // the block is done, and the next one is still to be found
   }
 
+  // So many rows of a sweep are in a window, and what so many do from the left is kept for the columns behind it.
+  static constexpr index window = 16, most_kept = 8 * window;
+
   // Takes H(j + 1, j - 1) away.
   rotation<T> push(index j) const {
     const rotation<T> rows = lartg(h(j, j - 1), h(j + 1, j - 1));
@@ -106,7 +109,9 @@ struct qz_pair {
     h(j + 1, j - 1) = T(0);
     return rows;
   }
-  void turn(index j, const rotation<T>& rows, index end);
+  void turn(index j, const rotation<T>& rows, index from, index end);
+  template <class Step, class Take>
+  void sweep(index begin, index end, index size, Step step, Take take);
   void sweep_from(index begin, rotation<T> rows);
 };
 
@@ -121,13 +126,13 @@ void qz_pair<T>::chase_zero_down(index j) {
     t(j + 1, j + 1) = T(0);
     turn_rows(t, j, j + 2, columns, rows);
     turn_rows(h, j, j - 1, columns, rows);
-    factors.turn_rows(j, rows);
+    to_q.at_once(update::of_rows(j, rows));
     const rotation<T> back = lartg(h(j + 1, j), h(j + 1, j - 1));
     h(j + 1, j) = back.r;
     h(j + 1, j - 1) = T(0);
     turn_columns(h, j - 1, first_row, j + 1, back);
     turn_columns(t, j - 1, first_row, j, back);
-    factors.turn_columns(j - 1, back);
+    to_z.at_once(update::of_columns(j - 1, back));
   }
   near_h.give_below(way, 1);
 }
@@ -142,7 +147,7 @@ index qz_pair<T>::drop_rows(index j, bool above) {
     h(j + 1, j) = T(0);
     turn_rows(h, j, j + 1, columns, rows);
     turn_rows(t, j, j + 1, columns, rows);
-    factors.turn_rows(j, rows);
+    to_q.at_once(update::of_rows(j, rows));
     if (above) h(j, j - 1) = mul(rows.c, h(j, j - 1));
     above = false;
     if (!(magnitude(t(j + 1, j + 1)) < t_negligible)) return j + 1;  // a NaN stays
@@ -159,12 +164,8 @@ index qz_pair<T>::deflate_infinite() {
   h(last, last) = r.r;
   h(last, last - 1) = T(0);
   for (const matrix<T>& x : {h, t}) turn_columns(x, last - 1, first_row, last, r);
-  if (factors.keeps()) {
-    factors.at(last - 1) = {rotation<T>{1, T(0)}, r};
-    factors.keep(last - 1, last);
-  } else {
-    factors.turn_columns(last - 1, r);
-  }
+  if constexpr (is_complex<T>) to_q.add(update::of_rows(last - 1, {1, T(0)}));  // which leaves no -0 there
+  to_z.add(update::of_columns(last - 1, r));
   return last;
 }
 
@@ -191,7 +192,6 @@ index qz_pair<T>::isolate() {
     }
     t(j, j) = T(0);
     const bool nearly = !begins && nearly_split(j);
-    factors.apply();
     if (!begins && !nearly) {
       chase_zero_down(j);
       return deflate_infinite();
@@ -201,47 +201,62 @@ index qz_pair<T>::isolate() {
   }
 }
 
-// Turns rows j and j + 1 before column `end`, and columns so that T stays triangular.
+// Turns rows j and j + 1 before column `end`, and columns in rows from `from` on so that T stays triangular.
 template <class T>
-void qz_pair<T>::turn(index j, const rotation<T>& rows, index end) {
+void qz_pair<T>::turn(index j, const rotation<T>& rows, index from, index end) {
   turn_rows(h, j, j, end, rows);
   turn_rows(t, j, j, end, rows);
   const rotation<T> back = lartg(t(j + 1, j + 1), t(j + 1, j));
   t(j + 1, j + 1) = back.r;
   t(j + 1, j) = T(0);
-  // What the rest of the sweep does not read can wait.
-  turn_columns(h, j, factors.keeps() ? j + 1 : first_row, at_most(j + 2, last) + 1, back);
-  if (factors.keeps()) {
-    factors.at(j) = {rows, back};
-  } else {
-    turn_columns(t, j, first_row, j + 1, back);
-    factors.turn_rows(j, rows);
-    factors.turn_columns(j, back);
-  }
+  const index below = at_most(j + 2, last) + 1, cut = is_complex<T> ? j + 1 : below;  // which is part of the results
+  turn_columns(h, j, from, cut, back);
+  turn_columns(h, j, cut, below, back);
+  turn_columns(t, j, from, j + 1, back);
+  to_q.add(update::of_rows(j, rows));
+  to_z.add(update::of_columns(j, back));
 }
 
-// Brings H back to Hessenberg form behind a rotation of rows `begin` and the next. The columns right of a window see
-// the rotations of its rows together.
+// Pushes a bulge of `size` rows from row `begin` down to `end`, window by window. step(j, k, from, to) makes the step
+// of row j, in rows from `from` on and columns before `to`, and keeps as number k what it does from the left.
+// take(k, n, x) does the first k of these to n columns. The columns of a window take them right before the bulge gets
+// there, and the rows above take what comes from the right when it has left: so large matrices come from memory once.
+template <class T>
+template <class Step, class Take>
+void qz_pair<T>::sweep(index begin, index end, index size, Step step, Take take) {
+  const bool large = to_z.waits();
+  index first_kept = begin;  // the columns behind the window have seen the steps before this one
+  const auto catch_up = [&](index row, index to) {
+    const index from = row + size;
+    if (first_kept < row && from < to)
+      for (const matrix<T>& x : {h, t}) take(row - first_kept, to - from, x.block(first_kept, from));
+  };
+  for (index top = begin, bottom; top < end; top = bottom) {
+    bottom = at_most(end, top + window);
+    const bool full = bottom - first_kept > (large ? most_kept : window);
+    catch_up(top, full ? columns : bottom + size);
+    if (full) first_kept = top;
+
+    // Complex columns are rounded as a whole, and real ones in groups of four.
+    const index above = large && !is_complex<T> ? (top - first_row) / 4 * 4 : 0, mark = to_z.mark();
+    for (index j = top; j < bottom; ++j) step(j, j - first_kept, first_row + above, bottom + size);
+    for (const matrix<T>& x : {h, t}) to_z.apply_to(x, {first_row, above}, block_hgeqz<T>(n), mark);
+  }
+  catch_up(end, columns);
+}
+
+// Brings H back to Hessenberg form behind a rotation of rows `begin` and the next.
 template <class T>
 void qz_pair<T>::sweep_from(index begin, rotation<T> rows) {
-  constexpr index window = 32;
-  double c[window];
-  T s[window];
-  for (index top = begin, end; top < last; top = end) {
-    end = at_most(last, top + window);
-    for (index j = top; j < end; ++j) {
-      if (j > begin) rows = push(j);
-      c[j - top] = rows.c;
-      s[j - top] = rows.s;
-      turn(j, rows, end + 1);
-    }
-    if (end + 1 < columns)
-      for (const matrix<T>& x : {h, t}) rot_rows(true, end - top + 1, columns - end - 1, c, s, x.block(top, end + 1));
-  }
-  if (!factors.keeps()) return;
-  for (const matrix<T>& x : {t, h})
-    for (index j = begin; j < last; ++j) turn_columns(x, j, first_row, j + 1, factors.at(j).columns);
-  factors.keep(begin, last);
+  double c[most_kept];
+  T s[most_kept];
+  const auto step = [&](index j, index k, index from, index to) {
+    if (j > begin) rows = push(j);
+    c[k] = rows.c;
+    s[k] = rows.s;
+    turn(j, rows, from, to);
+  };
+  sweep(begin, last, 1, step, [&](index k, index n, matrix<T> x) { rot_rows(true, k + 1, n, c, s, x); });
 }
 
 // Finds all eigenvalues. An iteration adds to the pair what real and complex ones do in their own way: step(row) works
@@ -266,7 +281,7 @@ int solve_pair(bool schur, index n, index first, index end, matrix<T> h, matrix<
   for (index left = pair.most_passes; pair.last >= first && left > 0; --left) {
     const index row = pair.isolate();
     if (row == pair.last) {
-      pair.factors.scale_column(row, Iteration::finish(schur, row, pair.h, pair.t, w));
+      pair.to_z.scale(row, Iteration::finish(schur, row, pair.h, pair.t, w));
       pair.go_on(row);
       continue;
     }
@@ -274,7 +289,8 @@ int solve_pair(bool schur, index n, index first, index end, matrix<T> h, matrix<
     if (!schur) pair.first_row = row;
     pair.step(row);
   }
-  pair.factors.apply();
+  pair.to_q.apply();
+  pair.to_z.apply();
   if (pair.last >= first) return static_cast<int>(pair.last + 1);
   for (index j = 0; j < first; ++j) finish_outside(j);
   return 0;
