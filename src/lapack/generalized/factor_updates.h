@@ -43,6 +43,7 @@ struct column_update {
   }
 };
 
+// Its loops stay out of line: they have many callers.
 template <class T>
 class factor_updates {
   static constexpr index few = block_gghrd, most = 65536;
@@ -69,12 +70,12 @@ class factor_updates {
   void scale(index j, T by) {
     if (!(by == T(1))) add({column_update<T>::factor, static_cast<int>(j), 0, by, 0});
   }
-  void apply() {
+  [[gnu::noinline]] void apply() {
     if (x) apply_to(x, {0, n}, strip, 0);
     count = 0;
   }
   // To whole columns, after what waits: long complex ones would be rounded otherwise in strips.
-  void at_once(const column_update<T>& u) {
+  [[gnu::noinline]] void at_once(const column_update<T>& u) {
     if (count > 0) apply();
     if (x) u.apply(x, {0, n});
   }
@@ -84,7 +85,7 @@ class factor_updates {
     if (count + few > room) apply();
     return count;
   }
-  void apply_to(matrix<T> other, range rows, index strip, index mark) const {
+  [[gnu::noinline]] void apply_to(matrix<T> other, range rows, index strip, index mark) const {
     for (const range some : blocks(mark < count ? rows.count : 0, strip))
       for (index k = mark; k < count; ++k) list[k].apply(other, {rows.first + some.first, some.count});
   }
