@@ -15,11 +15,14 @@ alpha_beta<T> room_for_eigenvalues(operands<T>& o) {
 
 template <class T>
 void add_all() {
-  for (const bool vectors : {true, false})
-    add<T>(either<T>("dggev", "zggev") + (vectors ? "" : "/values"), multiplies(vectors ? 25 : 15), 300, [=](auto& o) {
+  for (const bool vectors : {true, false}) {
+    const auto solve = [=](auto& o) {
       ggev<T>(o.n, o.copy(o.general), o.second_of_pair(), room_for_eigenvalues(o), {}, vectors ? o.d : matrix<T>{},
               o.space(ggev_work<T>(false, o.n).best), o.reals(8 * o.n));
-    });
+    };
+    add<T>(either<T>("dggev", "zggev") + (vectors ? "" : "/values"), multiplies(vectors ? 25 : 15), 300, solve,
+           is_complex<T> ? 600 : 1000);
+  }
 }
 
 void add_schur() {

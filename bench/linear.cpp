@@ -5,6 +5,17 @@
 namespace ruv::bench {
 namespace {
 
+// A triangle of the definite matrix, its columns one behind the other.
+template <class T>
+T* pack(operands<T>& o, uplo half) {
+  T* to = o.c.data;
+  for (index j = 0; j < o.n; ++j) {
+    const range rows = stored(half, j, o.n);
+    to = std::copy_n(&o.definite(rows.first, j), rows.count, to);
+  }
+  return o.c.data;
+}
+
 template <class T>
 void add_all() {
   const auto measure = [](std::string name, double count, auto run) { add<T>(name, multiplies(count), 1000, run); };
@@ -23,6 +34,11 @@ void add_all() {
       const matrix<T> a = o.copy(o.definite);
       potrf(half, o.n, a);
       potri(half, o.n, a);
+    });
+    measure(z + "pptri" + variant, 0.5, [=](auto& o) {  // the same with a packed triangle
+      T* const a = pack(o, half);
+      pptrf(half, o.n, a);
+      pptri(half, o.n, a);
     });
   }
 }

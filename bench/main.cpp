@@ -152,7 +152,7 @@ int main(int argc, char** argv) {
   }
   for (const routine& r : routines()) {
     auto* const shares = benchmark::RegisterBenchmark(r.name.c_str(), share_of_core, r)->ArgsProduct({r.orders});
-    if (r.orders.back() == 1000) shares->Arg(2000);  // beyond the caches; the tables would take too long
+    if (r.beyond_caches != 0) shares->Arg(r.beyond_caches);
     benchmark::RegisterBenchmark(("powers/" + r.name).c_str(), beside_neighbours, r)->ArgsProduct({powers});
   }
   benchmark::Initialize(&argc, argv);

@@ -6,6 +6,15 @@ namespace ruv::bench {
 namespace {
 
 template <class T>
+matrix<T> factor_with_pivots(operands<T>& o, index rows, index columns) {
+  const matrix<T> a{o.copy(o.general).data, rows};
+  int* const column = o.integers(columns);
+  std::fill_n(column, columns, 0);
+  geqp3(rows, columns, a, column, o.x, o.space(geqp3_work<T>(rows, columns)), o.reals(2 * columns));
+  return a;
+}
+
+template <class T>
 void add_all() {
   const auto measure = [](std::string name, double count, auto run) { add<T>(name, multiplies(count), 1000, run); };
   const std::string z = either<T>("d", "z");
@@ -19,10 +28,13 @@ void add_all() {
     gelqf(o.n, o.n, a, o.x, o.space(gelqf_work<T>(o.n, o.n)));
     orglq(o.n, o.n, o.n, a, o.x, o.space(orglq_work<T>(o.n, o.n, o.n)));
   });
-  measure(z + "geqp3", 2.0 / 3, [](auto& o) {
-    int* const column = o.integers(o.n);
-    std::fill_n(column, o.n, 0);
-    geqp3(o.n, o.n, o.copy(o.general), column, o.x, o.space(geqp3_work<T>(o.n, o.n)), o.reals(2 * o.n));
+  measure(z + "geqp3", 2.0 / 3, [](auto& o) { factor_with_pivots(o, o.n, o.n); });
+  // A hundred times as many rows as columns.
+  measure(z + "geqp3/tall", 0.1, [](auto& o) { factor_with_pivots(o, 10 * o.n, o.n / 10); });
+  measure(either<T>("dorgqr/tall", "zungqr/tall"), 0.2, [](auto& o) {  // with the factorization
+    const index rows = 10 * o.n, columns = o.n / 10;
+    const matrix<T> a = factor_with_pivots(o, rows, columns);
+    orgqr(rows, columns, columns, a, o.x, o.space(orgqr_work<T>(rows, columns, columns)));
   });
 }
 const listed family(add_all<double>, add_all<cplx>);

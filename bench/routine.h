@@ -111,7 +111,8 @@ struct routine {
   };
   std::string name;  // up to a slash that of the routine; after it stands the variant
   cost each;
-  std::vector<std::int64_t> orders;
+  std::vector<std::int64_t> orders;  // of the tables
+  std::int64_t beyond_caches;        // takes seconds, too long for the tables; 0 for none
   std::function<call(index n)> prepare;
 };
 std::vector<routine>& routines();
@@ -125,9 +126,10 @@ struct listed {
 };
 
 template <class T>
-void add(std::string name, cost each, int largest, std::function<void(operands<T>&)> run) {
+void add(std::string name, cost each, int largest, std::function<void(operands<T>&)> run, int beyond_caches = 0) {
+  if (beyond_caches == 0) beyond_caches = largest == 300 ? 1000 : largest == 1000 ? 2000 : 0;
   if (is_complex<T>) each.factor *= each.what == unit::bytes ? 2 : 4;
-  routines().push_back({name, each, {10, 30, 100, largest}, [=](index n) -> routine::call {
+  routines().push_back({name, each, {10, 30, 100, largest}, beyond_caches, [=](index n) -> routine::call {
                           const auto o = std::make_shared<operands<T>>(n, each.power == 1 ? n : n * n);
                           return {[o] { o->restore(); }, [o, run] { run(*o); }};
                         }});

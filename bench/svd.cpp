@@ -19,14 +19,15 @@ void add_all() {
                o.integers(8 * o.n));
     });
   }
-  measure(z + "ggsvd", 12, [](auto& o) {  // a pair with all three factors
+  const auto factor_pair = [](auto& o) {  // with all three factors
     double* const alpha = o.reals(6 * o.n);
     work<T> space = o.space(o.n * (o.n + 4));
     const pair_factors<T> factors{o.c, o.d, space.take(o.n, o.n)};
     pair_ranks ranks;
     ggsvd<T>(o.n, o.n, o.n, ranks, o.copy(o.general), o.second_of_pair(), alpha, alpha + o.n, factors, space.data,
              alpha + 2 * o.n, o.integers(o.n));
-  });
+  };
+  add<T>(z + "ggsvd", multiplies(12), 300, factor_pair, 500);
 }
 
 void add_least_squares() {
