@@ -67,6 +67,7 @@ struct triangle_and_vector {
   double im_sign;               // for the imaginary parts of a: -0 if they are conjugated
   bool apart = !neighbours<X>;  // do the elements of x lie apart, or did they? Some sums have another order then
   index band = all;             // so many rows beside the diagonal
+  range columns{0, n};          // those that take part in a product
 
   RUV_INLINE triangle_and_vector(const triangle<const T>& a, uplo half, op trans, diag unit, index n, X x)
       : a{a.base, a.step, a.bend},

@@ -87,7 +87,7 @@ RUV_INLINE void sum_column(const triangle_and_vector<T>& p, range column, int bo
 // group, and another column decides where vectors start.
 template <class T>
 void sum_columns(const triangle_and_vector<T>& p, bool packed_upper, int boundary) {
-  range rest{0, p.n};
+  range rest = p.columns;
   while (rest.count >= 4) {
     const range group = rest.cut(4, !p.upper), rows = outside(group, p.upper, p.n);
     const column_group<T> g(p.a, group, !p.upper, p.x);
@@ -162,7 +162,7 @@ RUV_INLINE many<T, 4> packed_inside(const column_group<T>& g, bool upper, bool u
 // Packed storage, not transposed: from the short columns to the long ones, each group is summed before it is added.
 template <class T>
 void add_packed_columns(const triangle_and_vector<T>& p) {
-  range rest{0, p.n};
+  range rest = p.columns;
   while (rest.count >= 4) {
     const range group = rest.cut(4, p.upper);
     const column_group<T> g(p.a, group, true, p.x);
@@ -187,8 +187,9 @@ void sum_packed_columns(const triangle_and_vector<T>& p) {
 }
 
 template <class T>
-void multiply_packed(uplo half, op trans, diag unit, index n, const T* ap, T* x, index incx) {
+RUV_INLINE void multiply_packed(uplo half, op trans, diag unit, index n, range columns, const T* ap, T* x, index incx) {
   triangle_and_vector<T> p(triangle<const T>::packed(half, ap, n), half, trans, unit, n, x);
+  p.columns = columns;
   with_neighbours(p, incx, trans == op::none ? add_packed_columns<T> : sum_packed_columns<T>,
                   is_complex<T> ? "ZTPMV" : "DTPMV");
 }
@@ -202,10 +203,17 @@ void ztrmv(uplo half, op trans, diag unit, index n, matrix<const cplx> a, cplx* 
   multiply<cplx>(32, ztrmv, half, trans, unit, n, a, x, incx);
 }
 void dtpmv(uplo half, op trans, diag unit, index n, const double* ap, double* x, index incx) {
-  multiply_packed(half, trans, unit, n, ap, x, incx);
+  multiply_packed(half, trans, unit, n, {0, n}, ap, x, incx);
 }
 void ztpmv(uplo half, op trans, diag unit, index n, const cplx* ap, cplx* x, index incx) {
-  multiply_packed(half, trans, unit, n, ap, x, incx);
+  multiply_packed(half, trans, unit, n, {0, n}, ap, x, incx);
+}
+
+void dtpmv_columns(uplo half, op trans, diag unit, index n, index first, index count, const double* ap, double* x) {
+  multiply_packed(half, trans, unit, n, {first, count}, ap, x, 1);
+}
+void ztpmv_columns(uplo half, op trans, diag unit, index n, index first, index count, const cplx* ap, cplx* x) {
+  multiply_packed(half, trans, unit, n, {first, count}, ap, x, 1);
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -181,6 +181,40 @@ void solve_columns(packed<const T> p, op trans, diag unit, index nrhs, matrix<T>
   for (index j = 0; j < nrhs; ++j) tpsv(p.half, trans, unit, p.n, p.a.base, b.column(j), 1);
 }
 
+// U U^H in place of U: columns take each column behind them in turn, which is scaled then.
+void square_upper(packed<cplx> p) {
+  for (index j = 0; j < p.n; ++j) {
+    hpr(p.half, j, 1.0, p.a.column(j), 1, p.a.base);
+    scal(j + 1, p.a(j, j).re, p.a.column(j), 1);
+  }
+}
+// Real ones take those of their block, and then the others together with their block.
+void square_upper(packed<double> p) {
+  for (const range block : blocks(p.n, 16)) {
+    for (index j = block.first; j < block.end(); ++j) {
+      spr_columns(block.first, j - block.first, j, 1, p.a.base);
+      scal(j + 1, p.a(j, j), p.a.column(j), 1);
+    }
+    spr_columns(block.first, block.count, block.end(), p.n - block.end(), p.a.base);
+  }
+}
+
+// L^H L in place of L. A column is multiplied by the triangle behind it, whose columns may change only after that: a
+// block of columns is done with itself before it meets others.
+template <class T>
+void square_lower(packed<T> p) {
+  const index n = p.n, width = packed_columns_at_once(n);
+  for (const range block : blocks(n, width))
+    for (const range behind : blocks(n - block.first, width))
+      for (index j = block.first; j < block.end(); ++j) {
+        T& corner = p.a(j, j);
+        if (behind.first == 0) corner = T(real_part_of(dotc(n - j, &corner, 1, &corner, 1)));
+        const index order = n - j - 1, count = at_most(behind.count, order - behind.first);
+        if (count > 0)
+          tpmv_columns(p.half, adjoint<T>, diag::non_unit, order, behind.first, count, &corner + (n - j), &corner + 1);
+      }
+}
+
 }  // namespace
 
 template <class T>
@@ -217,17 +251,7 @@ void pptrs(uplo half, index n, index nrhs, const T* factor, matrix<T> b) {
 template <class T>
 int pptri(uplo half, index n, T* ap) {
   if (const int info = tptri(half, diag::non_unit, n, ap)) return info;
-  const packed<T> p(half, n, ap);
-  for (index j = 0; j < n; ++j) {
-    T &corner = p.a(j, j), *column = p.a.column(j);
-    if (half == uplo::upper) {
-      hpr(half, j, 1.0, column, 1, ap);
-      scal(j + 1, real_part_of(corner), column, 1);
-    } else {
-      corner = T(real_part_of(dotc(n - j, &corner, 1, &corner, 1)));
-      if (j + 1 < n) tpmv(half, adjoint<T>, diag::non_unit, n - j - 1, &p.a(j + 1, j + 1), &corner + 1, 1);
-    }
-  }
+  half == uplo::upper ? square_upper(packed<T>(half, n, ap)) : square_lower(packed<T>(half, n, ap));
   return 0;
 }
 

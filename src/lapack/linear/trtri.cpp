@@ -16,12 +16,12 @@ int first_zero(diag unit, index n, triangle<const T> a) {
 
 namespace {
 
-// Column by column (trti2), from the corner where the inverse is known: multiply(first, n, x) multiplies x by the
-// triangle of order n that starts at row `first` and is done.
+// Some steps of the way column by column (trti2), from the corner where the inverse is known: multiply(first, n, x)
+// multiplies x by the triangle of order n that starts at row `first` and is done.
 template <class T, class Multiply>
-void invert_columns(uplo half, diag unit, index n, triangle<T> a, Multiply multiply) {
+void invert_columns(uplo half, diag unit, index n, range steps, triangle<T> a, Multiply multiply) {
   const bool upper = half == uplo::upper;
-  for (index done = 0; done < n; ++done) {
+  for (index done = steps.first; done < steps.end(); ++done) {
     const index j = upper ? done : n - 1 - done, first = upper ? 0 : j + 1;
     T *const column = a.column(j), factor(-1);
     if (unit == diag::non_unit) {
@@ -50,7 +50,7 @@ int trtri(uplo half, diag unit, index n, matrix<T> a) {
       trsm(side::right, half, op::none, unit, done, w, T(-1), a.block(j, j), a.block(first, j));
     }
     const matrix<T> block = a.block(j, j);
-    invert_columns(half, unit, w, triangle<T>::full(block), [=](index first, index done, T* x) {
+    invert_columns(half, unit, w, {0, w}, triangle<T>::full(block), [=](index first, index done, T* x) {
       trmv(half, op::none, unit, done, block.block(first, first), x, 1);
     });
   }
@@ -61,8 +61,23 @@ template <class T>
 int tptri(uplo half, diag unit, index n, T* ap) {
   if (const int info = first_zero<T>(unit, n, triangle<const T>::packed(half, ap, n))) return info;
   const triangle<T> a = triangle<T>::packed(half, ap, n);
-  invert_columns(half, unit, n, a,
-                 [=](index first, index done, T* x) { tpmv(half, op::none, unit, done, &a(first, first), x, 1); });
+  const bool upper = half == uplo::upper;
+  // The columns of some steps in the triangle that is done, for a column x beside it.
+  const auto multiply = [=](range steps, index first, index done, T* x) {
+    tpmv_columns(half, op::none, unit, done, upper ? steps.first : done - steps.end(), steps.count, &a(first, first),
+                 x);
+  };
+  const index width = packed_columns_at_once(n);
+  for (const range block : blocks(n, width)) {
+    for (const range earlier : blocks(block.first, width))
+      for (index done = block.first; done < block.end(); ++done) {
+        const index j = upper ? done : n - 1 - done, first = upper ? 0 : j + 1;
+        multiply(earlier, first, done, a.column(j) + first);
+      }
+    invert_columns(half, unit, n, block, a, [=](index first, index done, T* x) {
+      multiply({block.first, done - block.first}, first, done, x);
+    });
+  }
   return 0;
 }
 
