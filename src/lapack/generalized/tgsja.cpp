@@ -180,8 +180,8 @@ struct triangular_pair {
 template <class T>
 int tgsja(index m, index n, index p, pair_ranks ranks, matrix<T> a, matrix<T> b, double tolerance, double* alpha,
           double* beta, const pair_factors<T>& factors, T* work) {
-  const auto& [u, v, q] = factors;
-  const auto [k, l] = ranks;
+  const matrix<T>&u = factors.u, &v = factors.v, &q = factors.q;
+  const index k = ranks.k, l = ranks.l;
   const index first = n - l, rank = k + l;
   const triangular_pair<T> pair{m - k, l, a.block(k, first), b.block(0, first), a.block(0, first), at_most(rank, m)};
   // A sine that is a NaN would change its sign while it waits.
