@@ -83,7 +83,8 @@ RUV_INLINE V in_all_lanes(const X& x, index i) {
 template <row_order O, class V, class A, class T, class X, class Y, std::size_t... C>
 RUV_INLINE index add_rows(index i, index end, A a, T alpha, X x, index j, Y y, std::index_sequence<C...>) {
   if (end - i < lanes_of<V>) return i;
-  // Full blocks serve any x where the level does not fuse: then neighbours still need no address each.
+  // Full blocks serve any x where the level does not fuse: the elements of a contiguous one still need no address
+  // each.
   const auto times_alpha = [=](auto x) { return many<V, sizeof...(C)>{{mul(in_all_lanes<V>(x, j + C), V(alpha))...}}; };
   const many<V, sizeof...(C)> factors = !fused && x.inc == 1 ? times_alpha(x.first) : times_alpha(x);
   const index left = end - (end - i) % lanes_of<V>;

@@ -13,13 +13,14 @@ enum class axpy_order {
   im_first   // (y + im) + re
 };
 
-// For vectors whose elements are neighbours in memory. Without SSE4.1 ssse3 has others, see axpy.cpp.
-inline constexpr axpy_order adjacent_axpy =
+// For contiguous vectors. Without SSE4.1 ssse3 has others, see axpy.cpp.
+inline constexpr axpy_order contiguous_axpy =
     per_level(axpy_order::joined, axpy_order::joined, axpy_order::joined, axpy_order::re_first, axpy_order::re_first,
               axpy_order::joined, axpy_order::re_first);
 
+// An element of y + alpha x, or some in a vector.
 template <axpy_order O, class V>
-RUV_INLINE V add_product(cplx alpha, V x, V y) {
+RUV_INLINE V element_of_axpy(cplx alpha, V x, V y) {
   const V re(cplx(alpha.re, alpha.re)), im(cplx(-alpha.im, alpha.im));
   x = in_register(x);
   if constexpr (O == axpy_order::re_first) return madd_parts(im, exchanged(x), madd_parts(re, x, y));

@@ -11,7 +11,7 @@ struct magnitudes {
   RUV_INLINE double operator[](index i) const { return magnitude(x[i]); }
 };
 
-// Real elements next to each other take one load.
+// Contiguous real elements take one load.
 template <class V>
 RUV_INLINE V load(const magnitudes<const double*>& terms, index i) {
   return magnitude(load<V>(terms.x, i));

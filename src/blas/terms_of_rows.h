@@ -1,4 +1,4 @@
-// Products with few terms: rows stand in the lanes, so each term needs its elements side by side.
+// Products with few terms: rows stand in the lanes, so the elements of each term have to be contiguous.
 #pragma once
 
 #include <cassert>
@@ -7,7 +7,7 @@
 
 namespace ruv::RUV_LEVEL {
 
-// The terms of some rows, each of them side by side: where they stand, or in a copy, which has room for `most` rows.
+// The terms of some rows, each of them contiguous: where they stand, or in a copy, which has room for `most` rows.
 template <int Terms, class T>
 class terms_of_rows {
  public:

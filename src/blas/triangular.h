@@ -1,5 +1,5 @@
 // What the products and the solves with a triangle and one vector share: the walk along the diagonal, the vector whose
-// elements are brought together, groups of four columns, and the terms that a transposed column hands over.
+// elements are gathered, groups of four columns, and the terms that a transposed column hands over.
 #pragma once
 
 #include "blas/sides.h"
@@ -64,10 +64,10 @@ struct triangle_and_vector {
   index n;
   X x;
   bool upper, transposed, conjugated, unit;
-  double im_sign;               // for the imaginary parts of a: -0 if they are conjugated
-  bool apart = !neighbours<X>;  // do the elements of x lie apart, or did they? Some sums have another order then
-  index band = all;             // so many rows beside the diagonal
-  range columns{0, n};          // those that take part in a product
+  double im_sign;                  // for the imaginary parts of a: -0 if they are conjugated
+  bool apart = !is_contiguous<X>;  // do the elements of x lie apart, or did they? Some sums have another order then
+  index band = all;                // so many rows beside the diagonal
+  range columns{0, n};             // those that take part in a product
 
   RUV_INLINE triangle_and_vector(const triangle<const T>& a, uplo half, op trans, diag unit, index n, X x)
       : a{a.base, a.step, a.bend},
@@ -88,40 +88,40 @@ struct triangle_and_vector {
   }
 };
 
-// Calls f for a vector with any increment: elements that lie apart are neighbours in a copy meanwhile. Where memory for
-// many is refused that is reported under the tag, and they stay as they are.
+// Calls f for a vector with any increment: elements that lie apart are gathered meanwhile. Where memory for many is
+// refused that is reported under the tag, and they stay as they are.
 template <class T>
-[[gnu::noinline]] void bring_together(triangle_and_vector<T>& p, index incx, void (*f)(const triangle_and_vector<T>&),
-                                      const char* tag) {
+[[gnu::noinline]] void with_gathered(triangle_and_vector<T>& p, index incx, void (*f)(const triangle_and_vector<T>&),
+                                     const char* tag) {
   const strided<T> x(p.x, p.n, incx);
-  const quick_workspace<T, 4096 / sizeof(T)> together(p.n, tag);
-  if (!together) return;
-  p.x = together;
+  const quick_workspace<T, 4096 / sizeof(T)> gathered(p.n, tag);
+  if (!gathered) return;
+  p.x = gathered;
   p.apart = true;
   for (index i = 0; i < p.n; ++i) p.x[i] = x[i];
   f(p);
   for (index i = 0; i < p.n; ++i) x[i] = p.x[i];
 }
 template <class T>
-RUV_INLINE void with_neighbours(triangle_and_vector<T>& p, index incx, void (*f)(const triangle_and_vector<T>&),
+RUV_INLINE void with_contiguous(triangle_and_vector<T>& p, index incx, void (*f)(const triangle_and_vector<T>&),
                                 const char* tag) {
   if (incx == 1)
     f(p);
   else
-    bring_together(p, incx, f, tag);
+    with_gathered(p, incx, f, tag);
 }
 
 // The same for a block, which needs no more than this room on the stack.
 template <class T, class F>
-RUV_INLINE void with_neighbours_in_block(triangle_and_vector<T>& p, index incx, F f) {
+RUV_INLINE void with_contiguous_block(triangle_and_vector<T>& p, index incx, F f) {
   if (incx == 1) return f(p);
-  T together[512 / sizeof(T)];
+  T gathered[512 / sizeof(T)];
   const strided<T> x(p.x, p.n, incx);
-  for (index i = 0; i < p.n; ++i) together[i] = x[i];
-  p.x = together;
+  for (index i = 0; i < p.n; ++i) gathered[i] = x[i];
+  p.x = gathered;
   p.apart = true;
   f(p);
-  for (index i = 0; i < p.n; ++i) x[i] = together[i];
+  for (index i = 0; i < p.n; ++i) x[i] = gathered[i];
 }
 
 // Element i of a column, or as many from there on as V has rows; right-hand sides have the same one.

@@ -6,7 +6,7 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Numbers beside each other, in either order. Vectors hold them as they lie in memory.
+// Contiguous numbers, in either order. Vectors hold them as they lie in memory.
 struct either_way {
   const double* start;
   walk steps;
@@ -161,13 +161,13 @@ template <class Groups, bool Leads = !fused, class T, class E, int K>
 RUV_INLINE many<E, K> minus_terms(const triangle_and_vector<T, E*>& p, many<E, K> y, const T* const* column, walk rows,
                                   index n, index ahead, bool single_leads) {
   if constexpr (of_sides<E>) {
-    constexpr int together = K == 1 ? 1 : 8 / lanes;  // rows, as many as registers are there for
-    for (int m = 0; m < K; m += together)
+    constexpr int at_once = K == 1 ? 1 : 8 / lanes;  // rows, as many as registers are there for
+    for (int m = 0; m < K; m += at_once)
       for (int v = 0; v < E::vectors; ++v) {
-        many<typename E::vector, together> some;
-        for (int r = 0; r < together; ++r) some[r] = y[m + r].v[v];
-        some = lane_sum<Groups>(some, n, side_terms<T, E, together>{column + m, p.x, rows, p.im_sign, v}, ahead);
-        for (int r = 0; r < together; ++r) y[m + r].v[v] = some[r];
+        many<typename E::vector, at_once> some;
+        for (int r = 0; r < at_once; ++r) some[r] = y[m + r].v[v];
+        some = lane_sum<Groups>(some, n, side_terms<T, E, at_once>{column + m, p.x, rows, p.im_sign, v}, ahead);
+        for (int r = 0; r < at_once; ++r) y[m + r].v[v] = some[r];
       }
     return y;
   } else {
@@ -197,7 +197,7 @@ static void solve_single_rows(const triangle_and_vector<T, E*>& p, index count, 
 }
 
 // Transposed: the n mod 4 rows first, each on its own, then groups of four, whose sums over the rows solved before them
-// run side by side.
+// run at once.
 template <class Groups, bool Leads = !fused, class T, class E>
 void solve_by_four_rows(const triangle_and_vector<T, E*>& p, const row_forms& form) {
   const walk rows(p.upper ? 0 : p.n - 1, !p.upper);

@@ -37,9 +37,9 @@ template <int Rows, class T>
 // A matrix whose columns are asked for so many rows ahead of their turn; 0 where a cache has them.
 template <class T>
 struct far_matrix : matrix<T> {
-  index ahead;
-  RUV_INLINE far_matrix(matrix<T> a, index ahead) : matrix<T>(a), ahead(ahead) {}
-  RUV_INLINE far_matrix block(index i, index j) const { return {matrix<T>::block(i, j), ahead}; }
+  index distance;
+  RUV_INLINE far_matrix(matrix<T> a, index distance) : matrix<T>(a), distance(distance) {}
+  RUV_INLINE far_matrix block(index i, index j) const { return {matrix<T>::block(i, j), distance}; }
 };
 // For who reads the rows i .. end-1 of the first columns: asks for some rows, and returns up to where to read before
 // the next are asked for. So a loop over rows that are near asks nothing.
@@ -50,9 +50,9 @@ RUV_INLINE index fetch_rows(const A&, index, index end) {
 template <int Columns, class T>
 RUV_INLINE index fetch_rows(const far_matrix<T>& a, index i, index end) {
   constexpr index line = 64 / sizeof(T), rows = 2 * line;
-  if (a.ahead == 0) return end;
+  if (a.distance == 0) return end;
   for (int j = 0; j < Columns; ++j)
-    for (index r = 0; r < rows; r += line) __builtin_prefetch(a.column(j) + i + a.ahead + r);
+    for (index r = 0; r < rows; r += line) __builtin_prefetch(a.column(j) + i + a.distance + r);
   return at_most(i + rows, end);
 }
 

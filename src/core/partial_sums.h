@@ -107,7 +107,7 @@ struct accumulator<many<T, K>, W> {
   }
 };
 
-// A sum that is a vector itself, over rows or columns: its W lanes stand side by side.
+// A sum that is a vector itself, over rows or columns: each of its W lanes is such a vector.
 template <class T, int V, int W>
 struct accumulator<vec<T, V>, W> {
   using type = many<vec<T, V>, W>;

@@ -36,10 +36,10 @@ template <class T, int Vectors = 4, class Step>
   for (; i < rows.end(); ++i) step(T(), i);
 }
 
-// x(i) := step(x(i), i) for the rows given, by whole vectors where they are neighbours.
+// x(i) := step(x(i), i) for the rows given, by whole vectors where x is contiguous.
 template <class T, int Vectors = 4, class X, class Step>
 [[gnu::flatten]] RUV_INLINE void each_row(X x, range rows, Step step) {
-  if constexpr (neighbours<X>)
+  if constexpr (is_contiguous<X>)
     sweep<T, Vectors>(
         rows, [&]<class V>(V, index i) __attribute__((flatten)) { store(x, i, step(load<V>(x, i), i)); });
   else

@@ -122,13 +122,13 @@ struct strided {
   RUV_INLINE T* lowest(range r) const { return first + (inc < 0 ? r.end() - 1 : r.first) * inc; }
 };
 
-// Are the elements of a vector of this type neighbours in memory?
+// Do the elements of a vector of this type follow each other in memory?
 template <class X>
-inline constexpr bool neighbours = true;
+inline constexpr bool is_contiguous = true;
 template <class T>
-inline constexpr bool neighbours<strided<T>> = false;
+inline constexpr bool is_contiguous<strided<T>> = false;
 
-// Calls f with a vector whose elements are neighbours as a pointer, with any other as a strided view.
+// Calls f with a contiguous vector as a pointer, with any other as a strided view.
 template <class T, class F>
 RUV_INLINE void with_vector(T* x, index n, index incx, F f) {
   if (incx == 1)

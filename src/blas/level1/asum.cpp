@@ -8,13 +8,13 @@ namespace ruv::RUV_LEVEL {
 
 using enum summation;
 // The order for an increment of 1, and for any other.
-static constexpr summation adjacent = per_level(by_8, by_8, chunks_left, paired, paired, by_16, by_16);
+static constexpr summation contiguous = per_level(by_8, by_8, chunks_left, paired, paired, by_16, by_16);
 static constexpr summation apart = per_level(by_8, by_8, two_lanes, by_8, by_8, by_16, by_16);
 static constexpr summation complex_apart = lanes == 4 ? by_16 : by_8;
 // Where a sum runs from the first element to the last even if the increment is negative, or only if it is -1. Elsewhere
 // it starts at the far end.
 static constexpr bool always_forward = level_up_to(processor_type::sse2) || level_from(processor_type::avx);
-static constexpr bool adjacent_forward = level_is(processor_type::sse3);
+static constexpr bool contiguous_forward = level_is(processor_type::sse3);
 
 template <summation O, class X>
 static double sum(index n, X x, index ahead = 0) {
@@ -26,10 +26,10 @@ static double sum(index n, X x, index ahead = 0) {
 double dasum(index n, const double* x, index incx) {
   if (n < 1) return 0;
   if (always_forward && incx < 0) incx = -incx;
-  if (incx == 1 || (adjacent_forward && incx == -1)) {
+  if (incx == 1 || (contiguous_forward && incx == -1)) {
     const index first = terms_before_boundary<real_boundary>(x);
     // If no element lies on a boundary (`all`), by_8 adds every term in turn; the others sum as if elements were apart.
-    if (first != all || adjacent == by_8) return sum<adjacent>(n, x, first);
+    if (first != all || contiguous == by_8) return sum<contiguous>(n, x, first);
   }
   const strided terms(x, n, incx);
   return incx == 0 && apart != two_lanes ? sum<in_turn>(n, terms) : sum<apart>(n, terms);

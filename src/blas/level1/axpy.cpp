@@ -19,7 +19,8 @@ void daxpy(index n, double alpha, const double* x, index incx, double* y, index 
 
 template <axpy_order O>
 static void add(index n, cplx alpha, const cplx* x, cplx* y) {
-  sweep<cplx>({0, n}, [&]<class V>(V, index i) { store(y, i, add_product<O>(alpha, load<V>(x, i), load<V>(y, i))); });
+  sweep<cplx>({0, n},
+              [&]<class V>(V, index i) { store(y, i, element_of_axpy<O>(alpha, load<V>(x, i), load<V>(y, i))); });
 }
 
 // Without SSE4.1 ssse3 works on whole vectors of memory, so its orders follow the addresses. Where y alone lies between
@@ -41,12 +42,12 @@ void zaxpy(index n, cplx alpha, const cplx* x, index incx, cplx* y, index incy) 
   constexpr axpy_order apart = per_level(re_first, re_first, joined, joined, joined, joined, re_first);
   if (n <= 0 || alpha == cplx(0)) return;
   if (incx == 1 && incy == 1) {
-    if (!keeps_ssse3_form()) return add<adjacent_axpy>(n, alpha, x, y);
+    if (!keeps_ssse3_form()) return add<contiguous_axpy>(n, alpha, x, y);
     if (terms_before_boundary<8>(x) == 0 && terms_before_boundary<8>(y) == 0) return add_by_address(n, alpha, x, y);
   }
   using one = one_number<cplx>;
   const auto add = [=](index i, auto from, auto to) {
-    store(&to[i], 0, add_product<apart>(alpha, load<one>(&from[i], 0), load<one>(&to[i], 0)));
+    store(&to[i], 0, element_of_axpy<apart>(alpha, load<one>(&from[i], 0), load<one>(&to[i], 0)));
   };
   in_turns(n, add, strided(x, n, incx), strided(y, n, incy));
 }

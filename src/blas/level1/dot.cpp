@@ -7,7 +7,7 @@ namespace ruv::RUV_LEVEL {
 
 using enum summation;
 // The order for two increments of 1, and for any others.
-static constexpr summation adjacent = per_level(chunks, chunks, chunks_left, paired, paired, paired, by_16);
+static constexpr summation contiguous = per_level(chunks, chunks, chunks_left, paired, paired, paired, by_16);
 static constexpr summation apart = per_level(in_turn, in_turn, in_turn, by_8, by_8, by_16, by_16);
 // Where two increments of -1 are as good as two of 1: the same pairs, from the other end.
 static constexpr bool turned = level_up_to(processor_type::sse3);
@@ -17,8 +17,8 @@ double ddot(index n, const double* x, index incx, const double* y, index incy) {
   if (incx == incy && (incx == 1 || (turned && incx == -1))) {
     // Also in a reproducible run: the levels that ask for addresses are replaced there.
     const index of_x = terms_before_boundary<real_boundary>(x), of_y = terms_before_boundary<real_boundary>(y);
-    if (of_x != all && of_y != all && (of_x == of_y || adjacent == paired))
-      return real_sum<adjacent>(n, add_products(x, y), of_y, of_x == of_y);
+    if (of_x != all && of_y != all && (of_x == of_y || contiguous == paired))
+      return real_sum<contiguous>(n, add_products(x, y), of_y, of_x == of_y);
   }
   const auto step = add_products(strided(x, n, incx), strided(y, n, incy));
   if (incx == 0 || incy == 0) return real_sum<in_turn>(n, step);
@@ -26,7 +26,7 @@ double ddot(index n, const double* x, index incx, const double* y, index incy) {
 }
 
 // The sums of neighbouring rows, which fill some V. The four accumulators of ddot take one of its lanes after the
-// other: together for one vector of rows, singly for four. Else they would not stay in registers.
+// other: at once for one vector of rows, singly for four. Else they would not stay in registers.
 template <class V, int Vectors = 1>
 [[gnu::noinline]] static void sum_rows(index n, matrix<const double> a, strided<const double> x, double* y) {
   using rows = many<V, Vectors>;

@@ -31,7 +31,7 @@ RUV_INLINE auto stays(V best, V later) {
 struct stages {
   int at_once;           // 1: each element by itself
   bool doubled = false;  // twice as many first, as long as groups of 16 are left
-  index least = 0;       // adjacent elements: fewer go by themselves,
+  index least = 0;       // contiguous elements: fewer go by themselves,
   index aligned = 0;     // and from so many on the lanes start at a boundary of their size
 };
 template <class T>
@@ -111,7 +111,7 @@ RUV_INLINE int bits_of(Mask lanes_true) {
     return _mm_movemask_pd(lanes);
 }
 
-// Neighbouring real elements, at least a vector of them: the extreme of each block, then the place of the best one in
+// Contiguous real elements, at least a vector of them: the extreme of each block, then the place of the best one in
 // the first block that has it. 0 if there is a NaN.
 template <extreme E>
 static index find_by_blocks(index n, const double* x) {

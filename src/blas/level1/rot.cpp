@@ -20,7 +20,7 @@ RUV_INLINE index each(index i, index end, const X& x, const Y& y, Turn turn) {
   return i;
 }
 
-// All n pairs: in adjacent vectors those of `wide` by whole vectors, all others one at a time. With an increment of 0
+// All n pairs: in contiguous vectors those of `wide` by whole vectors, all others one at a time. With an increment of 0
 // an element is turned again and again.
 template <class T, class Turn>
 RUV_INLINE void each_pair(index n, T* x, index incx, T* y, index incy, range wide, Turn turn) {

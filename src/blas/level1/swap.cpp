@@ -25,7 +25,7 @@ static void swap_each(index n, strided<T> x, strided<T> y) {
   in_turns(n, exchange, x, y);
 }
 
-static void swap_adjacent(index n, double* x, double* y) {
+static void swap_contiguous(index n, double* x, double* y) {
   index i = 0;
   for (; n - i >= lanes; i += lanes) {
     const auto from_x = load<real_vector>(x, i), from_y = load<real_vector>(y, i);
@@ -35,7 +35,7 @@ static void swap_adjacent(index n, double* x, double* y) {
   swap_each<false, double>(n - i, {x + i, 0, 1}, {y + i, 0, 1});
 }
 void dswap(index n, double* x, index incx, double* y, index incy) {
-  if (incx == 1 && incy == 1) return swap_adjacent(n, x, y);
+  if (incx == 1 && incy == 1) return swap_contiguous(n, x, y);
   swap_each<quiet_swap, double>(n, {x, n, incx}, {y, n, incy});
 }
 void zswap(index n, cplx* x, index incx, cplx* y, index incy) {
@@ -44,7 +44,7 @@ void zswap(index n, cplx* x, index incx, cplx* y, index incy) {
   double *const from = reinterpret_cast<double*>(x), *const to = reinterpret_cast<double*>(y);
   const index first = quiet_swap ? at_most(2 * n, terms_before_boundary<32>(to)) : 0;
   swap_each<quiet_swap, double>(first, {from, 0, 1}, {to, 0, 1});
-  swap_adjacent(2 * n - first, from + first, to + first);
+  swap_contiguous(2 * n - first, from + first, to + first);
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -59,7 +59,7 @@ void update_all(index m, index n, T alpha, double sign, const T* x_array, index 
     index j = 0;
     // A larger matrix comes from memory, each column while the one before is worked on, unless columns are too short.
     constexpr index few_rows = 2 * cache_line / sizeof(T);
-    if constexpr (!extended<T> && neighbours<X>)
+    if constexpr (!extended<T> && is_contiguous<X>)
       if ((m <= few_rows || m * n <= 1 << 20) && !(is_complex<T> && keeps_ssse3_form()))
         for (; n - j >= 4; j += 4) four(j);
     for (; j < n; ++j) one(j);
@@ -90,15 +90,15 @@ template <class T>
   }
 }
 
-// Real numbers give the same wherever x lies. So elements that lie apart are brought together once for all columns.
-[[gnu::noinline]] void bring_together(index m, index n, double alpha, const double* x_array, index incx,
-                                      const double* y, index incy, matrix<double> a) {
+// Real numbers give the same wherever x lies. So elements that lie apart are gathered once for all columns.
+[[gnu::noinline]] void update_with_gathered(index m, index n, double alpha, const double* x_array, index incx,
+                                            const double* y, index incy, matrix<double> a) {
   constexpr index at_once = 512;
-  alignas(32) double together[at_once];
+  alignas(32) double gathered[at_once];
   const strided x(x_array, m, incx);
   for (const range rows : blocks(m, at_once)) {
-    for (index i = 0; i < rows.count; ++i) together[i] = x[rows.first + i];
-    dger(rows.count, n, alpha, together, 1, y, incy, a.block(rows.first, 0));
+    for (index i = 0; i < rows.count; ++i) gathered[i] = x[rows.first + i];
+    dger(rows.count, n, alpha, gathered, 1, y, incy, a.block(rows.first, 0));
   }
 }
 
@@ -106,7 +106,8 @@ template <class T>
 [[gnu::noinline, gnu::used]] void update_many(index m, index n, T alpha, double sign, const T* x, index incx,
                                               const T* y, index incy, matrix<T> a) {
   if constexpr (!is_complex<T>)  // longer columns of a large matrix are better read in one go
-    if (n > 8 && incx != 1 && (m <= 512 || m * n <= 1 << 20)) return bring_together(m, n, alpha, x, incx, y, incy, a);
+    if (n > 8 && incx != 1 && (m <= 512 || m * n <= 1 << 20))
+      return update_with_gathered(m, n, alpha, x, incx, y, incy, a);
   if (reads_too_early(m, n, a)) return eight_at_a_time(update_many<T>, m, n, alpha, sign, x, incx, y, incy, a);
   update_all(m, n, alpha, sign, x, incx, y, incy, a);
 }

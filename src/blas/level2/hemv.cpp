@@ -65,7 +65,7 @@ struct stored_columns {
   many<T, 4> pass_outside(many<T, 4> s, range rows, index ahead) const {
     using by_vectors = grouped<per_vector<T>, 0>;
     const index next = 4 * (a[1] - a[0]);
-    if constexpr (!neighbours<X>) {  // increments other than 1
+    if constexpr (!is_contiguous<X>) {  // increments other than 1
       return both_ways(column_order<3, 2, 1, 0>(), s, rows, a, t, x, y);
     } else if constexpr (parts_apart<T>) {
       while (rows.count >= 4) {
@@ -88,12 +88,12 @@ struct stored_columns {
     const auto sum = [&](int k) { return term{alpha, s[k]}; };
     T r[] = {y[j], y[j + 1], y[j + 2], y[j + 3]};
     if (upper) {
-      if constexpr (neighbours<X> && !is_complex<T>) {
+      if constexpr (is_contiguous<X> && !is_complex<T>) {
         r[0] = chain(r[0], p(0, 2), p(0, 3), p(0, 1), d(0), sum(0));
         r[1] = chain_or_quad(r[1], p(1, 2), p(1, 3), d(1), sum(1));
       } else {
-        r[0] = neighbours<X> && !parts_apart<T> ? chain(r[0], p(0, 1), p(0, 2), p(0, 3), d(0), sum(0))
-                                                : chain(r[0], d(0), p(0, 1), p(0, 2), p(0, 3), sum(0));
+        r[0] = is_contiguous<X> && !parts_apart<T> ? chain(r[0], p(0, 1), p(0, 2), p(0, 3), d(0), sum(0))
+                                                   : chain(r[0], d(0), p(0, 1), p(0, 2), p(0, 3), sum(0));
         r[1] = chain_or_quad(r[1], d(1), p(1, 2), p(1, 3), sum(1));
       }
       r[2] = chain(r[2], d(2), p(2, 3), sum(2));
@@ -117,7 +117,7 @@ struct stored_columns {
 
 template <class T, class X, class Y>
 T single_column(range rows, const T* a, T t, X x, Y y, index ahead) {
-  if constexpr (neighbours<X>)
+  if constexpr (is_contiguous<X>)
     return column_both_ways(T(0), rows.count, a + rows.first, t, x + rows.first, y + rows.first, ahead);
   else
     return both_ways<grouped<is_complex<T> ? 1 : 2, 0>>(column_order<0>{}, many<T, 1>{}, rows, &a, {t}, x, y)[0];
@@ -144,8 +144,8 @@ void two_columns(bool upper, index n, index j, T alpha, matrix<const T> m, X x, 
 }
 
 template <class T, class X, class Y>
-void add_product(bool upper, index n, T alpha, matrix<const T> a, X x, Y y, index ahead = 0) {
-  constexpr index group = parts_apart<T> && !neighbours<X> ? 2 : 4;
+void add_symmetric_product(bool upper, index n, T alpha, matrix<const T> a, X x, Y y, index ahead = 0) {
+  constexpr index group = parts_apart<T> && !is_contiguous<X> ? 2 : 4;
   index j = 0;
   for (; n - j >= group; j += group) {
     if constexpr (group == 2) {
@@ -174,9 +174,9 @@ void symmetric_product(uplo half, index n, T alpha, matrix<const T> a, const T* 
   if (alpha == T(0)) return;
   const bool upper = half == uplo::upper;
   if (incx == 1 && incy == 1)
-    add_product(upper, n, alpha, a, x, y, terms_before_boundary<real_boundary>(y));
+    add_symmetric_product(upper, n, alpha, a, x, y, terms_before_boundary<real_boundary>(y));
   else
-    add_product(upper, n, alpha, a, xs, ys);
+    add_symmetric_product(upper, n, alpha, a, xs, ys);
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ constexpr bool in_pairs = !is_complex<T> || level_up_to(processor_type::sse2);
 
 // The two terms of a row at once: summed before they are added or, where the level fuses them, the second one first.
 template <class V, class T>
-RUV_INLINE V add_together(V a, term<V, T> p, term<V, T> q) {
+RUV_INLINE V add_at_once(V a, term<V, T> p, term<V, T> q) {
   if constexpr (fused && !is_complex<T>)
     return chain(a, q, p);
   else
@@ -49,10 +49,10 @@ struct rank_two {
   // The rows of column j, but for the diagonal element if it is complex.
   range rows_of(index j) const { return is_complex<T> ? outside({j, 1}, upper, n) : stored(half, j, n); }
 
-  // The rows of column j that take their terms together, if it is on its own.
-  range together(index j) const {
+  // The rows of column j that take their two terms at once, if it is on its own.
+  range rows_at_once(index j) const {
     const range rows = rows_of(j), none{rows.end(), 0};
-    if constexpr (neighbours<X>)
+    if constexpr (is_contiguous<X>)
       return none;
     else if constexpr (fused && !is_complex<T>)
       return x.inc && y.inc ? whole_groups<16>(rows, &a(rows.first, j), !reproducible) : none;
@@ -70,11 +70,11 @@ struct rank_two {
     return both;
   }
 
-  // Some rows of column j, whose elements of x and y stand side by side at xs and ys.
-  RUV_INLINE void update(index j, range together, range some, const T* xs, const T* ys) const {
+  // Some rows of column j, whose elements of x and y are contiguous at xs and ys.
+  RUV_INLINE void update(index j, range at_once, range some, const T* xs, const T* ys) const {
     T *const column = a.column(j), *const next = column + a.ld;
-    // Neighbours stand side by side as they are: all rows at once, with no ends to compare.
-    constexpr bool all = neighbours<X>;
+    // Contiguous vectors stay where they are: `some` are all rows, with no ends to compare.
+    constexpr bool all = is_contiguous<X>;
     const auto among = [=](index i) { return all ? i : at_least(some.first, at_most(some.end(), i)); };
     const bool diagonal = is_complex<T> && (all || (j >= some.first && j < some.end()));
     if (changes(j)) {
@@ -83,13 +83,13 @@ struct rank_two {
       const T t1 = reproducible ? mul(alpha, conj(yj)) : mul(conj(yj), alpha), t2 = conj_product(xj, alpha);
       if (diagonal) column[j] = chain(column[j], term{xj, t1}, term{yj, t2});
       const range rows = rows_of(j);
-      const index first = among(rows.first), from = among(together.first), to = among(together.end());
+      const index first = among(rows.first), from = among(at_once.first), to = among(at_once.end());
       const auto in_turn = [=]<class V>(V a, index i) {
         return chain(a, term{load<V>(xs, i - some.first), t1}, term{load<V>(ys, i - some.first), t2});
       };
       update_column<const T*>({first, from - first}, column, next, in_turn);
       update_column<const T*>({from, to - from}, column, next, [=]<class V>(V a, index i) {
-        return add_together(a, term{load<V>(xs, i - some.first), t1}, term{load<V>(ys, i - some.first), t2});
+        return add_at_once(a, term{load<V>(xs, i - some.first), t1}, term{load<V>(ys, i - some.first), t2});
       });
       update_column<const T*>({to, among(rows.end()) - to}, column, next, in_turn);
     }
@@ -117,7 +117,7 @@ struct rank_two {
   // Five columns pair up as 0 1, 2 3, 4, but in a complex upper triangle as 0, 1 2, 3 4.
   RUV_INLINE void update_rows(range some, const T* xs, const T* ys) const {
     index j = 0;
-    if constexpr (neighbours<X> && in_pairs<T>) {
+    if constexpr (is_contiguous<X> && in_pairs<T>) {
       if (is_complex<T> && upper) update_alone(j++);
       for (; j + 1 < n; j += 2) {
         const range both = shared(j);
@@ -126,11 +126,11 @@ struct rank_two {
       }
       if (j < n && !upper) update_alone(j++);
     }
-    for (; j < n; ++j) update(j, together(j), some, xs, ys);
+    for (; j < n; ++j) update(j, rows_at_once(j), some, xs, ys);
   }
 };
 
-// Elements that lie apart are brought together for some rows at a time.
+// Elements that lie apart are gathered for some rows at a time.
 template <class T>
 [[gnu::noinline]] void update_apart(uplo half, index n, T alpha, const T* x, index incx, const T* y, index incy,
                                     matrix<T> a) {

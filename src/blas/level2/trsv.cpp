@@ -97,7 +97,7 @@ template <class T>
 void solve_band(const triangle<const T>& a, uplo half, op trans, diag unit, index n, index k, T* x, index incx) {
   triangle_and_vector<T> p(a, half, trans, unit, n, x);
   p.band = k;
-  with_neighbours(p, incx, solve_band, is_complex<T> ? "ZTBSV" : "DTBSV");
+  with_contiguous(p, incx, solve_band, is_complex<T> ? "ZTBSV" : "DTBSV");
 }
 
 // Full storage
@@ -147,7 +147,7 @@ RUV_INLINE void solve(triangle_routine<T>& routine, uplo half, op trans, diag un
       return with_vector(x, n, incx,
                          [=](auto x) { solve_columns(triangle_and_vector(corner, half, trans, unit, n, x)); });
   triangle_and_vector<T> p(corner, half, trans, unit, n, x);
-  with_neighbours_in_block(p, incx, [](const auto& p) { solve_full(p); });
+  with_contiguous_block(p, incx, [](const auto& p) { solve_full(p); });
 }
 
 // Packed storage
@@ -208,7 +208,7 @@ void solve_packed(const triangle_and_vector<T, E*>& p) {
 template <class T>
 void solve_packed(uplo half, op trans, diag unit, index n, const T* ap, T* x, index incx) {
   triangle_and_vector<T> p(triangle<const T>::packed(half, ap, n), half, trans, unit, n, x);
-  with_neighbours(p, incx, solve_packed, is_complex<T> ? "ZTPSV" : "DTPSV");
+  with_contiguous(p, incx, solve_packed, is_complex<T> ? "ZTPSV" : "DTPSV");
 }
 
 // Up to sse42 a complex number fills a vector by itself.

@@ -24,7 +24,7 @@ RUV_INLINE const block_size* sizes_of(const triangular_problem<double>& p) {
   return on_left[plain ? 0 : p.half == uplo::upper ? 1 : 2];
 }
 
-// The rows of a block of B for K vectors or numbers of columns, which lie side by side: row i starts at x + i width.
+// The rows of a block of B for K vectors or numbers of columns, each row contiguous: row i starts at x + i width.
 template <class V, int K>
 struct rows_of_columns {
   static constexpr int at_once = lanes_of<V>, width = K * at_once;
@@ -169,7 +169,7 @@ void multiply_on_left(const triangular_problem<double>& p, double alpha) {
 
 // Few rows on the right, from `row` on as many as V has lanes. Columns are numbered in the order in which they are
 // finished: each takes those behind it, from the nearest or from the farthest on. These are still unchanged, so four
-// columns are summed side by side: one alone would wait for every term.
+// columns are summed at once: one alone would wait for every term.
 template <class V>
 void multiply_few_rows(const triangular_problem<double>& p, index row, double alpha) {
   const bool forward = !p.depends_on_earlier(), farthest_first = !forward && p.trans == op::none;

@@ -57,7 +57,7 @@ RUV_INLINE void solve_group(index count, bool forward, bool unit, Factor factor,
   add_columns(m, n, -1.0, a, x, y, true, 0);
 }
 
-// Some unknowns of K vectors or numbers of right-hand sides, which lie side by side: unknown i starts at x + i width.
+// Some unknowns of K vectors or numbers of right-hand sides, each contiguous: unknown i starts at x + i width.
 template <class V, int K>
 struct unknowns {
   static constexpr int at_once = lanes_of<V>, width = K * at_once;
@@ -281,9 +281,9 @@ void solve_many_rows(const triangular_problem<double>& p) {
   const well_spaced a = spaced_triangle(p, p.trans != op::none, reading::rows);
   constexpr index at_once = 64;
   const well_spaced found = scratch_area(at_most(at_once, p.width), p.order, p.b);
-  const bool in_place = found.block.data == p.b.data;
+  const bool copied = found.block.data != p.b.data;
   for (const range rows : blocks(p.width, at_once))
-    solve_rows(p, a.block, rows, in_place ? p.b.block(rows.first, 0) : found.block);
+    solve_rows(p, a.block, rows, copied ? found.block : p.b.block(rows.first, 0));
 }
 
 // The ways to solve a block. Which one is taken shows in the time only: a column on the left, or a row on the right,
@@ -304,14 +304,14 @@ RUV_INLINE way way_of(const triangular_problem<double>& p) {
 void solve_block(const triangular_problem<double>& p) { way_of(p)(p); }
 
 // The last rows beyond a multiple of four are solved apart, before the others or after them, and a gemm joins the two.
-// Where its orders depend on little, all rows are solved side by side.
+// Where its orders depend on little, all rows are solved at once.
 void solve_on_left(const triangular_problem<double>& p) {
   const range columns{0, p.width}, fours{0, p.order / 4 * 4}, last{fours.count, p.order % 4};
   const bool forward = p.depends_on_earlier();
   const bool short_sums = p.order < 16 && (p.width % 2 == 0 || p.width == 1);
-  const bool side_by_side =
+  const bool at_once =
       forward ? level_from(processor_type::avx) && (p.trans == op::none || short_sums) : !asks_for_sse41;
-  if (last.count == 0 || fours.count == 0 || side_by_side) return solve_block(p);
+  if (last.count == 0 || fours.count == 0 || at_once) return solve_block(p);
   const range first = forward ? fours : last, second = forward ? last : fours;
   solve_block(p.block(first, columns));
   p.add(second, first, columns, -1);

@@ -16,7 +16,7 @@ constexpr index symmetric_block = 256, hermitian_block = 128;
 constexpr bool by_columns = level_from(processor_type::avx);
 
 // From column to column of such a square: no large power of two, for the columns would share a few lines of the cache;
-// and as far from a boundary as side by side, for sums depend on that.
+// and as far from a boundary as without gaps, for sums depend on that.
 constexpr index column_step(index order) { return order | 8; }
 
 // How many elements a matrix of this order needs for its diagonal blocks, or for four of its rows. Those of small ones

@@ -120,7 +120,7 @@ template <class Columns, side At>
   constexpr bool left = At == side::left;
   const cplx alpha = scale ? *scale : cplx(1);
   const index order = p.order;
-  if (Columns::neighbours) leftover = false;
+  if (Columns::contiguous) leftover = false;
   while (columns.count > 0) {
     Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), true);
     range solved;
@@ -152,17 +152,17 @@ void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
   assert(p.order <= largest_block);
   alignas(16) cplx reciprocals[largest_block], copy[largest_block * largest_block];
   const op_matrix<const cplx> factors = p.factors();
-  const bool forward = p.depends_on_earlier(), in_place = reads_in_place(p, factors);
+  const bool forward = p.depends_on_earlier(), copied = needs_copy(p, factors);
   for (index i = 0; i < p.order; ++i) {
-    if (!in_place) copy_row(factors, i, outside({i, 1}, forward, p.order), copy + i * largest_block);
+    if (copied) copy_row(factors, i, outside({i, 1}, forward, p.order), copy + i * largest_block);
     if (p.unit == diag::non_unit) reciprocals[i] = xdiv(cplx(1), factors(i, i));
   }
-  const op_matrix<const cplx> a(in_place ? factors.data : copy, in_place ? factors.row_step : largest_block,
-                                in_place ? factors.column_step : 1);
+  const op_matrix<const cplx> a(copied ? copy : factors.data, copied ? largest_block : factors.row_step,
+                                copied ? 1 : factors.column_step);
   range fours{0, p.width}, leftover = fours.cut(p.at == side::left ? 0 : p.width % 4, !forward);
   const auto take = [&](range columns, bool leftover) {
     with_columns<largest_block>(p, columns, [&]<class Columns, side At>(range some) {
-      constexpr side at = Columns::neighbours ? side::right : At;  // a single row has no sums
+      constexpr side at = Columns::contiguous ? side::right : At;  // a single row has no sums
       solve<Columns, at>(p, a, reciprocals, some, leftover, alpha);
     });
   };
