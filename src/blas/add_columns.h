@@ -36,18 +36,20 @@ RUV_INLINE Y add_terms(Y y, Terms... terms) {
 }
 
 // How the rows of a block take its terms: those ahead of a boundary, then whole steps of rows, then the rows left;
-// where no step is whole, all of them count as left. With fewer than `tested_from` rows, a frozen number, the steps
-// start at row 0, wherever it lies.
+// where no step is whole, all of them count as left. With fewer than `tested_from` rows the steps start at row 0,
+// wherever it lies.
 struct column_block {
   int columns;
   row_order head, body = head, tail = head;
   int step = 1;
-  index tested_from = 0;
+  frozen tested_from = 0;
   constexpr bool uniform() const { return head == body && body == tail; }
 };
+inline constexpr frozen real_rows_tested = 149;
+inline constexpr frozen complex_rows_tested = 39;
 template <class T>
 inline constexpr column_block full_block =
-    fused ? column_block{8, row_order::octet_head, row_order::octet, row_order::octet_tail, lanes, 149}
+    fused ? column_block{8, row_order::octet_head, row_order::octet, row_order::octet_tail, lanes, real_rows_tested}
           : column_block{8, row_order::halves, row_order::in_turn, row_order::in_turn, lanes};
 template <>
 inline constexpr column_block full_block<cplx>{4,
@@ -55,7 +57,7 @@ inline constexpr column_block full_block<cplx>{4,
                                                lanes == 4 ? row_order::in_turn : row_order::halves,
                                                row_order::in_turn,
                                                per_level(1, 1, 1, 1, 8, 2, 2),
-                                               fused ? 39 : 0};
+                                               fused ? complex_rows_tested : 0};
 template <class T>
 inline constexpr column_block four_columns =
     fused && !is_complex<T> ? column_block{4, row_order::quad, row_order::in_turn, row_order::quad, 16}

@@ -14,14 +14,19 @@ enum class reading { rows, groups_of_rows, small_blocks };
 // where its own columns drive each other out even so. Then so many bytes lie between them that all elements of a row
 // are in one or two sets of the first cache.
 inline bool is_worth_a_copy(reading how, index order, index width, index bytes_apart) {
+  constexpr free_limit columns_for_copy = 16;
+  constexpr free_limit columns_for_small_copy = 5;
+  constexpr free_limit crowd = 3;       // times as many elements as collide
+  constexpr free_limit large_sum = 48;  // of the order and twice the width
+  constexpr index one_set = 64 * cache_line, two_sets = one_set / 2;
   if (!collide(order, bytes_apart)) return false;
   switch (how) {
     case reading::rows:
-      return width >= 16 || (bytes_apart % 2048 == 0 && collide(order / 3, bytes_apart));
+      return width >= columns_for_copy || (bytes_apart % two_sets == 0 && collide(order / crowd, bytes_apart));
     case reading::groups_of_rows:
-      return width >= 16 || (bytes_apart % 4096 == 0 && order + 2 * width > 48);
+      return width >= columns_for_copy || (bytes_apart % one_set == 0 && order + 2 * width > large_sum);
     default:
-      return width > 4;
+      return width >= columns_for_small_copy;
   }
 }
 

@@ -57,7 +57,7 @@ struct triangular_problem {
 
 // How many rows make a block, and how many columns are treated at once.
 struct block_size {
-  index order, width = all;
+  frozen order, width = all;
   bool adds_nothing = false;  // the last block of a product on the left takes its share of no rows, too
   template <class T>
   RUV_INLINE bool hold_all_of(const triangular_problem<T>& p) const {

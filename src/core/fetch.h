@@ -10,14 +10,16 @@ namespace ruv::RUV_LEVEL {
 // Do so many numbers come from memory, though they have been used before?
 template <class T>
 RUV_INLINE bool comes_from_memory(index count) {
-  return count * sizeof(T) > 12 << 20;
+  constexpr free_limit cached = 12 << 20;  // bytes
+  return count * sizeof(T) > cached;
 }
 
 // Columns or rows so far apart are those of a large matrix: what comes next comes from memory, even if the part in use
 // is small.
 template <class T>
 RUV_INLINE bool of_large_matrix(index step) {
-  return step > index(12288 / sizeof(T));
+  constexpr free_limit far_apart = 12288;  // bytes
+  return step > far_apart / index(sizeof(T));
 }
 
 // For who reads a matrix in pieces of so many rows and a few columns, now the one from (i, j) on: what follows lies in
@@ -64,9 +66,12 @@ inline constexpr bool fetched = false;
 // that stands in the same row of the next column or, as short ones are soon passed, of a later one.
 template <class T>
 struct far_column {
+  static constexpr free_limit long_column = 256;
+  static constexpr free_limit short_columns = 8;  // from one to that which is fetched meanwhile
   T* first;
   index distance;
-  RUV_INLINE far_column(matrix<T> a, index m, index j) : first(a.column(j)), distance((m < 256 ? 8 : 1) * a.ld) {}
+  RUV_INLINE far_column(matrix<T> a, index m, index j)
+      : first(a.column(j)), distance((m < long_column ? short_columns : 1) * a.ld) {}
 };
 template <class V, class T>
 RUV_INLINE V load(far_column<T> x, index i) {

@@ -61,8 +61,9 @@ void zdrot(index n, cplx* x, index incx, cplx* y, index incy, double c, double s
 }
 
 void zrot(index n, cplx* x, index incx, cplx* y, index incy, double c, cplx s) {
-  // Long vectors, from a frozen length on, begin where y lies on a boundary.
-  const index first = n < 163 ? 0 : terms_before_boundary<32>(y);
+  // Long vectors begin where y lies on a boundary.
+  constexpr frozen long_vector = 163;
+  const index first = n < long_vector ? 0 : terms_before_boundary<32>(y);
   each_pair(n, x, incx, y, incy, first == all ? range{0, 0} : range{first, (n - first) / 4 * 4}, rotation(c, s));
 }
 

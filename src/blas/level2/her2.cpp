@@ -65,8 +65,9 @@ struct rank_two {
     if (!changes(j) || !changes(j + 1)) return {upper ? 0 : n, 0};
     const index top = is_complex<T> ? j + 2 : j + 1;
     const range both = upper ? range{0, is_complex<T> ? j : j + 1} : range{top, n - top};
-    if constexpr (fused && !is_complex<T>)  // from so many rows on groups start at a boundary: a frozen number
-      return whole_groups<4>(both, upper ? a.column(j) : &a(top, top), !reproducible && both.count >= 182);
+    constexpr frozen rows_aligned = 182;  // from so many on groups start at a boundary
+    if constexpr (fused && !is_complex<T>)
+      return whole_groups<4>(both, upper ? a.column(j) : &a(top, top), !reproducible && both.count >= rows_aligned);
     return both;
   }
 

@@ -194,13 +194,16 @@ RUV_INLINE void multiply_packed(uplo half, op trans, diag unit, index n, range c
                   is_complex<T> ? "ZTPMV" : "DTPMV");
 }
 
+constexpr frozen real_block = 64;
+constexpr frozen complex_block = 32;
+
 }  // namespace
 
 void dtrmv(uplo half, op trans, diag unit, index n, matrix<const double> a, double* x, index incx) {
-  multiply<double>(64, dtrmv, half, trans, unit, n, a, x, incx);
+  multiply<double>(real_block, dtrmv, half, trans, unit, n, a, x, incx);
 }
 void ztrmv(uplo half, op trans, diag unit, index n, matrix<const cplx> a, cplx* x, index incx) {
-  multiply<cplx>(32, ztrmv, half, trans, unit, n, a, x, incx);
+  multiply<cplx>(complex_block, ztrmv, half, trans, unit, n, a, x, incx);
 }
 void dtpmv(uplo half, op trans, diag unit, index n, const double* ap, double* x, index incx) {
   multiply_packed(half, trans, unit, n, {0, n}, ap, x, incx);

@@ -139,7 +139,7 @@ void solve_full(const triangle_and_vector<T>& p) {
 template <class T>
 RUV_INLINE void solve(triangle_routine<T>& routine, uplo half, op trans, diag unit, index n, matrix<const T> a, T* x,
                       index incx) {
-  constexpr index block = 32;
+  constexpr frozen block = 32;
   if (n > block) return by_blocks(task::solve, block, routine, half, trans, unit, n, a, x, incx);
   const auto corner = triangle<const T>::full(a);
   if constexpr (!is_complex<T>)  // columns take elements that lie apart as they are: a copy costs a small call more
@@ -271,9 +271,13 @@ static void solve_by_kernels(triangle<const cplx> a, bool upper, op trans, bool 
 void ztbsv(uplo half, op trans, diag unit_diagonal, index n, index k, matrix<const cplx> ab, cplx* x, index incx) {
   const bool upper = half == uplo::upper, unit = unit_diagonal == diag::unit;
   const auto a = triangle<const cplx>::band(half, ab, k);
-  const bool by_kernels = level_is(processor_type::ssse3)
-                              ? n >= 64 && n <= 700
-                              : level_from(processor_type::sse42) && (upper || trans != op::none || n >= 400);
+  // ssse3 leaves the orders between these to kernels, the levels above all but small lower triangles.
+  constexpr frozen first_order = 64;
+  constexpr frozen last_order = 700;
+  constexpr frozen large_lower = 400;
+  const bool small_lower = !upper && trans == op::none && n < large_lower;
+  const bool by_kernels = level_is(processor_type::ssse3) ? n >= first_order && n <= last_order
+                                                          : level_from(processor_type::sse42) && !small_lower;
   if (by_kernels)
     solve_by_kernels(a, upper, trans, unit, n, k, x, incx);
   else

@@ -162,9 +162,10 @@ struct unknowns {
       solve(head);
       a.row_step == 1 ? subtract_terms(w, head) : subtract_sums(w, head);
     }
+    constexpr frozen most_at_once = 32;
     while (w.count > 4) {
       index k = 4;
-      while (k < 32 && 2 * k < w.count) k *= 2;
+      while (k < most_at_once && 2 * k < w.count) k *= 2;
       const range head = w.cut(k, forward);
       solve(head);
       subtract(w, head);
@@ -228,7 +229,9 @@ void solve_many_columns(const triangular_problem<double>& p) {
   };
   // Three vectors make the best use of sixteen wide registers, but four have less to wait for where the triangle is
   // small.
-  if (lanes < 4 || !sixteen_registers || p.order <= 12 || p.width <= 4 * lanes) solve(std::integral_constant<int, 4>());
+  constexpr free_limit small_order = 12;
+  if (lanes < 4 || !sixteen_registers || p.order <= small_order || p.width <= 4 * lanes)
+    solve(std::integral_constant<int, 4>());
   solve(std::integral_constant<int, 3>());
   solve(std::integral_constant<int, 2>());
   solve(std::integral_constant<int, 1>());
@@ -279,7 +282,7 @@ void solve_few_rows(const triangular_problem<double>& p) {
 // Rows do not depend on each other: as many are taken at a time as the first cache holds.
 void solve_many_rows(const triangular_problem<double>& p) {
   const well_spaced a = spaced_triangle(p, p.trans != op::none, reading::rows);
-  constexpr index at_once = 64;
+  constexpr free_limit at_once = 64;
   const well_spaced found = scratch_area(at_most(at_once, p.width), p.order, p.b);
   const bool copied = found.block.data != p.b.data;
   for (const range rows : blocks(p.width, at_once))
@@ -290,16 +293,18 @@ void solve_many_rows(const triangular_problem<double>& p) {
 // comes out the same however many stand beside it.
 using way = void (*)(const triangular_problem<double>&);
 RUV_INLINE way way_of(const triangular_problem<double>& p) {
+  constexpr free_limit more_columns = 8;  // than in a turn and a half
+  constexpr free_limit order_for_groups = 8;
   if (p.at == side::left) {
     // Not if the columns would drive each other out of the first cache while they wait to be written.
-    const bool stay_in_cache = written_at_a_time(p.width, p.b.ld * sizeof(double), 8) == p.width;
+    const bool stay_in_cache = written_at_a_time(p.width, p.b.ld * sizeof(double), more_columns) == p.width;
     if (p.order <= 4 && stay_in_cache) return solve_one_group;
     return p.width == 1 ? solve_one_column : solve_many_columns;
   }
   // Four columns at a time pay from two groups on, unless a column takes the nearest one first: then each has to wait
   // for it anyway.
   const bool nearest_last = p.trans != op::none || p.depends_on_earlier();
-  return p.width <= lanes && p.order >= 8 && nearest_last ? solve_few_rows : solve_many_rows;
+  return p.width <= lanes && p.order >= order_for_groups && nearest_last ? solve_few_rows : solve_many_rows;
 }
 void solve_block(const triangular_problem<double>& p) { way_of(p)(p); }
 
@@ -308,7 +313,8 @@ void solve_block(const triangular_problem<double>& p) { way_of(p)(p); }
 void solve_on_left(const triangular_problem<double>& p) {
   const range columns{0, p.width}, fours{0, p.order / 4 * 4}, last{fours.count, p.order % 4};
   const bool forward = p.depends_on_earlier();
-  const bool short_sums = p.order < 16 && (p.width % 2 == 0 || p.width == 1);
+  constexpr frozen long_sums = 16;
+  const bool short_sums = p.order < long_sums && (p.width % 2 == 0 || p.width == 1);
   const bool at_once =
       forward ? level_from(processor_type::avx) && (p.trans == op::none || short_sums) : !asks_for_sse41;
   if (last.count == 0 || fours.count == 0 || at_once) return solve_block(p);

@@ -7,6 +7,10 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
+// The largest diagonal blocks.
+constexpr frozen real_block = 128;
+constexpr frozen complex_block = 64;
+
 // A diagonal block takes both products from one square: the second is the first one mirrored.
 template <class T>
 void add_both_products(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<const T> b,
@@ -46,7 +50,7 @@ void dsyr2k(uplo half, op trans, index n, index k, double alpha, matrix<const do
   const bool from_zero = starts_from_zero(k, alpha, beta);
   if (!from_zero) scale(part_of(half), n, n, c, beta);
   if (alpha == 0) return;
-  add_both_products<double>({half, trans == op::none, op::trans, n, k, from_zero}, 128, alpha, a, b, c);
+  add_both_products<double>({half, trans == op::none, op::trans, n, k, from_zero}, real_block, alpha, a, b, c);
 }
 
 void zher2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, double beta,
@@ -56,7 +60,7 @@ void zher2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx
   const bool from_zero = starts_from_zero(k, alpha, beta);
   if (!from_zero) scale_hermitian(half, n, c, beta, [](index count) { return by_parts ? count % 4 : count; });
   if (alpha == cplx(0)) return;
-  add_both_products<cplx>({half, trans == op::none, op::conj_trans, n, k, from_zero}, 64, alpha, a, b, c);
+  add_both_products<cplx>({half, trans == op::none, op::conj_trans, n, k, from_zero}, complex_block, alpha, a, b, c);
 }
 
 void zsyr2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, cplx beta,
@@ -65,7 +69,7 @@ void zsyr2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx
   const bool from_zero = starts_from_zero(k, alpha, beta);
   if (!from_zero) scale_always(part_of(half), n, n, c, beta);
   if (alpha == cplx(0)) return;
-  add_both_products<cplx>({half, trans == op::none, op::trans, n, k, from_zero}, 64, alpha, a, b, c);
+  add_both_products<cplx>({half, trans == op::none, op::trans, n, k, from_zero}, complex_block, alpha, a, b, c);
 }
 
 }  // namespace ruv::RUV_LEVEL
