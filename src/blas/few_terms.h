@@ -6,25 +6,25 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Free: gemm may take more terms, but here they would find too few registers. With two complex products of a transposed
-// A it is as fast with a third one.
-template <class T, bool Plain, int Products>
-inline constexpr int terms_in_registers = !is_complex<T>  ? 3
-                                          : Products == 1 ? 4
-                                          : Plain         ? 3
-                                                          : 2;
+// So many terms have the same order in all sums of gemm.
+inline constexpr frozen real_terms = 3;
+inline constexpr frozen complex_terms = 4;
+inline constexpr frozen transposed_terms = 3;  // complex: unless the level fuses the fourth has its place in groups
+inline constexpr frozen packed_terms = 1;      // complex, from ssse3 to sse42: from two on parts are summed apart
+// Two complex products would find too few registers for more; with A transposed gemm is as fast with a third term.
+inline constexpr free_limit terms_of_two = 3;
+inline constexpr free_limit terms_of_two_transposed = 2;
 
-// Frozen: so many terms have the same order in all complex sums. The levels from ssse3 to sse42 pack eight columns from
-// two terms on, and then sum the parts of products apart. Elsewhere it is the fourth term of a transposed product that
-// has its place in groups, unless the level fuses.
 template <bool Plain>
-inline constexpr int terms_in_one_order = level_from(processor_type::ssse3) && level_up_to(processor_type::sse42) ? 1
-                                          : Plain || fused                                                        ? 4
-                                                                                                                  : 3;
-
+inline constexpr index terms_in_one_order = level_from(processor_type::ssse3) && level_up_to(processor_type::sse42)
+                                                ? packed_terms
+                                            : Plain || fused ? complex_terms
+                                                             : transposed_terms;
 template <class T, bool Plain, int Products>
-inline constexpr int most_terms = at_most(terms_in_registers<T, Plain, Products>,
-                                          is_complex<T> ? terms_in_one_order<Plain> : 4);
+inline constexpr int most_terms =
+    !is_complex<T>  ? real_terms
+    : Products == 1 ? terms_in_one_order<Plain>
+                    : at_most(Plain ? terms_of_two : terms_of_two_transposed, terms_in_one_order<Plain>);
 
 template <int Products, class T>
 RUV_INLINE bool has_few_terms(const rank_update<T>& update) {

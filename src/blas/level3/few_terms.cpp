@@ -11,37 +11,80 @@ namespace {
 
 constexpr index most_rows = 128;  // whose terms are copied
 
-// How an element c takes the products p0, p1 .. of its terms, or s, their sum. All are frozen: so does gemm.
-enum class taking {
-  in_turn,    // c + p0 + p1 + .., beside the diagonal blocks
-  after_all,  // beta c + alpha s, there with A transposed; beta is 1, which shows with infinities and signs of zero
-  sum,        // c + s, in a diagonal block
-  product,    // c + (0 + alpha s), there with A transposed; up to sse3 without the 0
-  own_sum,    // c + alpha s, fused where the level fuses, in the diagonal blocks of dsyrk
-  fused_sum   // the same in rows that have their products fused, too: see fused_rows
-};
-
-// Where the level fuses, the products of a plain A and those of a transposed one differ: real ones are fused onto the
-// sum or rounded first, complex ones begin with the factor of the row or with that of the column.
-template <taking How, bool Transposed, int Terms, class V, class T>
-RUV_INLINE V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T alpha, V signs) {
-  constexpr bool other = fused && How != taking::fused_sum && (Transposed || How == taking::own_sum);
-  const auto add = [&](V s, int l) __attribute__((always_inline)) {
-    return other ? s + mul(columns[l], rows[l]) : chain(s, column_term(rows[l], columns[l]));
+// What adds term l to a sum. Where the level fuses, the products of a plain A and those of a transposed one differ:
+// real ones are fused onto the sum or rounded first, complex ones begin with the factor of the row or with that of the
+// column.
+template <bool Transposed, class V, int Terms>
+RUV_INLINE auto adding(const many<V, Terms>& rows, const many<V, Terms>& columns) {
+  return [&](V s, int l) __attribute__((always_inline)) {
+    if constexpr (fused && Transposed) return s + mul(columns[l], rows[l]);
+    return chain(s, column_term(rows[l], columns[l]));
   };
-  V s = How == taking::in_turn ? c : V(T(0));
-  if constexpr (Terms == 4 && (How == taking::after_all || How == taking::product))
-    s = add(add(s, 0), 2) + add(add(V(T(0)), 1), 3);
-  else
-    unrolled<Terms>([&](auto l) { s = add(s, l); });
-  if constexpr (How == taking::in_turn) return s;
-  if constexpr (How == taking::own_sum || How == taking::fused_sum) return madd(V(alpha), s, c);
-  if constexpr (How != taking::sum) s = product(column_term(s, V(alpha)));
-  if constexpr (How == taking::after_all) return (is_complex<T> ? scaled_sum(c, T(1)) : c) + s;
-  if constexpr (How == taking::product && level_from(processor_type::ssse3)) s = V(T(0)) + s;
-  if constexpr (is_complex<T>) s = with_signs(s, signs);
-  return c + s;
 }
+template <bool Transposed, class V, int Terms>
+RUV_INLINE V add_in_turn(V s, const many<V, Terms>& rows, const many<V, Terms>& columns) {
+  const auto add = adding<Transposed>(rows, columns);
+  unrolled<Terms>([&](auto l) { s = add(s, l); });
+  return s;
+}
+// alpha times the sum, as it is with A transposed: four terms go to two sums by turns.
+template <bool Transposed, class V, int Terms, class T>
+RUV_INLINE V multiple_of_sum(const many<V, Terms>& rows, const many<V, Terms>& columns, T alpha) {
+  const auto add = adding<Transposed>(rows, columns);
+  const V zero(T(0));
+  V s;
+  if constexpr (Terms == 4)
+    s = add(add(zero, 0), 2) + add(add(zero, 1), 3);
+  else
+    s = add_in_turn<Transposed>(zero, rows, columns);
+  return product(column_term(s, V(alpha)));
+}
+
+// How an element c takes the terms of a product, given the factors of its row and of its column: in the orders of gemm,
+// which are frozen. `signs` turn those of a second product that is conjugated.
+
+// Beside the diagonal blocks, with A as it is: one after the other. Their columns have alpha in them.
+struct in_turn {
+  template <int Product, class V, int Terms, class T>
+  RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T, V) {
+    return add_in_turn<false>(c, rows, columns);
+  }
+};
+// .. and with A transposed: their sum. There c is multiplied by a beta of 1, which shows with infinities and signs of
+// zeros.
+struct summed {
+  template <int Product, class V, int Terms, class T>
+  RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T alpha, V) {
+    const V s = multiple_of_sum<true>(rows, columns, alpha);
+    return (is_complex<T> ? scaled_sum(c, T(1)) : c) + s;
+  }
+};
+// In the diagonal blocks, whose products are finished before C takes them. The second product is the first one
+// mirrored, with its rows and columns exchanged; a single one may be, too.
+template <bool Plain, bool Mirrored>
+struct finished {
+  template <int Product, class V, int Terms, class T>
+  RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T alpha, V signs) {
+    constexpr bool exchanged = is_complex<T> && Mirrored != (Product == 1), transposed = Plain == exchanged;
+    V s;
+    if constexpr (Plain)
+      s = add_in_turn<transposed>(V(T(0)), rows, columns);
+    else
+      s = multiple_of_sum<transposed>(rows, columns, alpha);
+    if constexpr (!Plain && level_from(processor_type::ssse3)) s = V(T(0)) + s;
+    if constexpr (is_complex<T> && Product == 1) s = with_signs(s, signs);
+    return c + s;
+  }
+};
+// In those of dsyrk, which from ssse3 on has sums of its own: see syrk_block.h.
+template <bool Fused>
+struct finished_by_syrk {
+  template <int Product, class V, int Terms>
+  RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, double alpha, V) {
+    return madd(V(alpha), add_in_turn<!Fused>(V(0.0), rows, columns), c);
+  }
+};
+struct finished_by_transposed_syrk : finished_by_syrk<false> {};  // but for its fused_rows()
 
 // The terms rows(i, l) columns(j, l) of a product.
 template <class T>
@@ -61,12 +104,10 @@ struct part_of_c {
   bool conjugated = false;  // does C take the conjugate of the second product?
 };
 
-template <int Terms, int Products, taking How, bool Transposed, class T>
+template <int Terms, int Products, class Order, class T>
 void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
   using all_lanes = vec<T, per_vector<T>>;
   constexpr int vectors = is_complex<T> && Terms > 1 ? 1 : 4 / lanes;  // in a turn of the loop
-  // In a diagonal block the second product is the first one mirrored: its rows and columns are exchanged.
-  constexpr bool mirrored = is_complex<T> && (How == taking::sum || How == taking::product);
   // Copies, which no store to C can change. They are read one by one, as they were written: a vector of two would wait.
   const index columns = part.columns, ld = part.c.ld, first_step = part.first_moves, end_step = part.end_moves;
   const T* const zeros = part.zeros;
@@ -86,11 +127,10 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
         const op_matrix<const T>& of = products[p].columns;
         y[p][l] = spread<all_lanes>(of.at(j, l));
         if (is_complex<T> && of.conjugated) y[p][l] = conj(y[p][l]);
-        if constexpr (How == taking::in_turn) y[p][l] = product(column_term(y[p][l], all_lanes(alpha[p])));
+        if constexpr (std::is_same_v<Order, in_turn>) y[p][l] = product(column_term(y[p][l], all_lanes(alpha[p])));
       });
     const T* const from = zeros ? zeros : to;
-    const auto take_rows = [&]<taking Some>(std::integral_constant<taking, Some>, range some)
-        __attribute__((always_inline)) {
+    const auto take_rows = [&]<class By>(By, range some) __attribute__((always_inline)) {
       sweep<T, vectors>(
           some, [&]<class W>(W, index i) __attribute__((always_inline)) {
             using V = std::conditional_t<std::is_same_v<W, T>, one_number<T>, W>;
@@ -105,48 +145,46 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
                 else
                   columns[l] = V(y[p][l][0]);
               });
-              constexpr bool exchanged = p == 1 && mirrored;
-              c = take<Some, Transposed != exchanged>(c, rows, columns, alpha[p], V(exchanged ? signs[0] : T(0)));
+              c = By::template take<p>(c, rows, columns, alpha[p], V(signs[0]));
             });
             store(to, i, c);
           });
     };
-    constexpr std::integral_constant<taking, How> how;
-    if constexpr (How == taking::own_sum && Transposed) {
+    if constexpr (std::is_same_v<Order, finished_by_transposed_syrk>) {
       range some = fused_rows(first_step ? uplo::lower : uplo::upper, j, columns);
       some.first += part.first;
-      take_rows(how, {first, some.first - first});
-      take_rows(std::integral_constant<taking, taking::fused_sum>(), some);
-      take_rows(how, {some.end(), end - some.end()});
+      take_rows(Order(), {first, some.first - first});
+      take_rows(finished_by_syrk<true>(), some);
+      take_rows(Order(), {some.end(), end - some.end()});
     } else {
-      take_rows(how, {first, end - first});
+      take_rows(Order(), {first, end - first});
     }
     first += first_step;
     end += end_step;
   }
 }
 
-// The function that takes so many terms. Some ways to take them are the same for real numbers that are not fused.
-template <class T>
-using taker = void (*)(const terms_of_product<T>*, const part_of_c<T>&);
-template <int Products, taking How, bool Transposed, class T>
-taker<T> taker_of(index terms) {
-  constexpr bool same = !is_complex<T> && !fused &&
-                        (How == taking::own_sum || (How == taking::product && level_up_to(processor_type::sse3)));
-  constexpr taking how = same ? taking::after_all : How;
-  taker<T> r = nullptr;
-  unrolled<most_terms<T, How == taking::in_turn || How == taking::sum, Products>>([&](auto fewer) {
-    constexpr int count = fewer + 1;
-    if (terms == count) r = take_terms < count, Products, how, fused && Transposed > ;
-  });
-  return r;
-}
-
 // From ssse3 on dsyrk has sums of its own in diagonal blocks.
 template <int Products, class T>
 inline constexpr bool own_sums = Products == 1 && !is_complex<T> && level_from(processor_type::ssse3);
 
+template <int Products, bool Plain, bool Mirrored, class T>
+constexpr auto order_inside() {
+  constexpr bool own = own_sums<Products, T>;
+  // Real numbers that are not fused may come as beside the blocks, which saves code.
+  if constexpr (!is_complex<T> && !fused && (own || (!Plain && level_up_to(processor_type::sse3))))
+    return summed();
+  else if constexpr (!own)
+    return finished < Plain, fused && Mirrored > ();
+  else if constexpr (Plain)
+    return finished_by_syrk<false>();
+  else
+    return finished_by_transposed_syrk();
+}
+
 // What takes the terms beside the diagonal blocks and in these. There a single complex product may be a mirrored one.
+template <class T>
+using taker = void (*)(const terms_of_product<T>*, const part_of_c<T>&);
 template <class T>
 struct both_takers {
   taker<T> beside, inside;
@@ -154,12 +192,18 @@ struct both_takers {
 template <int Products, class T>
 both_takers<T> takers_of(const rank_update<T>& update, bool mirrored) {
   const auto takers = [&]<bool Plain>(std::bool_constant<Plain>) -> both_takers<T> {
-    constexpr taking beside = Plain ? taking::in_turn : taking::after_all;
-    constexpr taking inside = own_sums<Products, T> ? taking::own_sum : Plain ? taking::sum : taking::product;
-    const taker<T> r = taker_of<Products, beside, !Plain, T>(update.k);
+    const auto taker_by = [&]<class Order>(Order) {
+      taker<T> r = nullptr;
+      unrolled<most_terms<T, Plain, Products>>([&](auto fewer) {
+        constexpr int count = fewer + 1;
+        if (update.k == count) r = take_terms<count, Products, Order>;
+      });
+      return r;
+    };
+    const taker<T> beside = taker_by(std::conditional_t<Plain, in_turn, summed>());
     if constexpr (is_complex<T> && Products == 1)
-      if (mirrored) return {r, taker_of<Products, inside, Plain, T>(update.k)};
-    return {r, taker_of<Products, inside, !Plain, T>(update.k)};
+      if (mirrored) return {beside, taker_by(order_inside<Products, Plain, true, T>())};
+    return {beside, taker_by(order_inside<Products, Plain, false, T>())};
   };
   return update.plain ? takers(std::true_type()) : takers(std::false_type());
 }
@@ -172,7 +216,8 @@ void add_to_diagonal(const rank_update<cplx>& update, const terms_of_product<cpl
   for (index j = 0; j < n; ++j) c(j, j) = (update.from_zero ? cplx(0) : c(j, j)) + cplx(x[j].re + x[j].re);
 }
 
-// The terms of some rows side by side. Those of a plain A are the second factor of a product, which takes alpha.
+// The terms of some rows, each of them contiguous. Those of a plain A are the second factor of a product, which takes
+// alpha.
 template <class T>
 matrix<const T> copy_terms(const rank_update<T>& update, T alpha, matrix<const T> x, range rows, bool conjugated,
                            T* copy) {
@@ -206,7 +251,9 @@ void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<co
   T room[own ? 512 : most_rows];
   const T* const zeros = update.from_zero ? room : nullptr;
   for (index i = 0; zeros && i < at_most(most, update.n); ++i) room[i] = T(0);
-  alignas(32) T copies[Products == 1 ? 4 : 6][most_rows];
+  // For each term the rows of a plain B; or those of a transposed A and B, which a Hermitian C needs in both forms.
+  constexpr index of_plain = most_terms<T, true, Products>, of_transposed = most_terms<T, false, Products>;
+  alignas(32) T copies[at_least(of_plain, (Products == 1 ? 1 : is_complex<T> ? 3 : 2) * of_transposed)][most_rows];
 
   for (const range rows : blocks(update.n, most)) {
     const auto copy = [&](index place, matrix<const T> x, bool conjugated) {
@@ -223,13 +270,13 @@ void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<co
       const matrix<T> to = c.block(rows.first, columns.first);
       const index diagonal = columns.first - rows.first, below = diagonal + columns.count;
       const index first = upper ? 0 : at_least(0, below), end = upper ? at_most(rows.count, diagonal) : rows.count;
-      if (first < end) {
+      if (first < end) {  // beside the diagonal block
         const terms_of_product<T> products[] = {
             {of_a, columns_of(b, hermitian && plain), alpha},
             {of_b, columns_of(a, hermitian && plain), hermitian ? conj(alpha) : alpha}};
         beside(products, {to, columns.count, first, end, false, false, zeros});
       }
-      if (diagonal < 0 || diagonal >= rows.count) continue;
+      if (diagonal < 0 || diagonal >= rows.count) continue;  // the block is among other rows
       const terms_of_product<T> products[] = {
           {of_a, own ? columns_of(a, false) : op_matrix<const T>(&second(diagonal, 0), 1, second.ld), alpha},
           {second, columns_of(a, hermitian && !plain), alpha}};
