@@ -108,10 +108,10 @@ constexpr limit limits[] = {
     {"rows_for_colliding_b", "dgemm NT", {16, 1000, 1000}, {20, 1000, 1000}, true},
     {"small_side", "dgemm NN", {128, 128, 128}, {132, 128, 128}},
     {"large", "dgemm TN", {99, 8, 1000}, {100, 8, 1000}},
-    {"rows_in_registers", "zgemm NN", {4, 100, 4}, {5, 100, 4}},  // zgemm_unpacked.h
+    {"rows_in_registers", "zgemm NN", {4, 100, 4}, {5, 100, 4}},  // zgemm.cpp
     {"long_from", "zgemm NT", {1, 7, 100}, {1, 8, 100}},
     {"side_by_side_rows", "zgemm TN", {12, 100, 3}, {13, 100, 3}},
-    {"columns_in_place", "zgemm NN", {300, 24, 300}, {300, 25, 300}},  // zgemm.cpp
+    {"columns_in_place", "zgemm NN", {300, 24, 300}, {300, 25, 300}},
     {"rows_in_place", "zgemm NN", {32, 300, 300}, {33, 300, 300}},
     {"terms_in_registers", "dherk N", {100, 100, 3}, {100, 100, 4}},  // few_terms.h
     {"several rows", "dhemm R", {3, 100, 100}, {4, 100, 100}},        // hemm.cpp

@@ -1,0 +1,145 @@
+// Complex products with few rows whose sums have the order of packed blocks: the rows stay in registers, while columns
+// of B pass by where they lie.
+#pragma once
+
+#include "blas/few_rows.h"
+#include "blas/level3/zgemm_tile.h"
+
+namespace ruv::RUV_LEVEL {
+
+// One file includes this. What GCC need not keep for others leaves it room to draw the packing into the loops around
+// it: small products take a twentieth less time.
+namespace {
+
+// s + a b. Where the level fuses it adds whole products, elsewhere the terms with re(a), then those with im(a).
+template <int W>
+RUV_INLINE vec<cplx, W> with_product(vec<cplx, W> s, vec<cplx, W> a, vec<cplx, W> b) {
+  if constexpr (fused) return s + cmul(a, b);
+  s = s.v + of_parts<0, 0>(a).v * b.v;
+  return s.v + of_parts<1, 1>(a).v * times_i(b).v;
+}
+
+// The next terms, so far apart, for each lane of a vector. Where fewer are left the others are zeros.
+template <class V>
+RUV_INLINE V next_terms(const cplx* from, index step, index left) {
+  if constexpr (lanes_of<V> == 1)
+    return load<V>(from, 0);
+  else
+    return left >= 2 ? beside(from, step) : V::first(left == 1 ? *from : cplx(0));
+}
+
+// The last row of an odd number: C takes x times so many columns of B, of which C may have fewer. The depth is spread
+// over the lanes of two vectors.
+template <terms T, int Columns>
+RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix<const cplx>& b, bool from_zero,
+                             matrix<cplx> c, index columns = Columns) {
+  constexpr int W = per_vector<cplx>;
+  index column[Columns];  // those that C does not have repeat its last one
+  for (int j = 0; j < Columns; ++j) column[j] = at_most(j, columns - 1) * b.column_step;
+  const auto add = [&](auto s, index l, index left) __attribute__((always_inline)) {
+    using V = std::remove_reference_t<decltype(s[0])>;
+    const V x_l = next_terms<V>(&x[l], x.inc, left);
+    unrolled<Columns>([&](auto j) {
+      const V y_l = next_terms<V>(b.at(l, 0) + column[j], b.row_step, left);
+      s[j] = with_product(s[j], x_l, b.conjugated ? conj(y_l) : y_l);
+    });
+    return s;
+  };
+  partial_sums<many<cplx, Columns>, W, 2> partial({});
+  index l = partial.template add<0, 1>(
+      0, depth, [&](auto s, index l) __attribute__((always_inline)) { return add(s, l, W); });
+  if (T == terms::apart && l < depth) {
+    partial.template add<0, 1>(l, l + 2 * W, [&](auto s, index l) { return add(s, l, depth - l); });
+    l = depth;
+  }
+  const many<cplx, Columns> total = partial.total();
+  many<one_number<cplx>, Columns> s;
+  for (int j = 0; j < Columns; ++j) s[j] = total[j];
+  if (l < depth) s = add(s, l, 1);
+  for (int j = 0; j < Columns && j < columns; ++j) c(0, j) = from_zero ? s[j][0] : s[j][0] + c(0, j);
+}
+
+// Some elements of C, which read() gives, take so many terms p(l) as they do in a tile.
+template <terms T>
+struct sum_as_in_tile {
+  index depth;
+  bool conjugated, from_zero;
+
+  template <class Read, class Term>
+  RUV_INLINE auto operator()(Read read, Term p) const {
+    using Y = decltype(read());
+    constexpr int elements = sizeof(Y) / sizeof(Y{}[0]);
+    const auto each_product = [ =, this ](index l, auto add) __attribute__((always_inline)) {
+      const term<Y, Y> given = p(l);
+      unrolled<elements>([&](auto e) { add(e, given.a[e], conjugated ? conj(given.t[e]) : given.t[e]); });
+    };
+    Y s{};
+    if constexpr (T == terms::apart) {
+      Y cross{};
+      for (index l = 0; l < depth; ++l)
+        each_product(l, [&](int e, auto x, auto y) {
+          s[e] = s[e].v + x.v * of_parts<0, 0>(y).v;
+          cross[e] = cross[e].v + x.v * of_parts<1, 1>(y).v;
+        });
+      for (int e = 0; e < elements; ++e) s[e] = s[e] + times_i(cross[e]);
+    } else {
+      for (index l = 0; l < depth; ++l)
+        each_product(l, [&](int e, auto x, auto y) { s[e] = with_product(s[e], x, y); });
+    }
+    return from_zero ? s : s + read();
+  }
+};
+
+// So many rows of C, from `first` on, take a slice of the depth. They stand side by side in x.
+template <terms T, int Rows>
+[[gnu::noinline]] void multiply_rows(const gemm_arguments<cplx>& g, const cplx* x, const far_op_matrix<const cplx>& b,
+                                     index first, range columns, range slice) {
+  const index depth = slice.count, end = g.lower_half ? at_most(columns.end(), first + Rows) : columns.end();
+  const bool from_zero = slice.first == 0 && g.beta == cplx(0), conjugated = g.transb == op::conj_trans;
+  if constexpr (Rows == 1) {
+    index j = columns.first;
+    const auto multiply_columns = [&](auto count) __attribute__((always_inline)) {
+      for (; end - j >= count; j += count)
+        multiply_row<T, count>(depth, {x + slice.first, depth, 1}, b.block(slice.first, j), from_zero,
+                               g.c.block(first, j));
+    };
+    multiply_columns(std::integral_constant<int, 4>());
+    multiply_columns(std::integral_constant<int, 1>());
+  } else {
+    const sum_as_in_tile<T> sum{depth, conjugated, from_zero};
+    compute_columns<Rows, 4 / few_rows<cplx, Rows>::vectors, 1>(
+        matrix<const cplx>{x + slice.first * Rows, Rows}, far_op_matrix<const cplx>{b.block(slice.first, 0), b.far},
+        g.c.block(first, 0), columns.first, end, sum);
+  }
+}
+
+// C := alpha op(A) op(B) + beta C, where beta is 0 or 1, with so many terms in a slice. False if there is no work space
+// for the rows.
+template <terms T>
+bool multiply_few_rows(const gemm_arguments<cplx>& g, index slice_size) {
+  quick_workspace<cplx, packed_on_stack<cplx>> space(g.m * g.k, "xgemm");
+  if (!space) return false;
+  const auto each_group = [&](auto f) __attribute__((always_inline)) {
+    index i = 0;
+    for (; g.m - i >= lanes; i += lanes) f(std::integral_constant<int, lanes>(), i);
+    if (lanes > 2 && g.m - i >= 2) {
+      f(std::integral_constant<int, 2>(), i);
+      i += 2;
+    }
+    if (i < g.m) f(std::integral_constant<int, 1>(), i);
+  };
+  constexpr free_limit columns_at_once = 64;  // stay in a cache for all rows
+  cplx* const packed = space;
+  each_group([&](auto rows, index i) {
+    pack_panel<rows>(rows, g.k, g.k, op_matrix<const cplx>(g.a, g.transa).block(i, 0), packed + i * g.k,
+                     [alpha = g.alpha](auto x) { return cmul<real_part::subtract>(x, decltype(x)(alpha)); });
+  });
+  const far_op_matrix<const cplx> b{{g.b, g.transb}, comes_from_memory<cplx>(g.n * g.k)};
+  for (const range columns : blocks(g.n, columns_at_once))
+    for (const range slice : blocks(g.k, slice_size))
+      each_group([&](auto rows, index i) { multiply_rows<T, rows>(g, packed + i * g.k, b, i, columns, slice); });
+  return true;
+}
+
+}  // namespace
+}  // namespace ruv::RUV_LEVEL
