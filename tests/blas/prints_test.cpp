@@ -569,6 +569,8 @@ TEST(prints, of_products_without_sse41) {
   const print_by_kind real = print_of<ruv::ssse3::dgemm>("NT", {}), complex = print_of<ruv::ssse3::zgemm>("NTC", {});
   EXPECT_EQ(real.text(), "2781uiGtgyXMO");
   EXPECT_EQ(complex.text(), "9905rGmPkbRwvx-");
+  // A slice of B that is just so large that the depth is padded.
+  EXPECT_EQ(print_of<ruv::ssse3::dgemm>("N", {{3, 2089, 251}}).text(), "95e4BBB");
 }
 
 }  // namespace ruv::test

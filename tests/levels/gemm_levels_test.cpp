@@ -101,16 +101,16 @@ TEST(gemm, addresses_that_change_sums) {
     }
 }
 
-// The last of an odd number of terms joins the lanes only where a slice of B is so large that it counts as packed. No
-// more than 5000 of its columns are counted.
+// The last of an odd number of terms joins the lanes only where a slice of B is so large that it counts as packed:
+// from 4 MB on, or 6 MB. No more than 5009 of its columns are counted.
 TEST(gemm, large_slices_count_as_packed) {
   constexpr index m = 3;
   const struct {
     int level;
     index k, n;
     bool packed;
-  } cases[] = {{ssse3, 253, 2072, false}, {ssse3, 253, 2073, true}, {ssse3, 101, 5200, false},
-               {sse42, 253, 3108, false}, {sse42, 253, 3109, true}, {sse42, 157, 5010, false}};
+  } cases[] = {{ssse3, 253, 2072, false}, {ssse3, 251, 2089, true}, {ssse3, 101, 5200, false},
+               {sse42, 253, 3108, false}, {sse42, 247, 3184, true}, {sse42, 157, 5010, false}};
   for (const auto& [number, k, n, packed] : cases) {
     const auto k_of_level = level(number);
     if (!k_of_level) continue;

@@ -29,17 +29,18 @@ struct sum_order {
   step_order steps = step_order::in_turn;
 };
 
+inline constexpr index kilobyte = 1024 / sizeof(double);  // in elements
+
 // From ssse3 on: the smallest shape whose sums run through tiles, and how the depth goes.
 struct frozen_packing {
   index m, n, k;   // where the depth is padded it takes one more of each
-  index unpadded;  // up to so many bytes of B in a slice the depth is not padded
+  index unpadded;  // up to so many kilobytes of B in a slice the depth is not padded
   index granule;
   step_order steps = step_order::in_turn;
 };
-inline constexpr index MiB = 1 << 20;
-inline constexpr frozen_packing level_packing = per_level<frozen_packing>(
-    {}, {}, {}, {2, 4, 4, 4 * MiB, 4}, {2, 4, 4, 6 * MiB, 4}, {4, 4, 4, 0, 4}, {4, 4, 4, 0, 4});
-inline constexpr frozen_packing without_sse41{2, 8, 2, 4 * MiB, 2, step_order::in_pairs};
+inline constexpr frozen_packing level_packing =
+    per_level<frozen_packing>({}, {}, {}, {2, 4, 4, 4096, 4}, {2, 4, 4, 6144, 4}, {4, 4, 4, 0, 4}, {4, 4, 4, 0, 4});
+inline constexpr frozen_packing without_sse41{2, 8, 2, 4096, 2, step_order::in_pairs};
 
 RUV_INLINE const frozen_packing& packing_in_force() {
   if constexpr (asks_for_sse41)
@@ -48,7 +49,10 @@ RUV_INLINE const frozen_packing& packing_in_force() {
 }
 
 inline constexpr frozen deepest_slice = 256, deepest_slice_of_sse3 = 128, deepest_slice_of_sse2 = 104;
-inline constexpr frozen counted_columns = 5000;  // of B in a slice, at most
+static_assert(deepest_slice % depth_granule == 0 && deepest_slice_of_sse2 % depth_granule == 0,
+              "all slices but one are whole groups of steps, which may be padded or crossed");
+// Of B in a slice, at most. Any number from 4994 to 5009 gives the same results.
+inline constexpr frozen counted_columns = 5009;
 
 // The other levels up to sse3 have no such column.
 inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
@@ -66,7 +70,7 @@ RUV_INLINE sum_order order_of_sums(const gemm_arguments<double>& g) {
   }
   const frozen_packing& p = packing_in_force();
   const index slice = slice_depth(k, deepest_slice, p.granule);
-  const bool padded = index(sizeof(double)) * slice * at_most(n, counted_columns) > p.unpadded;
+  const bool padded = slice * at_most(n, counted_columns) > p.unpadded * kilobyte;
   const index more = padded ? 1 : 0;
   const bool in_slices = m >= p.m + more && n >= p.n + more && k >= p.k + more;
   return {in_slices, {k, slice}, false, padded, p.granule, p.steps};
