@@ -102,7 +102,7 @@ TEST(gemm, addresses_that_change_sums) {
 }
 
 // The last of an odd number of terms joins the lanes only where a slice of B is so large that it counts as packed:
-// from 4 MB on, or 6 MB. No more than 5009 of its columns are counted.
+// from 4 MB on, or 6 MB. No more than 5000 of its columns are counted.
 TEST(gemm, large_slices_count_as_packed) {
   constexpr index m = 3;
   const struct {

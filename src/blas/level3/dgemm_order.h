@@ -51,8 +51,8 @@ RUV_INLINE const frozen_packing& packing_in_force() {
 inline constexpr frozen deepest_slice = 256, deepest_slice_of_sse3 = 128, deepest_slice_of_sse2 = 104;
 static_assert(deepest_slice % depth_granule == 0 && deepest_slice_of_sse2 % depth_granule == 0,
               "all slices but one are whole groups of steps, which may be padded or crossed");
-// Of B in a slice, at most. Any number from 4994 to 5009 gives the same results.
-inline constexpr frozen counted_columns = 5009;
+// Of B in a slice, at most. Frozen as well, but any number from 4994 to 5009 gives the same results.
+inline constexpr index counted_columns = 5000;
 
 // The other levels up to sse3 have no such column.
 inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
