@@ -18,7 +18,7 @@ struct few_rows {
   static constexpr int first(int v) { return v + 1 < vectors ? v * W : Rows - W; }
 };
 
-// The rows of one column: neighbours, or not.
+// The elements of one column: contiguous, or not.
 template <class T>
 RUV_INLINE T* rows_of(const matrix<T>& c, index j) {
   return c.column(j);
@@ -38,7 +38,7 @@ template <class T>
 inline constexpr bool fetched<far_op_matrix<T>> = true;
 
 // The columns j .. end-1 of C, so many at a time while they last: c(i, j) := sum(c, p), where c() reads it and p(l) is
-// its term l, x(i, l) y(l, j). The rows of x are neighbours. Returns the first column that is left.
+// its term l, x(i, l) y(l, j). The columns of x are contiguous. Returns the first column that is left.
 template <int Rows, int Columns, class T, class Y, class C, class Sum>
 RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, const C& c, index j, index end, Sum sum) {
   using rows = few_rows<T, Rows>;
@@ -48,9 +48,9 @@ RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, cons
   constexpr auto column = [](int e) { return e / rows::vectors; };
   for (; end - j >= Columns; j += Columns) {
     const T* const factors = y.at(0, j);
-    [[maybe_unused]] const T* ahead = factors;
+    [[maybe_unused]] const T* asked_for = factors;
     if constexpr (fetched<Y>)
-      if (y.far) ahead = y.at(0, j + Columns);
+      if (y.far) asked_for = y.at(0, j + Columns);
     const auto read = [&]() __attribute__((always_inline)) {
       all s;
       unrolled<elements>([&](auto e) { s[e] = load<typename rows::V>(rows_of(c, j + column(e)), row(e)); });
@@ -58,7 +58,7 @@ RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, cons
     };
     const auto p = [&](index l) __attribute__((always_inline)) {
       if constexpr (fetched<Y>)
-        for (int q = 0; q < Columns; ++q) __builtin_prefetch(ahead + l * y.row_step + q * y.column_step);
+        for (int q = 0; q < Columns; ++q) __builtin_prefetch(asked_for + l * y.row_step + q * y.column_step);
       term<all, all> p;
       unrolled<elements>([&](auto e) {
         p.a[e] = load<typename rows::V>(x.column(l), row(e));

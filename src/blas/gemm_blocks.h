@@ -138,13 +138,14 @@ void pack_block(const op_matrix<const T>& a, range rows, range slice, T* to, Val
     panel.data = a.at(rows.first + i, slice.first + l);
     return panel;
   };
-  // Where rows are neighbours, a few steps at a time for all panels: that reads whole lines, and few pages at once.
+  // Where columns are contiguous, a few steps at a time for all panels: that reads whole lines, and few pages at once.
   // Otherwise panel by panel, of a large matrix a few steps at a time, too, so that it can be asked for what comes
   // next.
-  const bool neighbours = a.row_step == 1;
-  const bool large = depth >= 128 && of_large_matrix<T>(neighbours ? a.column_step : a.row_step);
-  const index most = neighbours ? 8 : large ? 256 / index(sizeof(T)) : depth;
-  const index height = large && !neighbours ? P.wide : rows.count;
+  constexpr free_limit deep = 128, steps_for_all_panels = 8, steps_of_panel = 256 / sizeof(T);
+  const bool contiguous = a.row_step == 1;
+  const bool large = depth >= deep && of_large_matrix<T>(contiguous ? a.column_step : a.row_step);
+  const index most = contiguous ? steps_for_all_panels : large ? steps_of_panel : depth;
+  const index height = large && !contiguous ? P.wide : rows.count;
   for (index first = 0; first < rows.count; first += height)
     for (index l = 0, steps; l < depth; l += steps) {
       steps = at_most(most, depth - l);

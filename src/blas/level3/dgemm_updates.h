@@ -44,13 +44,13 @@ struct column_updates : gemm_arguments<double> {
 
   // Many columns of a few rows: lanes are columns, of which V vectors stay in registers while they take all terms.
   // Returns the first column that is left.
-  template <int Rows, int V, bool neighbours>
+  template <int Rows, int V, bool TransposedB>
   [[gnu::noinline]] index add_to_rows(index j) const {
     using enum row_order;
     constexpr group_orders orders = orders_in_pairs(Rows);
     constexpr row_order order = !fused ? in_turn : orders.eight == in_turn ? orders.four : orders.eight;
     constexpr int group = order == octet ? 8 : 4;
-    const index next_term = neighbours ? b.ld : 1, next_column = neighbours ? 1 : b.ld, terms = k;
+    const index next_term = TransposedB ? b.ld : 1, next_column = TransposedB ? 1 : b.ld, terms = k;
     const matrix<const double> factors{a.data, a.ld};
     const real_vector times_alpha(alpha);
     const bool multiplied = Rows > 1 || alpha != 1;
@@ -69,11 +69,11 @@ struct column_updates : gemm_arguments<double> {
       index l = 0;
       for (; terms - l >= group; l += group, from += group * next_term)
         unrolled<V>([&](auto v) {
-          // Term q of as many columns as a vector has lanes. Where the terms of a column are neighbours they come in
+          // Term q of as many columns as a vector has lanes. Where the terms of a column are contiguous they come in
           // squares, which are turned.
           real_vector x[group];
           const double* const first = from + v * lanes * next_column;
-          if constexpr (neighbours)
+          if constexpr (TransposedB)
             unrolled<group>([&](auto q) { x[q] = load<real_vector>(first + q * next_term, 0); });
           else
             unrolled<group / lanes>([&](auto s) {

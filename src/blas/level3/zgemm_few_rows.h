@@ -90,7 +90,7 @@ struct sum_as_in_tile {
   }
 };
 
-// So many rows of C, from `first` on, take a slice of the depth. They stand side by side in x.
+// So many rows of C, from `first` on, take a slice of the depth. x has their factors, contiguous for each term.
 template <terms T, int Rows>
 [[gnu::noinline]] void multiply_rows(const gemm_arguments<cplx>& g, const cplx* x, const far_op_matrix<const cplx>& b,
                                      index first, range columns, range slice) {
