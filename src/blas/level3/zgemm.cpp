@@ -69,11 +69,11 @@ unpacked_way unpacked_way_of(const gemm_arguments<cplx>& g) {
 }
 
 // No result depends on it, unless memory is refused: it decides who asks for some.
-template <terms T>
+template <part_order Order>
 plan packed_plan_of(const gemm_arguments<cplx>& g) {
   using namespace limits;
-  if constexpr (T == terms::mixed) return {};  // these sums know packed blocks only
-  constexpr bool wide = T == terms::apart;
+  if constexpr (Order == part_order::mixed) return {};  // these sums know packed blocks only
+  constexpr bool wide = Order == part_order::apart;
   // Frozen, as results without memory depend on it: so few elements of A always find room on the stack.
   constexpr frozen most_on_stack = wide ? 100 : packed_on_stack<cplx>;
   const bool needs_memory = g.m * g.k > most_on_stack;
@@ -116,7 +116,7 @@ void multiply_as(gemm_arguments<cplx>& g) {
   if (p.how == packed_way::blocks &&
       multiply_from_ssse3<P>(g, depth, p.packs_a, p.packs_b, p.needs_memory ? "xgemm" : nullptr))
     return;
-  if constexpr (P.summed != terms::mixed)
+  if constexpr (P.summed != part_order::mixed)
     if ((p.how == packed_way::few_rows || !p.needs_memory) && multiply_few_rows<P.summed>(g, depth.slices.size)) return;
   multiply_unpacked(g);
 }

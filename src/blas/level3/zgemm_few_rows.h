@@ -30,7 +30,7 @@ RUV_INLINE V next_terms(const cplx* from, index step, index left) {
 
 // The last row of an odd number: C takes x times so many columns of B, of which C may have fewer. The depth is spread
 // over the lanes of two vectors.
-template <terms T, int Columns>
+template <part_order Order, int Columns>
 RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix<const cplx>& b, bool from_zero,
                              matrix<cplx> c, index columns = Columns) {
   constexpr int W = per_vector<cplx>;
@@ -48,7 +48,7 @@ RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix
   partial_sums<many<cplx, Columns>, W, 2> partial({});
   index l = partial.template add<0, 1>(
       0, depth, [&](auto s, index l) __attribute__((always_inline)) { return add(s, l, W); });
-  if (T == terms::apart && l < depth) {
+  if (Order == part_order::apart && l < depth) {
     partial.template add<0, 1>(l, l + 2 * W, [&](auto s, index l) { return add(s, l, depth - l); });
     l = depth;
   }
@@ -60,7 +60,7 @@ RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix
 }
 
 // Some elements of C, which read() gives, take so many terms p(l) as they do in a tile.
-template <terms T>
+template <part_order Order>
 struct sum_as_in_tile {
   index depth;
   bool conjugated, from_zero;
@@ -74,7 +74,7 @@ struct sum_as_in_tile {
       unrolled<elements>([&](auto e) { add(e, given.a[e], conjugated ? conj(given.t[e]) : given.t[e]); });
     };
     Y s{};
-    if constexpr (T == terms::apart) {
+    if constexpr (Order == part_order::apart) {
       Y cross{};
       for (index l = 0; l < depth; ++l)
         each_product(l, [&](int e, auto x, auto y) {
@@ -91,7 +91,7 @@ struct sum_as_in_tile {
 };
 
 // So many rows of C, from `first` on, take a slice of the depth. x has their factors, contiguous for each term.
-template <terms T, int Rows>
+template <part_order Order, int Rows>
 [[gnu::noinline]] void multiply_rows(const gemm_arguments<cplx>& g, const cplx* x, const far_op_matrix<const cplx>& b,
                                      index first, range columns, range slice) {
   const index depth = slice.count, end = g.lower_half ? at_most(columns.end(), first + Rows) : columns.end();
@@ -100,13 +100,13 @@ template <terms T, int Rows>
     index j = columns.first;
     const auto multiply_columns = [&](auto count) __attribute__((always_inline)) {
       for (; end - j >= count; j += count)
-        multiply_row<T, count>(depth, {x + slice.first, depth, 1}, b.block(slice.first, j), from_zero,
-                               g.c.block(first, j));
+        multiply_row<Order, count>(depth, {x + slice.first, depth, 1}, b.block(slice.first, j), from_zero,
+                                   g.c.block(first, j));
     };
     multiply_columns(std::integral_constant<int, 4>());
     multiply_columns(std::integral_constant<int, 1>());
   } else {
-    const sum_as_in_tile<T> sum{depth, conjugated, from_zero};
+    const sum_as_in_tile<Order> sum{depth, conjugated, from_zero};
     compute_columns<Rows, 4 / few_rows<cplx, Rows>::vectors, 1>(
         matrix<const cplx>{x + slice.first * Rows, Rows}, far_op_matrix<const cplx>{b.block(slice.first, 0), b.far},
         g.c.block(first, 0), columns.first, end, sum);
@@ -115,7 +115,7 @@ template <terms T, int Rows>
 
 // C := alpha op(A) op(B) + beta C, where beta is 0 or 1, with so many terms in a slice. False if there is no work space
 // for the rows.
-template <terms T>
+template <part_order Order>
 bool multiply_few_rows(const gemm_arguments<cplx>& g, index slice_size) {
   quick_workspace<cplx, packed_on_stack<cplx>> space(g.m * g.k, "xgemm");
   if (!space) return false;
@@ -137,7 +137,7 @@ bool multiply_few_rows(const gemm_arguments<cplx>& g, index slice_size) {
   const far_op_matrix<const cplx> b{{g.b, g.transb}, comes_from_memory<cplx>(g.n * g.k)};
   for (const range columns : blocks(g.n, columns_at_once))
     for (const range slice : blocks(g.k, slice_size))
-      each_group([&](auto rows, index i) { multiply_rows<T, rows>(g, packed + i * g.k, b, i, columns, slice); });
+      each_group([&](auto rows, index i) { multiply_rows<Order, rows>(g, packed + i * g.k, b, i, columns, slice); });
   return true;
 }
 
