@@ -111,10 +111,10 @@ constexpr limit limits[] = {
     {"most_rows_in_registers", "zgemm NN", {4, 100, 4}, {5, 100, 4}},  // zgemm.cpp
     {"long_from", "zgemm NT", {1, 7, 100}, {1, 8, 100}},
     {"side_by_side_rows", "zgemm TN", {12, 100, 3}, {13, 100, 3}},
-    {"columns_in_place", "zgemm NN", {300, 24, 300}, {300, 25, 300}},
-    {"rows_in_place", "zgemm NN", {32, 300, 300}, {33, 300, 300}},
-    {"terms_in_registers", "dherk N", {100, 100, 3}, {100, 100, 4}},  // few_terms.h
-    {"several rows", "dhemm R", {3, 100, 100}, {4, 100, 100}},        // hemm.cpp
+    {"columns_for_a", "zgemm NN", {300, 24, 300}, {300, 25, 300}},
+    {"rows_for_b", "zgemm NN", {32, 300, 300}, {33, 300, 300}},
+    {"real_terms", "dherk N", {100, 100, 3}, {100, 100, 4}},    // few_terms.h
+    {"several rows", "dhemm R", {3, 100, 100}, {4, 100, 100}},  // hemm.cpp
     {"several rows", "zhemm R", {2, 100, 100}, {3, 100, 100}},
     {"one group", "dtrsm L", {4, 100, 4}, {5, 100, 5}},  // dtrsm.cpp
     {"few rows", "dtrsm R", {4, 32, 32}, {5, 32, 32}},

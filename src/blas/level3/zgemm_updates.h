@@ -14,7 +14,7 @@ namespace ruv::RUV_LEVEL {
 inline constexpr row_order eight_terms = lanes == 2 ? row_order::halves : fused ? row_order::twos : row_order::in_turn;
 template <class V>
 inline constexpr row_order eight_terms_of = lanes == 2 || lanes_of<V> == 2 ? eight_terms : row_order::in_turn;
-inline constexpr int most_in_turn = 7;  // so few terms come in turn everywhere
+inline constexpr int most_updates_in_turn = 7;  // so few terms come in turn everywhere
 
 // What multiplies a column of A: alpha op(b), in all lanes. The sign of a conjugate belongs to the half of alpha that
 // meets the imaginary part; but where signs of NaN are fixed, to b.
@@ -228,7 +228,7 @@ inline void update_from_copies(const gemm_arguments<cplx>& g) {
   };
   if (g.k == 1 && g.a.ld == 1) return update_part({0, g.m}, {g.a.data, g.m});  // they are contiguous
   constexpr int most = 64;
-  one_number<cplx> copy[most_in_turn][most];
+  one_number<cplx> copy[most_updates_in_turn][most];
   for (const range rows : blocks(g.m, most)) {
     for (index i = 0; i < rows.count; ++i)
       for (index l = 0; l < g.k; ++l) copy[l][i] = load<one_number<cplx>>(&g.a(l, rows.first + i), 0);
