@@ -36,10 +36,10 @@ RUV_INLINE split_vector constant<split_vector>(double x) {
 
 // The product of a factor with an element of B. Which of them leads shows in the imaginary part, where it is fused.
 enum class lead_by : bool { element, factor };
-RUV_INLINE split_vector times(const cplx* factor, split_vector x, lead_by first) {
+RUV_INLINE split_vector times(const cplx* factor, split_vector x, lead_by leader) {
   const auto re = spread<real_vector>(&factor->re), im = spread<real_vector>(&factor->im);
   return {madd(re, x.re, -(im * x.im)),
-          first == lead_by::factor ? madd(re, x.im, im * x.re) : madd(x.re, im, x.im * re)};
+          leader == lead_by::factor ? madd(re, x.im, im * x.re) : madd(x.re, im, x.im * re)};
 }
 
 RUV_INLINE split_vector scaled_sum(split_vector s, const cplx& by) { return times(&by, s, lead_by::element); }
@@ -49,10 +49,10 @@ struct accumulator<split_vector, 1> : plain_accumulator<split_vector> {};
 
 // The same for contiguous numbers, as they lie in memory.
 template <class V, int K>
-RUV_INLINE many<V, K> times(const cplx* factor, many<V, K> x, lead_by first) {
+RUV_INLINE many<V, K> times(const cplx* factor, many<V, K> x, lead_by leader) {
   const V f(*factor);
   constexpr auto form = real_part::subtract;
-  for (int k = 0; k < K; ++k) x[k] = !fused || first == lead_by::factor ? cmul<form>(f, x[k]) : cmul<form>(x[k], f);
+  for (int k = 0; k < K; ++k) x[k] = !fused || leader == lead_by::factor ? cmul<form>(f, x[k]) : cmul<form>(x[k], f);
   return x;
 }
 template <int W>

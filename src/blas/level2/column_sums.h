@@ -181,40 +181,40 @@ class complex_sums {
   }
 
   // Elements of x as factors, taken apart once for many columns. Those of a conjugated A meet other signs. Which factor
-  // of a product comes first shows where the level fuses: products with its real part are not rounded.
-  template <bool XFirst, class V>
+  // leads a product shows where the level fuses: products with its real part are not rounded.
+  template <bool XLeads, class V>
   struct factors {
     V straight, crossed;
     RUV_INLINE factors(V x, bool conjugated)
-        : straight(XFirst ? with_signs(of_parts<0, 0>(x), V(cplx(0, conjugated ? -0.0 : 0))) : x),
-          crossed(with_signs(XFirst ? of_parts<1, 1>(x) : exchanged(x), V(cplx(conjugated ? 0 : -0.0, 0)))) {}
+        : straight(XLeads ? with_signs(of_parts<0, 0>(x), V(cplx(0, conjugated ? -0.0 : 0))) : x),
+          crossed(with_signs(XLeads ? of_parts<1, 1>(x) : exchanged(x), V(cplx(conjugated ? 0 : -0.0, 0)))) {}
     RUV_INLINE V times(V a) const {
-      if constexpr (XFirst) return madd_parts(straight, a, V(crossed.v * exchanged(a).v));
+      if constexpr (XLeads) return madd_parts(straight, a, V(crossed.v * exchanged(a).v));
       return madd_parts(of_parts<0, 0>(a), straight, V(of_parts<1, 1>(a).v * crossed.v));
     }
   };
 
   // The same for a single column, whose own signs are changed.
   template <class V>
-  RUV_INLINE static V product(V a, V x, bool x_first, V signs) {
+  RUV_INLINE static V product(V a, V x, bool x_leads, V signs) {
     a = with_signs(a, signs);
-    return x_first ? mul(x, a) : mul(a, x);
+    return x_leads ? mul(x, a) : mul(a, x);
   }
 
   // How a sum takes the terms behind row 0: some one by one; then vectors of two, in whole groups of so many terms; and
   // again in groups of another size. The last ones follow one by one.
   struct sequence {
     index ahead, group, then = 0;
-    bool x_first = false;  // in row 0
+    bool x_leads = false;  // in row 0
   };
 
   // Groups of K columns from j to the end; returns the first column left.
-  template <int K, bool XFirst>
+  template <int K, bool XLeads>
   RUV_INLINE index add_columns(index j, index end, const sequence& terms) const {
-    if (end - j >= K) add_groups<K, XFirst>(j, (end - j) / K, terms);
+    if (end - j >= K) add_groups<K, XLeads>(j, (end - j) / K, terms);
     return end - (end - j) % K;
   }
-  template <int K, bool XFirst>
+  template <int K, bool XLeads>
   [[gnu::noinline]] void add_groups(index j, index groups, const sequence& terms) const {
     // Copies, which writing to y cannot change: they stay in registers.
     const any_elements<cplx> x{this->x.first, this->x.inc};
@@ -230,9 +230,9 @@ class complex_sums {
           RUV_FEW_TURNS
           for (; i < stop; i += lanes_of<V>) {
             if constexpr (K == 1) {
-              s[0] = s[0] + product(load<V>(from.column(0), i), load<V>(x, i), XFirst, V(signs));
+              s[0] = s[0] + product(load<V>(from.column(0), i), load<V>(x, i), XLeads, V(signs));
             } else {
-              const factors<XFirst, V> f(in_register(load<V>(x, i)), conjugated);
+              const factors<XLeads, V> f(in_register(load<V>(x, i)), conjugated);
               unrolled<K>([&](auto k) { s[k] = s[k] + f.times(in_register(load<V>(from.column(k), i))); });
             }
           }
@@ -241,7 +241,7 @@ class complex_sums {
       many<one, K> s;
       const one x0 = load<one>(x, 0);
       unrolled<K>(
-          [&](auto k) { s[k] = product(load<one>(from.column(k), 0), x0, K == 1 && terms.x_first, one(signs)); });
+          [&](auto k) { s[k] = product(load<one>(from.column(k), 0), x0, K == 1 && terms.x_leads, one(signs)); });
       index i = 1;
       if constexpr (per_vector<cplx> == 2) {
         i += at_most(terms.ahead, rows - 1);
@@ -289,15 +289,15 @@ class complex_sums {
 
   // A single row, whose columns have no sums to wait for.
   void add_row() const {
-    // At the level that fuses, x comes first in the last of an odd number of conjugated columns.
-    const index x_first = fused && contiguous && conjugated && columns % 2 == 1 ? columns - 1 : columns;
+    // At the level that fuses, x leads the product with the last of an odd number of conjugated columns.
+    const index led_by_x = fused && contiguous && conjugated && columns % 2 == 1 ? columns - 1 : columns;
     // Copies, which writing to y cannot change: they stay in registers.
     const one x0 = load<one>(x, 0), alpha(this->alpha), signs(this->signs);
     const index columns = this->columns, ld = a.ld, incy = y.inc;
     const cplx* from = a.column(0);
     cplx* to = y.first;
     for (index j = 0; j < columns; ++j, from += ld, to += incy) {
-      const one s = product(load<one>(from, 0), x0, j == x_first, signs);
+      const one s = product(load<one>(from, 0), x0, j == led_by_x, signs);
       store(to, 0, madd(alpha, s, load<one>(to, 0)));
     }
   }
