@@ -61,7 +61,8 @@ gemm_arguments<T> subproduct(gemm_arguments<T> g, range rows, range columns, ran
 // the others are wanted? Up to twice the size that counts as memory enough of them are still near.
 template <class T>
 RUV_INLINE bool loses_lines_of_b(const gemm_arguments<T>& g) {
-  return g.transb != op::none && g.m <= 4 && g.n >= 100 && g.k >= 100 &&
+  constexpr free_limit few_rows = 4, many_columns = 100, many_terms = 100;
+  return g.transb != op::none && g.m <= few_rows && g.n >= many_columns && g.k >= many_terms &&
          (comes_from_memory<T>(g.n * g.k / 2) || collide(g.k, g.b.ld * sizeof(T)));
 }
 // multiply(part) for as many columns of C at a time as the second cache has room for their part of B, which stands in a

@@ -167,8 +167,8 @@ struct dot_products : gemm_arguments<double> {
   void sums_in_groups() const {
     const range fours{0, m / 4 * 4}, rest{fours.count, m - fours.count};
     const index paired = n / 2 * 2;
-    // Some columns at a time, which stay in a cache.
-    for (const range some : blocks(n / 4 * 4, 64)) {
+    constexpr index columns_in_cache = 64;  // for all rows: whole eights
+    for (const range some : blocks(n / 4 * 4, columns_in_cache)) {
       const index eights = some.count / 8 * 8;
       sum_groups<4, 4>(fours, some);
       sum_groups<1, 8>(rest, {some.first, eights});

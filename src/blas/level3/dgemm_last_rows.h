@@ -121,7 +121,7 @@ inline void multiply_last_rows(const real_blocks& packed, range rows, range colu
     return !padded && b.row_step == 1 ? terms_before_boundary<real_boundary>(b.at(0, j)) : 0;
   };
   const index in_lanes = in_pairs ? 0 : columns.count / 4 * 4;
-  const index ahead_of_all = ahead(3);  // every fourth column decides; they lie 32 bytes apart, or a multiple
+  const index ahead_of_all = ahead(3);  // every fourth column decides: a multiple of 32 bytes lies between them
   alignas(32) double gathered[lanes][deepest_slice];  // the rows, and a column
   for (index r = 0; r < rows.count; ++r) gather(a, rows.first + r, slice, depth, gathered[r], packed.for_a());
   const matrix<double> c = packed.c.block(rows.first, columns.first);

@@ -37,7 +37,7 @@ struct small_product : gemm_arguments<double> {
     const auto ahead = [&](index j) {
       return !padded && transb == op::none ? terms_before_boundary<real_boundary>(y.at(0, j)) : 0;
     };
-    const index ahead_of_all = ahead(3);
+    const index ahead_of_all = ahead(3);  // as in multiply_last_rows()
     index j = compute<Rows, 4>(
         x, c, 0, [&](auto s, auto step) __attribute__((always_inline)) {
           if constexpr (!padded) return lane_sum<one_after_the_other>(s, k, step, ahead_of_all);

@@ -128,14 +128,14 @@ bool multiply_few_rows(const gemm_arguments<cplx>& g, index slice_size) {
     }
     if (i < g.m) f(std::integral_constant<int, 1>(), i);
   };
-  constexpr free_limit columns_at_once = 64;  // stay in a cache for all rows
+  constexpr free_limit columns_in_cache = 64;  // for all rows
   cplx* const packed = space;
   each_group([&](auto rows, index i) {
     pack_panel<rows>(rows, g.k, g.k, op_matrix<const cplx>(g.a, g.transa).block(i, 0), packed + i * g.k,
                      [alpha = g.alpha](auto x) { return cmul<real_part::subtract>(x, decltype(x)(alpha)); });
   });
   const far_op_matrix<const cplx> b{{g.b, g.transb}, comes_from_memory<cplx>(g.n * g.k)};
-  for (const range columns : blocks(g.n, columns_at_once))
+  for (const range columns : blocks(g.n, columns_in_cache))
     for (const range slice : blocks(g.k, slice_size))
       each_group([&](auto rows, index i) { multiply_rows<Order, rows>(g, packed + i * g.k, b, i, columns, slice); });
   return true;
