@@ -39,6 +39,7 @@ struct nesting {
 };
 constexpr nesting plain_nesting[] = {{512, 128}, {128, 64}, {32, 32}, {16, 16}};
 constexpr nesting transposed_nesting[] = {{512, 256}, {128, 128}, {32, 128}, {16, 32}};
+constexpr int innermost_depth = 3;
 // What is a single block from the start: all up to the first order, and up to the second one those of so many terms.
 constexpr frozen single_block = 8;
 constexpr frozen short_single_block = 15;
@@ -47,11 +48,24 @@ constexpr frozen terms_of_single_block = 128;
 constexpr frozen uncut_order = 16;
 constexpr frozen uncut_terms = 16;
 
+// Where a matrix of order n starts: with the largest blocks that it fills. The smallest ones, which fill none, start at
+// the top.
+template <bool Plain>
+int first_depth(index n) {
+  const auto fills = [n](int depth) {
+    return Plain ? n >= plain_nesting[depth].order : n > transposed_nesting[depth].order;
+  };
+  if (!fills(innermost_depth)) return 0;
+  int depth = innermost_depth;
+  while (depth > 0 && fills(depth - 1)) --depth;
+  return depth;
+}
+
 template <bool Plain>
 void syrk_nested(int depth, uplo half, index n, index k, double alpha, matrix<const double> a, matrix<double> c,
                  bool from_zero) {
   const auto [order, slice] = (Plain ? plain_nesting : transposed_nesting)[depth];
-  const bool innermost = depth == 3 || n <= uncut_order || (Plain && k <= uncut_terms);
+  const bool innermost = depth == innermost_depth || n <= uncut_order || (Plain && k <= uncut_terms);
   const rank_update<double> update{half, Plain, op::trans, n, k, from_zero};
   const bool lower = half == uplo::lower;
   for (const range b : blocks(n, order)) {
@@ -77,10 +91,7 @@ void syrk_from_the_top(uplo half, index n, index k, double alpha, matrix<const d
                        bool from_zero) {
   if (n <= single_block || (n <= short_single_block && k > 0 && k <= terms_of_single_block))
     return syrk_block<Plain>{half, n, k, alpha, a, c, from_zero}.run();
-  // Starts with the largest blocks that n fills; the smallest orders, which fill none, start at the top.
-  int depth = 0;
-  while (depth < 4 && (Plain ? n < plain_nesting[depth].order : n <= transposed_nesting[depth].order)) ++depth;
-  syrk_nested<Plain>(depth % 4, half, n, k, alpha, a, c, from_zero);
+  syrk_nested<Plain>(first_depth<Plain>(n), half, n, k, alpha, a, c, from_zero);
 }
 
 // The product without work space and without gemm, added to a triangle that is scaled already.
@@ -133,9 +144,9 @@ void dsyrk(uplo half, op trans, index n, index k, double alpha, matrix<const dou
   if (!update.from_zero) scale(part_of(half), n, n, c, beta);
   if (alpha == 0) return;
   if constexpr (nested) {
-    // With few terms the blocks only tell which sum an element has.
+    // With few terms the blocks only tell which sum an element has. Only those of a transposed A are cut again.
     if (n > single_block && has_few_terms<1>(update)) {
-      const index order = !plain || n < 32 ? 16 : n < 128 ? 32 : n < 512 ? 128 : 512;
+      const index order = plain ? plain_nesting[first_depth<true>(n)].order : transposed_nesting[innermost_depth].order;
       return add_few_terms<1>(update, order, alpha, a, a, c);
     }
     (plain ? syrk_from_the_top<true> : syrk_from_the_top<false>)(half, n, k, alpha, a, c, update.from_zero);
