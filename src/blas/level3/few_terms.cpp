@@ -9,7 +9,9 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-constexpr index most_rows = 128;  // whose terms are copied
+// How many rows are taken at a time: of those whose terms are copied, and of a plain A in dsyrk, whose terms are read
+// where they lie. No diagonal block is larger.
+constexpr index most_rows = 128, most_uncopied_rows = 512;
 
 // What adds term l to a sum. Where the level fuses, the products of a plain A and those of a transposed one differ:
 // real ones are fused onto the sum or rounded first, complex ones begin with the factor of the row or with that of the
@@ -99,7 +101,7 @@ template <class T>
 struct part_of_c {
   matrix<T> c;
   index columns, first, end;
-  bool first_moves, end_moves;
+  bool first_moves = false, end_moves = false;
   const T* zeros;           // what a C is taken for that is not read
   bool conjugated = false;  // does C take the conjugate of the second product?
 };
@@ -212,7 +214,10 @@ both_takers<T> takers_of(const rank_update<T>& update, bool mirrored) {
 void add_to_diagonal(const rank_update<cplx>& update, const terms_of_product<cplx>& product, index n, matrix<cplx> c) {
   cplx x[most_rows];
   for (index j = 0; j < n; ++j) x[j] = -cplx(0);  // which changes no sum
-  takers_of<1>(update, false).inside(&product, {{x, 0}, n, 0, 1, true, true, nullptr});
+  // The diagonal of a matrix whose columns lie 0 apart.
+  const part_of_c<cplx> diagonal{
+      .c = {x, 0}, .columns = n, .first = 0, .end = 1, .first_moves = true, .end_moves = true, .zeros = nullptr};
+  takers_of<1>(update, false).inside(&product, diagonal);
   for (index j = 0; j < n; ++j) c(j, j) = (update.from_zero ? cplx(0) : c(j, j)) + cplx(x[j].re + x[j].re);
 }
 
@@ -247,8 +252,8 @@ void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<co
   const bool hermitian = is_complex<T> && Products == 2 && update.mirror == op::conj_trans;
   const bool mirrored = Products == 1 && !own && upper;
   const auto [beside, inside] = takers_of<Products>(update, mirrored);
-  const index most = own && plain ? 512 : most_rows;  // at a time; no order is larger
-  T room[own ? 512 : most_rows];
+  const index most = own && plain ? most_uncopied_rows : most_rows;
+  T room[own ? most_uncopied_rows : most_rows];
   const T* const zeros = update.from_zero ? room : nullptr;
   for (index i = 0; zeros && i < at_most(most, update.n); ++i) room[i] = T(0);
   // For each term the rows of a plain B; or those of a transposed A and B, which a Hermitian C needs in both forms.
@@ -274,7 +279,7 @@ void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<co
         const terms_of_product<T> products[] = {
             {of_a, columns_of(b, hermitian && plain), alpha},
             {of_b, columns_of(a, hermitian && plain), hermitian ? conj(alpha) : alpha}};
-        beside(products, {to, columns.count, first, end, false, false, zeros});
+        beside(products, {.c = to, .columns = columns.count, .first = first, .end = end, .zeros = zeros});
       }
       if (diagonal < 0 || diagonal >= rows.count) continue;  // the block is among other rows
       const terms_of_product<T> products[] = {
@@ -284,8 +289,14 @@ void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<co
         if (hermitian)
           add_to_diagonal(update, {of_a.block(diagonal, 0), products[0].columns, alpha}, columns.count,
                           to.block(diagonal, 0));
-      inside(products + mirrored, {to, columns.count, diagonal + (hermitian && !upper),
-                                   upper ? diagonal + !hermitian : below, !upper, upper, zeros, hermitian});
+      inside(products + mirrored, {.c = to,
+                                   .columns = columns.count,
+                                   .first = diagonal + (hermitian && !upper),
+                                   .end = upper ? diagonal + !hermitian : below,
+                                   .first_moves = !upper,
+                                   .end_moves = upper,
+                                   .zeros = zeros,
+                                   .conjugated = hermitian});
     }
   }
 }
