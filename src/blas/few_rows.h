@@ -43,7 +43,7 @@ template <int Rows, int Columns, class T, class Y, class C, class Sum>
 RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, const C& c, index j, index end, Sum sum) {
   using rows = few_rows<T, Rows>;
   constexpr int elements = Columns * rows::vectors;
-  using all = many<typename rows::V, elements>;
+  using S = many<typename rows::V, elements>;
   constexpr auto row = [](int e) { return rows::first(e % rows::vectors); };
   constexpr auto column = [](int e) { return e / rows::vectors; };
   for (; end - j >= Columns; j += Columns) {
@@ -52,21 +52,21 @@ RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, cons
     if constexpr (fetched<Y>)
       if (y.far) asked_for = y.at(0, j + Columns);
     const auto read = [&]() __attribute__((always_inline)) {
-      all s;
+      S s;
       unrolled<elements>([&](auto e) { s[e] = load<typename rows::V>(rows_of(c, j + column(e)), row(e)); });
       return s;
     };
     const auto p = [&](index l) __attribute__((always_inline)) {
       if constexpr (fetched<Y>)
         for (int q = 0; q < Columns; ++q) __builtin_prefetch(asked_for + l * y.row_step + q * y.column_step);
-      term<all, all> p;
+      term<S, S> p;
       unrolled<elements>([&](auto e) {
         p.a[e] = load<typename rows::V>(x.column(l), row(e));
         p.t[e] = spread<typename rows::V>(factors + l * y.row_step + column(e) * y.column_step);
       });
       return p;
     };
-    const all s = sum(read, p);
+    const S s = sum(read, p);
     unrolled<elements>([&](auto e) { store(rows_of(c, j + column(e)), row(e), s[e]); });
   }
   return j;

@@ -137,20 +137,20 @@ struct dot_products : gemm_arguments<double> {
     constexpr int W = at_most(Columns, lanes), vectors = Columns / W, side = at_most(Rows, W);
     using V = std::conditional_t<W == 1, double, vec<double, W>>;
     using row_of_square = std::conditional_t<side == 1, double, vec<double, side>>;
-    using all = many<V, vectors * Rows>;
-    const dot_products sums = *this;  // writing to C cannot change it
+    using S = many<V, vectors * Rows>;
+    const dot_products own = *this;  // writing to C cannot change it
     for (index j = columns.first; j < columns.end(); j += Columns)
       for (index i = rows.first; i < rows.end(); i += Rows) {
-        const matrix<const double> x = sums.b.block(j, 0), y = sums.a.block(0, i);
+        const matrix<const double> x = own.b.block(j, 0), y = own.a.block(0, i);
         const auto p = [&](index l) __attribute__((always_inline)) {
-          term<all, all> p;
+          term<S, S> p;
           unrolled<vectors * Rows>([&](auto e) {
             p.a[e] = load<V>(x.column(l), e / Rows * W);
             p.t[e] = spread<V>(&y(l, e % Rows));
           });
           return p;
         };
-        const all s = sum_in_groups<partial, period>(all{}, sums.k, p);
+        const S s = sum_in_groups<partial, period>(S{}, own.k, p);
         unrolled<vectors>([&](auto v) {
           alignas(32) double given[Rows * W];
           unrolled<Rows>([&](auto r) { store(&given[0], r * W, s[v * Rows + r]); });
@@ -159,7 +159,7 @@ struct dot_products : gemm_arguments<double> {
               row_of_square square[side];
               for (int e = 0; e < side; ++e) square[e] = load<row_of_square>(&given[0], (r + e) * W + q);
               if constexpr (side > 1) transpose(square);
-              for (int e = 0; e < side; ++e) sums.finish(i + r, j + v * W + q + e, square[e]);
+              for (int e = 0; e < side; ++e) own.finish(i + r, j + v * W + q + e, square[e]);
             }
         });
       }
@@ -209,7 +209,7 @@ struct dot_products : gemm_arguments<double> {
   template <int Terms>
   [[gnu::noinline]] void in_lanes(matrix<const double> x, index count, op_matrix<const double> y, index others,
                                   op_matrix<double> c) const {
-    const dot_products sums = *this;  // writing to C cannot change it, so alpha and beta stay in registers
+    const dot_products own = *this;  // writing to C cannot change it, so alpha and beta stay in registers
     for (index j = 0; j < others; ++j) {
       real_vector factors[Terms];
       unrolled<Terms>([&](auto l) { factors[l] = real_vector(y(l, j)); });
@@ -226,7 +226,7 @@ struct dot_products : gemm_arguments<double> {
             s = s + group_left(p);
           else
             unrolled<Terms>([&](auto l) { s = s + product(p(l)); });
-          store(to, i, sums.finished(s * V(sums.alpha), [&] { return load<V>(to, i); }));
+          store(to, i, own.finished(s * V(own.alpha), [&] { return load<V>(to, i); }));
         });
       };
       if (c.row_step == 1)

@@ -28,9 +28,9 @@ struct column_updates : gemm_arguments<double> {
     for (index q = 0; q < Columns; q += 4) update<column_block{4, quad, quad, quad}>({whole, m - whole}, l + q, j);
   }
 
-  // Returns the first column of A that is left.
+  // C takes the columns of A from l on, in whole blocks. Returns the first column that is left.
   template <column_block B>
-  RUV_INLINE index sweep(index l) const {
+  RUV_INLINE index take_blocks(index l) const {
     for (; k - l >= B.columns; l += B.columns)
       for (index j = 0; j < n; ++j)
         if (j == n / 2 * 2 || !upper_levels)  // the last of an odd number, and up to sse3 each one
@@ -141,9 +141,9 @@ struct column_updates : gemm_arguments<double> {
   [[gnu::noinline]] static void by_columns(const gemm_arguments<double>& given) {
     const column_updates g{given};
     scale(part::full, g.m, g.n, g.c, g.beta);
-    index l = g.sweep<full_block<double>>(0);
-    l = g.sweep<four_columns<double>>(l);
-    g.sweep<one_column>(l);
+    index l = g.take_blocks<full_block<double>>(0);
+    l = g.take_blocks<four_columns<double>>(l);
+    g.take_blocks<one_column>(l);
   }
 
   // The lowest levels have no such order for more than one row. Four of them that fill a vector have to meet two
