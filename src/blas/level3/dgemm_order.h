@@ -54,17 +54,21 @@ static_assert(deepest_slice % depth_granule == 0 && deepest_slice_of_sse2 % dept
 // Of B in a slice, at most. Frozen as well, but any number from 4994 to 5009 gives the same results.
 inline constexpr index counted_columns = 5000;
 
-// The other levels up to sse3 have no such column.
+// Does the last column of an odd number go through the slices? sse3 has no such column.
 inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
   if (!has_crossed_rows) return false;
   if (!transposed_b) return n <= 100 ? m <= 600 : n < 600 ? m <= k + 100 : n > 600 && m < k - 100 && m <= 600;
   return (m <= k && m < 300 && n >= 80) || (n <= 100 && m < 250 && k > 100);
 }
 
+// Then it takes so many rows at a time.
+inline constexpr frozen rows_of_sliced_column = 260;
+
 RUV_INLINE sum_order order_of_sums(const gemm_arguments<double>& g) {
   const index m = g.m, n = g.n, k = g.k;
   if constexpr (!upper_levels) {
-    const bool in_slices = m >= 4 && n >= 8 && k >= 8;
+    constexpr frozen rows = 4, columns = 8, terms = 8;
+    const bool in_slices = m >= rows && n >= columns && k >= terms;
     const index deepest = level_is(processor_type::sse3) ? deepest_slice_of_sse3 : deepest_slice_of_sse2;
     return {in_slices, {k, deepest, true}, in_slices && slices_last_column(m, n, k, g.transb != op::none)};
   }

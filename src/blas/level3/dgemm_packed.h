@@ -37,9 +37,8 @@ inline bool multiply_up_to_sse3(gemm_arguments<double> g, packed_operands worth_
     for (index j = n; j < g.n; ++j) multiply_column(subproduct(g, {0, g.m}, {j, 1}, {0, g.k}));
   for (index s = 0; s < order.slices.count(); ++s, g.beta = 1) {
     const range slice = order.slices[s];
-    constexpr frozen rows_at_once = 260;
     if (order.last_column_sliced && n < g.n)
-      for (const range rows : blocks(g.m, rows_at_once)) multiply_column(subproduct(g, rows, {n, 1}, slice));
+      for (const range rows : blocks(g.m, rows_of_sliced_column)) multiply_column(subproduct(g, rows, {n, 1}, slice));
     if (m < g.m) multiply_unpacked(subproduct(g, {m, 1}, {0, n}, slice));
   }
   return true;
