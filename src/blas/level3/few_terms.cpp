@@ -172,12 +172,12 @@ inline constexpr bool own_sums = Products == 1 && !is_complex<T> && level_from(p
 
 template <int Products, bool Plain, bool Mirrored, class T>
 constexpr auto order_inside() {
-  constexpr bool own = own_sums<Products, T>;
+  constexpr bool own = own_sums<Products, T>, mirrored = Mirrored && fused;  // which shows only there
   // Real numbers that are not fused may come as beside the blocks, which saves code.
   if constexpr (!is_complex<T> && !fused && (own || (!Plain && level_up_to(processor_type::sse3))))
     return summed();
   else if constexpr (!own)
-    return finished < Plain, fused && Mirrored > ();
+    return finished<Plain, mirrored>();
   else if constexpr (Plain)
     return finished_by_syrk<false>();
   else
