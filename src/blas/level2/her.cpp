@@ -40,9 +40,11 @@ void take_columns(const triangle<double>& a, range columns, range behind) {
             for (int q = 0; q < 4; ++q) y = madd(load<V>(x[q], i), V(t[q]), y);
             return y;
           });
-        } else {  // beside a zero the column stays as it is
+        } else {
           for (index q = 0; q < some.count; ++q)
-            axpy(reached.count, x[q][j], x[q] + rows.first, 1, column + rows.first, 1);
+            if (const double t = x[q][j]; t != 0)  // or the column stays as it is
+              each_row<double, 1>(column, reached,
+                                  [=, x = x[q]]<class V>(V y, index i) { return madd(load<V>(x, i), V(t), y); });
         }
       }
     }

@@ -42,7 +42,7 @@ int potri(uplo half, index n, matrix<T> a);  // the inverse from the factor, in 
 // Packed triangles: the columns of one triangle, one behind the other.
 // Free: inverses work on so many of them at a time, and have as many others meet them while a cache keeps both. They
 // come in whole groups of four, and a small triangle is one such block.
-constexpr index packed_columns_at_once(index n) { return n == 0 ? 1 : at_least(8, 32768 / n / 4 * 4); }
+constexpr index packed_columns_at_once(index n) { return n <= 128 ? 128 : at_least(8, 32768 / n / 4 * 4); }
 template <class T>
 int pptrf(uplo half, index n, T* ap);
 template <class T>
