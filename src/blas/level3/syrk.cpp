@@ -34,11 +34,11 @@ void syrk_by_squares(const rank_update<T>& update, T alpha, matrix<const T> a, m
 
 // Diagonal blocks within diagonal blocks, down to what syrk_block takes. Their sums reach C in slices of k, what lies
 // beside them in one piece.
-struct nesting {
-  frozen order, slice;
+struct frozen_nesting {
+  index order, slice;
 };
-constexpr nesting plain_nesting[] = {{512, 128}, {128, 64}, {32, 32}, {16, 16}};
-constexpr nesting transposed_nesting[] = {{512, 256}, {128, 128}, {32, 128}, {16, 32}};
+constexpr frozen_nesting plain_nesting[] = {{512, 128}, {128, 64}, {32, 32}, {16, 16}};
+constexpr frozen_nesting transposed_nesting[] = {{512, 256}, {128, 128}, {32, 128}, {16, 32}};
 constexpr int innermost_depth = 3;
 // What is a single block from the start: all up to the first order, and up to the second one those of so many terms.
 constexpr frozen single_block = 8;
