@@ -1,5 +1,5 @@
-// The orders of summation that have names: products of two vectors in one, two or four accumulators. And the boundaries
-// in memory on which the vectors of a sum may have to start.
+// The orders of summation that have names: products of two vectors in one, two or four accumulators, and the groups of
+// terms in complex sums. And the boundaries in memory on which the vectors of a sum may have to start.
 #pragma once
 
 #include "core/partial_sums.h"
@@ -75,6 +75,28 @@ template <int W, sign S = sign::plus, class X, class Y>
 RUV_INLINE double dot_four_sums(double s, index n, const X& x, const Y& y, index ahead = 0) {
   return lane_sum<grouped<W, 0, 1, 2, 3>>(s, n, add_products<S>(x, y), ahead);
 }
+
+// How a complex sum takes its terms. Where a vector holds two numbers two partial sums take them by turns, one in each
+// lane, while whole groups of two, four or eight are left; or groups of eight and then, onto their sum, those of two.
+// The last terms follow one by one.
+enum class term_groups : unsigned char {
+  none,
+  twos,
+  fours,
+  eights,
+  eights_and_twos,
+  more_sums  // at all levels: the terms go as more_partial_sums has them
+};
+// The end of the first groups, and of all.
+RUV_INLINE constexpr index end_of_first(term_groups groups, index terms) {
+  constexpr signed char size[] = {0, 2, 4, 8, 8, 4};
+  return terms & -index(size[static_cast<int>(groups)]);
+}
+RUV_INLINE constexpr index end_of_all(term_groups groups, index terms) {
+  return groups == term_groups::eights_and_twos ? terms & -2 : end_of_first(groups, terms);
+}
+// Four partial sums, or three, of which the second takes every other term.
+using more_partial_sums = std::conditional_t<lanes == 4, grouped<2, 0, 1>, grouped<1, 0, 1, 2, 1>>;
 
 // How many elements stand between p and the next boundary of so many bytes: 0 on a boundary and for 0 bytes, `all` if
 // no element ever lies on one. Sums take these terms one by one, ahead of their vectors.

@@ -28,6 +28,10 @@ struct term {
 template <class A, class T>
 term(A, T) -> term<A, T>;
 
+// Which factor of a complex product leads, that of A or that of B: it is taken apart into its parts, as the first one
+// of mul() is. That shows where products are fused, and in signs of NaN, which are fixed up to sse3.
+enum class leader : unsigned char { b, a, either };
+
 // An element and the factor of its column, for many rows. Products that are not fused are the same in either order, but
 // for the signs of NaN. Then it is the factor that is taken apart, or has its sign changed, once for all rows.
 template <class V>

@@ -10,28 +10,10 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Which factor of a product leads: it is taken apart into its parts, as the first one of mul() is. That shows where
-// products are fused, and in signs of NaN, which are fixed up to sse3.
-enum class leader : unsigned char { b, a, either };
-
-// Vectors that hold two complex numbers take two terms at a time: those with even numbers make one sum, those with odd
-// numbers another, and the two are joined. So go the terms that fill groups of `size`, then, onto their sum, those left
-// that fill groups of `next`. The last terms follow one by one. 0 means no groups.
-struct term_groups {
-  unsigned char size = 0, next = 0;
-  bool more_sums = false;  // the terms of a group make three sums, or four, at all levels
-  // The end of the groups of `size`, and of all groups.
-  RUV_INLINE index end_of_first(index terms) const { return terms & -index(size); }
-  RUV_INLINE index end(index terms) const {
-    const index first = end_of_first(terms);
-    return first + ((terms - first) & -index(next));
-  }
-};
-
 // How C takes its terms: who leads them, and the groups for the last row of an odd number.
 struct dot_order {
   leader leads;
-  term_groups last_row;
+  term_groups last_row = term_groups::none;
 };
 struct dot_orders {
   dot_order added, stored;  // to C, or as C, where beta is 0
@@ -62,7 +44,7 @@ class complex_dots {
     const index fours = g.m / 4 * 4;
     own.pass_columns<4>({0, fours}, own.groups_of_four_rows());
     if (g.m - fours == 3 && g.k <= most_in_turn && !own.a_leads_last_pair())
-      return own.pass_columns<3>({fours, 3}, in_turn);
+      return own.pass_columns<3>({fours, 3}, none);
     if (g.m - fours >= 2) own.pass_columns<2>({fours, 2}, groups_of_two_rows);
     if (g.m % 2 != 0) own.pass_columns<1>({g.m - 1, 1}, own.order.last_row);
   }
@@ -80,22 +62,22 @@ class complex_dots {
 
  private:
   using enum leader;
-  static constexpr term_groups in_turn{}, twos{2}, fours{4}, eights{8}, eights_and_twos{8, 2}, more_sums{4, 0, true};
+  using enum term_groups;
 
   // Frozen: the order for each case, with a column for each parameter of by_level().
   static constexpr dot_orders orders[2][3] = {
       {// A^T B
        by_level({b, more_sums}, {b, more_sums}, {either, more_sums}, {either, eights}, {b, more_sums}),
        // A^T B^T
-       by_level({b, more_sums}, {a, in_turn}, {either, more_sums}, {either, eights}, {a, eights_and_twos}),
+       by_level({b, more_sums}, {a, none}, {either, more_sums}, {either, eights}, {a, eights_and_twos}),
        // A^T B^H is an update
        {}},
       {// A^H B
-       by_level({b, in_turn}, {b, in_turn}, {either, in_turn}, {either, more_sums}, {b, more_sums}),
+       by_level({b, none}, {b, none}, {either, none}, {either, more_sums}, {b, more_sums}),
        // A^H B^T
-       by_level({b, in_turn}, {a, in_turn}, {either, in_turn}, {either, eights}, {b, eights_and_twos}),
+       by_level({b, none}, {a, none}, {either, none}, {either, eights}, {b, eights_and_twos}),
        // A^H B^H
-       by_level({b, in_turn}, {a, in_turn}, {either, in_turn}, {either, eights_and_twos}, {b, eights_and_twos})}};
+       by_level({b, none}, {a, none}, {either, none}, {either, eights_and_twos}, {b, eights_and_twos})}};
   // .. and the groups of rows that come in fours, and of the two that are left.
   RUV_INLINE term_groups groups_of_four_rows() const { return g.transb == op::none ? twos : fours; }
   static constexpr term_groups groups_of_two_rows = fours;
@@ -175,7 +157,7 @@ class complex_dots {
   RUV_INLINE void sum_rows(range rows, term_groups groups) const {
     using V = typename few_rows<cplx, Rows>::V;
     constexpr int W = lanes_of<V>, vectors = Rows / W;
-    const index ends[] = {groups.end_of_first(g.k), groups.end(g.k)};
+    const index ends[] = {end_of_first(groups, g.k), end_of_all(groups, g.k)};
     const bool a_leads = a_leads_single_terms();
     for (index i = rows.first; i < rows.end(); i += Rows)
       for (index j = 0, end = end_of_columns(i); j < end; ++j) {
@@ -225,13 +207,12 @@ class complex_dots {
 
   // No case that A leads has more sums.
   RUV_INLINE void sum_last_row() const {
-    if (!order.last_row.more_sums) return sum_rows<1>({g.m - 1, 1}, order.last_row);
-    using groups = std::conditional_t<lanes == 4, grouped<2, 0, 1>, grouped<1, 0, 1, 2, 1>>;
+    if (order.last_row != more_sums) return sum_rows<1>({g.m - 1, 1}, order.last_row);
     using one = one_number<cplx>;
     const cplx* const x = g.a.column(g.m - 1);
     for (index j = 0; j < g.n; ++j) {
       const cplx* const y = column_of_b(j);
-      const cplx s = lane_sum<groups>(
+      const cplx s = lane_sum<more_partial_sums>(
           cplx(0), g.k, [&]<class V>(V s, index l) __attribute__((always_inline)) {
             using W = std::conditional_t<std::is_same_v<V, cplx>, one, V>;
             const W sum = add(W(s), of_a(load<W>(x, l)), of_b<W>(y + l * b_step), either_leads);
@@ -249,7 +230,7 @@ class complex_dots {
   RUV_INLINE void pass_columns(range rows, term_groups groups) const {
     using side = few_rows<cplx, Rows>;
     using V = typename side::V;
-    const index end_of_groups = groups.end(g.k);
+    const index end_of_groups = end_of_all(groups, g.k);
     for (index i = rows.first; i < rows.end(); i += Rows) {
       V x[most_side_by_side][side::vectors];
       for (index l = 0; l < g.k; ++l)

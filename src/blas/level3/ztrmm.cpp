@@ -20,26 +20,25 @@ constexpr index small_block = 16;    // .. whose factors stand on the stack
 
 // What leads the product with the diagonal, that with the last of a group of four rows, and those in sums.
 struct leading {
-  lead_by diagonal = lead_by::element, fourth = lead_by::element;
-  leads summed;
+  leader diagonal = b_leads, fourth = b_leads;
+  leaders summed;
 };
 leading leading_of(const triangular_problem<cplx>& p) {
-  constexpr lead_by factor = lead_by::factor, element = lead_by::element;
   const bool upper = p.half == uplo::upper, plain = p.trans == op::none, conjugated = p.trans == op::conj_trans;
   if (p.at == side::right)
-    return {conjugated ? element : factor, element, {plain && !upper ? factor : element, element}};
-  if (conjugated) return {element, element, {upper ? factor : element, element}};
-  if (upper && plain) return {element, element, {element, factor}};
+    return {conjugated ? b_leads : a_leads, b_leads, {plain && !upper ? a_leads : b_leads, b_leads}};
+  if (conjugated) return {b_leads, b_leads, {upper ? a_leads : b_leads, b_leads}};
+  if (upper && plain) return {b_leads, b_leads, {b_leads, a_leads}};
   const bool fourth = p.unit == diag::unit && plain != upper;
-  return {element, fourth ? factor : element, {factor, factor}};
+  return {b_leads, fourth ? a_leads : b_leads, {a_leads, a_leads}};
 }
 
 // On the right the last rows that make no group of four are summed on their own.
-grouping grouping_of_last_rows(const triangular_problem<cplx>& p) {
+term_groups groups_of_last_rows(const triangular_problem<cplx>& p) {
   const bool conjugated = p.trans == op::conj_trans;
-  if (lanes == 2) return conjugated ? grouping::none : grouping::runs;
+  if (lanes == 2) return conjugated ? term_groups::none : term_groups::more_sums;
   const bool whole = fused || conjugated || (p.half == uplo::upper && p.trans == op::none);
-  return whole ? grouping::eights_twos : grouping::eights;
+  return whole ? term_groups::eights_and_twos : term_groups::eights;
 }
 
 // A block along the diagonal. Rows are numbered in the order in which they are finished: each takes those behind it.
@@ -65,8 +64,7 @@ struct block {
     const index group = i / 4 * 4, end = at_most(group + 4, order);
     const auto diagonal = [&](index i) { return unit ? x[i] : times(a.at(i, i), x[i], by.diagonal); };
     const auto inside = [&](index i, S s) {
-      for (index k = i + 1; k < end; ++k)
-        s = s + times(a.at(i, k), x[k], k == group + 3 ? by.fourth : lead_by::element);
+      for (index k = i + 1; k < end; ++k) s = s + times(a.at(i, k), x[k], k == group + 3 ? by.fourth : b_leads);
       return s;
     };
     const auto put = [&](index i, const S& s) { x.put(i, scaled_sum(s, alpha)); };
@@ -77,25 +75,26 @@ struct block {
     many<S, Rows> s;
     // -0 makes a sum that of its terms, whatever the signs of zeros.
     for (int r = 0; r < Rows; ++r) s[r] = inside(i + r, constant<S>(i + r + 1 < end ? -0.0 : 0.0));
-    s = sum_of_products(level_grouping, s, order - end, a.at(i, end), a.row_step, a.column_step, x, end, by.summed);
+    s = sum_of_products(level_groups, s, order - end, a.at(i, end), a.row_step, a.column_step, x, end, by.summed);
     for (int r = 0; r < Rows; ++r) put(i + r, s[r] + diagonal(i + r));
   }
   template <class Columns>
-  RUV_INLINE void multiply_on_right(index i, Columns& x, grouping how) const {
+  RUV_INLINE void multiply_on_right(index i, Columns& x, term_groups groups) const {
     using S = decltype(x[0]);
     S s = x[i];
     if (!unit) s = times(a.at(i, i), s, by.diagonal);
     if (i + 1 < order)
-      s = sum_of_products(how, many<S, 1>{s}, order - i - 1, a.at(i, i + 1), 0, a.column_step, x, i + 1, by.summed)[0];
+      s = sum_of_products(groups, many<S, 1>{s}, order - i - 1, a.at(i, i + 1), 0, a.column_step, x, i + 1,
+                          by.summed)[0];
     x.put(i, scaled_sum(s, alpha));
   }
 };
 
 template <class Columns, side At>
 [[gnu::noinline]] void multiply(const triangular_problem<cplx>& p, cplx alpha, const op_matrix<const cplx>& a,
-                                range columns, grouping how) {
+                                range columns, term_groups groups) {
   const block b(p, alpha, a);  // of this function's own: it stays in registers while B is written
-  if (Columns::contiguous) how = level_grouping;
+  if (Columns::contiguous) groups = level_groups;
   while (columns.count > 0) {
     Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), b.forward);
     constexpr int some_rows = At == side::left ? Columns::sums : 1;
@@ -104,7 +103,7 @@ template <class Columns, side At>
         if constexpr (At == side::left)
           b.template multiply_on_left<Rows>(i, some);
         else
-          b.multiply_on_right(i, some, how);
+          b.multiply_on_right(i, some, groups);
       });
     };
     index i = 0;
@@ -119,8 +118,8 @@ void multiply_single_row(const triangular_problem<cplx>& p, cplx alpha) {
   const auto scaled = [=](auto x) { return scaled_sum(constant<decltype(x)>(start) + x, alpha); };
   if (p.unit == diag::unit) return each_number(p, scaled);
   const cplx factor = p.factors()(0, 0);
-  const lead_by leader = leading_of(p).diagonal;
-  each_number(p, [=](auto x) { return scaled(times(&factor, x, leader)); });
+  const leader leads = leading_of(p).diagonal;
+  each_number(p, [=](auto x) { return scaled(times(&factor, x, leads)); });
 }
 
 void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer) {
@@ -138,14 +137,14 @@ void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer)
     for (index i = 0; i < p.order; ++i) copy_row(turned, i, {i + ones, p.order - i - ones}, copy + i * p.order);
   const op_matrix<const cplx> a(copied ? copy : turned.data, copied ? p.order : turned.row_step,
                                 copied ? 1 : turned.column_step);
-  range groups{0, p.width};
-  const range rest = groups.cut(p.at == side::left ? 0 : p.width % 4, false);
-  const auto take = [&](range columns, grouping how) {
+  range fours{0, p.width};
+  const range rest = fours.cut(p.at == side::left ? 0 : p.width % 4, false);
+  const auto take = [&](range columns, term_groups groups) {
     with_columns<largest_block>(
-        p, columns, [&]<class Columns, side At>(range some) { multiply<Columns, At>(p, alpha, a, some, how); });
+        p, columns, [&]<class Columns, side At>(range some) { multiply<Columns, At>(p, alpha, a, some, groups); });
   };
-  take(groups, level_grouping);
-  take(rest, grouping_of_last_rows(p));
+  take(fours, level_groups);
+  take(rest, groups_of_last_rows(p));
 }
 
 }  // namespace

@@ -12,39 +12,41 @@ constexpr index largest_block = 32;
 
 // How the sums for some columns are formed. `bare` ones start with their first term.
 struct summing {
-  grouping how;
-  leads by;
+  term_groups groups;
+  leaders by;
   bool bare = false;
-  lead_by quotient = lead_by::factor;
+  leader quotient = a_leads;
 };
-constexpr lead_by factor = lead_by::factor, element = lead_by::element;
-constexpr grouping last_grouping = per_level(grouping::runs, grouping::runs, grouping::runs, grouping::runs,
-                                             grouping::runs, grouping::eights, grouping::eights_twos);
+constexpr term_groups last_groups =
+    per_level(term_groups::more_sums, term_groups::more_sums, term_groups::more_sums, term_groups::more_sums,
+              term_groups::more_sums, term_groups::eights, term_groups::eights_and_twos);
 
 // A triangle on the left: the last unknown of an odd number is summed on its own.
 summing left_sum(op trans, bool last) {
-  if (!last) return {level_grouping, {element, element}};
-  if (trans == op::none) return {last_grouping, {element, element}};
-  if (trans == op::trans) return {fused ? grouping::fours : last_grouping, {factor, factor}};
-  return {lanes == 4 ? grouping::fours : grouping::none, {element, element}};
+  if (!last) return {level_groups, {b_leads, b_leads}};
+  if (trans == op::none) return {last_groups, {b_leads, b_leads}};
+  if (trans == op::trans) return {fused ? term_groups::more_sums : last_groups, {a_leads, a_leads}};
+  return {lanes == 4 ? term_groups::more_sums : term_groups::none, {b_leads, b_leads}};
 }
 // On the right: rows of B in groups of four, and those that are left.
 summing group_sum(const triangular_problem<cplx>& p) {
   const bool plain = p.trans == op::none, conjugated = p.trans == op::conj_trans;
   const bool lower_unit = p.half == uplo::lower && p.unit == diag::unit;
-  return {level_grouping,
-          {conjugated && lower_unit ? element : factor, conjugated || (plain && lower_unit) ? element : factor}};
+  return {level_groups,
+          {conjugated && lower_unit ? b_leads : a_leads, conjugated || (plain && lower_unit) ? b_leads : a_leads}};
 }
 summing leftover_sum(const triangular_problem<cplx>& p, index terms) {
   const bool plain = p.trans == op::none, conjugated = p.trans == op::conj_trans;
-  const grouping how = lanes == 4 ? (conjugated ? grouping::eights_twos : last_grouping)
-                       : plain    ? last_grouping
-                                  : grouping::none;
-  if (p.order < 3 || p.order > 5) return {how, {plain ? factor : element, element}};
+  const term_groups groups = lanes == 4 ? (conjugated ? term_groups::eights_and_twos : last_groups)
+                             : plain    ? last_groups
+                                        : term_groups::none;
+  if (p.order < 3 || p.order > 5) return {groups, {plain ? a_leads : b_leads, b_leads}};
   // Blocks of three to five unknowns add one by one, unless there are four terms for sums that take pairs.
-  const bool pairs = terms == 4 && how == grouping::eights_twos;
-  return {
-      pairs ? how : grouping::none, {plain && terms == 4 ? factor : element, element}, terms > 0 && !pairs, element};
+  const bool pairs = terms == 4 && groups == term_groups::eights_and_twos;
+  return {pairs ? groups : term_groups::none,
+          {plain && terms == 4 ? a_leads : b_leads, b_leads},
+          terms > 0 && !pairs,
+          b_leads};
 }
 
 // A block along the diagonal of the triangle.
@@ -77,7 +79,7 @@ struct block {
         return;
       }
       const S start = constant<S>(sum.bare ? -0.0 : 0.0);
-      const auto s = sum_of_products(sum.how, many<S, 1>{start}, solved.count, a.at(first, solved.first), 0,
+      const auto s = sum_of_products(sum.groups, many<S, 1>{start}, solved.count, a.at(first, solved.first), 0,
                                      a.column_step, x, solved.first, sum.by);
       divide_and_keep(first, x[first] - s[0]);
       return;
@@ -88,8 +90,8 @@ struct block {
       const index i = rest.cut(Columns::sums, forward).first;
       many<S, Columns::sums> some;
       for (S& s : some.s) s = constant<S>(0);
-      some = sum_of_products(level_grouping, some, solved.count, a.at(i, solved.first), a.row_step, a.column_step, x,
-                             solved.first, {element, element});
+      some = sum_of_products(level_groups, some, solved.count, a.at(i, solved.first), a.row_step, a.column_step, x,
+                             solved.first, {b_leads, b_leads});
       for (int r = 0; r < Columns::sums; ++r) sums[i - first + r] = some[r];
     }
     const index way = forward ? 1 : -1, start = forward ? first : group.end() - 1;
@@ -101,7 +103,7 @@ struct block {
       const bool apart = !unit && (!forward || v == group.count - 1);
       S s = sums[i - first], t = x[i];
       unrolled<v>([&](auto u) {
-        const S term = times(own.at(v, u), found[u], conjugated ? element : factor);
+        const S term = times(own.at(v, u), found[u], conjugated ? b_leads : a_leads);
         if (apart && u == v - 1)
           t = t - term;
         else
@@ -145,7 +147,7 @@ template <class Columns, side At>
 void solve_single_row(const triangular_problem<cplx>& p, cplx alpha) {
   if (p.unit == diag::unit) return each_number(p, [=](auto x) { return scaled_sum(x, alpha); });
   const cplx reciprocal = xdiv(cplx(1), p.factors()(0, 0));
-  each_number(p, [=](auto x) { return scaled_sum(times(&reciprocal, x, factor), alpha); });
+  each_number(p, [=](auto x) { return scaled_sum(times(&reciprocal, x, a_leads), alpha); });
 }
 
 void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
@@ -179,7 +181,7 @@ void ztrsm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   const auto whole = triangular_problem<cplx>::of_call(at, half, trans, unit, m, n, a, b);
   if (unit == diag::non_unit && has_subnormal_diagonal(whole))
     return trsm_plain(whole, alpha, [=](cplx t, index n, strided<const cplx> c, strided<const cplx> x) {
-      return grouped_sum(left_sum(trans, true).how, t, n, [=]<class V>(V s, index k) {
+      return grouped_sum(left_sum(trans, true).groups, t, n, [=]<class V>(V s, index k) {
         const V factor = load<V>(c, k);
         return s - mul(load<V>(x, k), trans == op::conj_trans ? conj(factor) : factor);
       });
