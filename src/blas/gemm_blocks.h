@@ -57,8 +57,9 @@ gemm_arguments<T> subproduct(gemm_arguments<T> g, range rows, range columns, ran
   return g;
 }
 
-// Few rows of C take a few elements of each row of a transposed B at a time. Are the lines of the caches lost before
-// the others are wanted? Up to twice the size that counts as memory enough of them are still near.
+// Few rows of C read only a few elements of each row of a transposed B at a time. Has the cache lost a row's line by
+// the time that its next elements are read? It has if B comes from memory, which here counts from twice the usual size
+// on, or if its rows collide.
 template <class T>
 RUV_INLINE bool loses_lines_of_b(const gemm_arguments<T>& g) {
   constexpr free_limit few_rows = 4, many_columns = 100, many_terms = 100;
@@ -86,7 +87,7 @@ void multiply_column(const gemm_arguments<T>& g) {
        g.beta, g.c.data, 1);
 }
 
-RUV_INLINE index round_up(index n, index granule) { return ceiling(n, granule) * granule; }
+RUV_INLINE constexpr index round_up(index n, index granule) { return ceiling(n, granule) * granule; }
 
 // How deep the slices of a depth are that may have `most` steps. What is between one and two of them is halved, and an
 // odd depth may leave one step over: with at most 256 a depth of 300 is cut into 152 and 148, one of 257 into 128, 128
@@ -114,8 +115,14 @@ struct slicing {
 struct panels {
   int wide, narrow;
   bool one_for_the_rest = false;
+  // How wide the panel is in which row i of so many stands.
   constexpr int at(index i, index count) const {
     return i < count / wide * wide || (one_for_the_rest && count - i > narrow) ? wide : narrow;
+  }
+  // So many rows take the place of all panels.
+  RUV_INLINE constexpr index places(index count) const {
+    const index rest = count % wide;
+    return one_for_the_rest && rest > narrow ? count - rest + wide : round_up(count, narrow);
   }
 };
 
@@ -181,7 +188,9 @@ RUV_INLINE void fetch_below(const matrix<T>& tile, index left) {
 }
 
 // How much of A and B is packed at a time: 256 KiB of A for the second-level cache, which are more rows where A is
-// shallow; of B six times as many columns as A has rows at least, for the third. No result depends on it.
+// shallow; of B six times as many columns as A has rows at least, for the third. Up to so many elements stand on the
+// stack. With memory no result depends on these numbers. But they decide how much is asked for, and where that is
+// refused sums have another order: so they are no free limits.
 template <class T>
 inline constexpr index least_rows = 1024 / sizeof(T);
 template <class T>
@@ -193,13 +202,6 @@ RUV_INLINE index block_rows(index m, index n, index depth) {
   // Small products spare the quotient, and shallow ones the request for memory.
   const bool few = m <= least_rows<T> || (least_rows<T> + n) * depth <= packed_on_stack<T>;
   return few || depth > 128 ? least_rows<T> : 256 / depth * least_rows<T>;
-}
-
-// So many rows of A take a place, with those that fill up the last panel. Without memory a product goes another way, so
-// its results depend on this number.
-template <class Packed>
-RUV_INLINE index rows_to_pack(const Packed&, index count) {
-  return round_up(count, Packed::of_a.narrow);
 }
 
 // Packs blocks of A, times alpha, and of B, m rows and n columns in all, and calls multiply(packed, rows, columns,
@@ -214,8 +216,8 @@ bool for_packed_blocks(Packed& packed, index m, index n, const slicing& slices, 
   static_assert(least_rows<T> % 4 == 0 && block_columns<T> % 4 == 0,
                 "rows and columns that fill no vector or pair, summed in orders of their own, are the last of all");
   const index depth = panel_depth(at_most(slices.size, slices.depth)), height = block_rows<T>(m, n, depth);
-  const index size_a = rows_to_pack(packed, at_most(m, height)) * depth;
-  const index size_b = packed.packs_b ? round_up(at_most(n, block_columns<T>), Packed::of_b.narrow) * depth : 0;
+  const index size_a = Packed::of_a.places(at_most(m, height)) * depth;
+  const index size_b = packed.packs_b ? Packed::of_b.places(at_most(n, block_columns<T>)) * depth : 0;
   quick_workspace<T, packed_on_stack<T>> space(size_a + size_b, tag);
   if (!space) return false;
   packed.packed_a = space;

@@ -20,8 +20,9 @@ RUV_INLINE double edge_sum(place p, index n, const X& x, const Y& y, index ahead
 }
 
 struct dot_products : gemm_arguments<double> {
-  // So few terms are constants of a loop. A transposed B has a fourth one in a group of its own, from ssse3 on.
-  RUV_INLINE static index constant_terms(bool plain_b) { return plain_b || !upper_levels ? 3 : 4; }
+  // So few terms have loops of their own, in which their number is a constant. They come in turn in every order, but
+  // for the fourth: a transposed B has it in a group, from ssse3 on.
+  RUV_INLINE static index most_unrolled_terms(bool plain_b) { return plain_b || !upper_levels ? 3 : 4; }
   // So many come in turn in a single row of C, as no order groups them.
   static constexpr index most_in_turn = 4 * lanes - 1;
 
@@ -91,8 +92,9 @@ struct dot_products : gemm_arguments<double> {
     for (; j < n; ++j) single_column(j);
   }
 
-  // B transposed. Here the upper levels take the depth in groups of four products, each summed on its own. Groups take
-  // turns in some partial sums while whole periods last. Where the level fuses, those that are left have another order.
+  // B transposed. Here the upper levels take the depth in groups of four products, each summed on its own. Each partial
+  // sum takes every second of them, or every fourth, while whole periods last. Where the level fuses, those that are
+  // left have another order.
   template <class Term>
   RUV_INLINE static auto group(Term p) {
     if constexpr (fused) return chain(product(p(3)), p(2), p(1), p(0));
@@ -130,7 +132,7 @@ struct dot_products : gemm_arguments<double> {
   }
 
   // Rows by Columns elements of C at a time. Columns stand in the lanes, as their terms are contiguous in B; where
-  // there are several rows, squares of results are turned, as the columns of C are contiguous, too.
+  // there are several rows, squares of results are transposed, as the columns of C are contiguous, too.
   template <int Rows, int Columns>
   [[gnu::noinline]] void sum_groups(range rows, range columns) const {
     constexpr int partial = Columns == 1 ? 4 : 2, period = Columns == 1 ? 8 : 2;  // the last of an odd number
@@ -167,8 +169,8 @@ struct dot_products : gemm_arguments<double> {
   void sums_in_groups() const {
     const range fours{0, m / 4 * 4}, rest{fours.count, m - fours.count};
     const index paired = n / 2 * 2;
-    constexpr index columns_in_cache = 64;  // for all rows: whole eights
-    for (const range some : blocks(n / 4 * 4, columns_in_cache)) {
+    constexpr free_limit columns_in_cache = 64;  // for all rows
+    for (const range some : blocks(n / 4 * 4, round_up(columns_in_cache, 8))) {
       const index eights = some.count / 8 * 8;
       sum_groups<4, 4>(fours, some);
       sum_groups<1, 8>(rest, {some.first, eights});
@@ -184,14 +186,14 @@ struct dot_products : gemm_arguments<double> {
     }
   }
 
-  // Few terms, which no order groups, and few rows: these are turned, so that they stand in lanes.
+  // Few terms, which no order groups, and few rows: these are transposed, so that they stand in lanes.
   template <int Rows>
   [[gnu::noinline]] void sum_in_turn(index i) const {
-    double turned[most_in_turn][Rows];
+    double transposed[most_in_turn][Rows];
     for (int r = 0; r < Rows; ++r)
-      for (index l = 0; l < k; ++l) turned[l][r] = a(l, i + r);
+      for (index l = 0; l < k; ++l) transposed[l][r] = a(l, i + r);
     compute_columns<Rows, 4, 1>(
-        matrix<const double>{turned[0], Rows}, op_matrix<const double>(b, op::none), c.block(i, 0), 0,
+        matrix<const double>{transposed[0], Rows}, op_matrix<const double>(b, op::none), c.block(i, 0), 0,
         n, [&](auto read, auto p) __attribute__((always_inline)) {
           decltype(read()) s{};
           for (index l = 0; l < k; ++l) s = s + product(p(l));

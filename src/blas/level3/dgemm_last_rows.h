@@ -120,9 +120,7 @@ inline void multiply_last_rows(const real_blocks& packed, range rows, range colu
   static_assert(depth_granule % 4 == 0, "a packed B has the steps that a row reads, as zeros if need be");
   const bool padded = order.padded, in_pairs = asks_for_sse41 && order.steps == step_order::in_pairs;
   const index depth = padded ? round_up(slice.count, order.granule) : slice.count;
-  const op_matrix<const double> a = packed.exchanged ? packed.b.transposed() : packed.a;
-  const op_matrix<const double> b =
-      (packed.exchanged ? packed.a.transposed() : packed.b).block(slice.first, columns.first);
+  const op_matrix<const double> a = packed.given_a(), b = packed.given_b().block(slice.first, columns.first);
   const index in_lanes = in_pairs ? 0 : columns.count / 4 * 4;
   const index ahead_of_fours = terms_ahead(b, 3, padded);
   alignas(32) double gathered[lanes][deepest_slice];  // the rows, and a column

@@ -1,5 +1,13 @@
 // In which order an element of a real product takes its terms. That depends on the shape alone, whatever is really
 // packed, and is part of the results: all numbers here are frozen.
+//
+// Most sums go in slices: through tiles, a slice of the depth after the other. Those of products with few rows, columns
+// or terms don't, and have their orders beside their loops:
+//   A as it is     C takes the columns of A by eights, by fours and singly: the column blocks in add_columns.h. Where
+//   the
+//                  level fuses, a column of C that has a neighbour goes by update_paired() in dgemm_updates.h
+//   A transposed   two rows and two columns at a time: column_pairs(), single_column() and edge_sum() in dgemm_dots.h
+//   both           sum_in_groups() there, and up to sse3 sums_in_pairs()
 #pragma once
 
 #include "blas/gemm_blocks.h"
@@ -16,14 +24,12 @@ enum class step_order {
 inline constexpr bool has_crossed_rows = level_up_to(processor_type::sse2);
 
 struct sum_order {
-  // Do sums run through tiles, a slice of the depth after the other? Otherwise each takes its terms as products without
-  // packing have them.
   bool in_slices;
   slicing slices;
   // Up to sse2: does the last column of an odd number go through the same slices? It has the whole depth otherwise.
   bool last_column_sliced = false;
-  // From ssse3 on, for the last rows, which fill no vector: is the depth padded with zeros to a multiple of so many
-  // steps? Otherwise sums end with the slice, and begin where a column of B lies on a boundary.
+  // From ssse3 on, for the last rows, which fill no vector. Either their slices are padded with zeros to a multiple of
+  // so many steps; or they end with the last term, and their vectors start where a column of B lies on a boundary.
   bool padded = false;
   index granule = 1;
   step_order steps = step_order::in_turn;
@@ -31,21 +37,21 @@ struct sum_order {
 
 inline constexpr index kilobyte = 1024 / sizeof(double);  // in elements
 
-// From ssse3 on: the smallest shape whose sums run through tiles, and how the depth goes.
-struct frozen_packing {
-  index m, n, k;   // where the depth is padded it takes one more of each
-  index unpadded;  // up to so many kilobytes of B in a slice the depth is not padded
+// From ssse3 on: the smallest product that goes in slices, and how they are taken.
+struct frozen_slicing {
+  index least_m, least_n, least_k;  // where slices are padded it takes one more of each
+  index unpadded;                   // they are not while B has up to so many kilobytes in one
   index granule;
   step_order steps = step_order::in_turn;
 };
-inline constexpr frozen_packing level_packing =
-    per_level<frozen_packing>({}, {}, {}, {2, 4, 4, 4096, 4}, {2, 4, 4, 6144, 4}, {4, 4, 4, 0, 4}, {4, 4, 4, 0, 4});
-inline constexpr frozen_packing without_sse41{2, 8, 2, 4096, 2, step_order::in_pairs};
+inline constexpr frozen_slicing level_slicing =
+    per_level<frozen_slicing>({}, {}, {}, {2, 4, 4, 4096, 4}, {2, 4, 4, 6144, 4}, {4, 4, 4, 0, 4}, {4, 4, 4, 0, 4});
+inline constexpr frozen_slicing without_sse41{2, 8, 2, 4096, 2, step_order::in_pairs};
 
-RUV_INLINE const frozen_packing& packing_in_force() {
+RUV_INLINE const frozen_slicing& slicing_in_force() {
   if constexpr (asks_for_sse41)
     if (!svc_sse41_allowed()) return without_sse41;
-  return level_packing;
+  return level_slicing;
 }
 
 inline constexpr frozen deepest_slice = 256, deepest_slice_of_sse3 = 128, deepest_slice_of_sse2 = 104;
@@ -57,8 +63,15 @@ inline constexpr index counted_columns = 5000;
 // Does the last column of an odd number go through the slices? sse3 has no such column.
 inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
   if (!has_crossed_rows) return false;
-  if (!transposed_b) return n <= 100 ? m <= 600 : n < 600 ? m <= k + 100 : n > 600 && m < k - 100 && m <= 600;
-  return (m <= k && m < 300 && n >= 80) || (n <= 100 && m < 250 && k > 100);
+  if (transposed_b) {
+    constexpr frozen columns_if_deep = 80, rows_if_deep = 300;
+    constexpr frozen few_columns = 100, few_rows = 250, terms = 100;
+    return (m <= k && n >= columns_if_deep && m < rows_if_deep) || (n <= few_columns && m < few_rows && k > terms);
+  }
+  constexpr frozen few_columns = 100, many_columns = 600, few_rows = 600, difference = 100;
+  if (n <= few_columns) return m <= few_rows;
+  if (n < many_columns) return m <= k + difference;
+  return n > many_columns && m <= few_rows && m < k - difference;
 }
 
 // Then it takes so many rows at a time.
@@ -72,12 +85,12 @@ RUV_INLINE sum_order order_of_sums(const gemm_arguments<double>& g) {
     const index deepest = level_is(processor_type::sse3) ? deepest_slice_of_sse3 : deepest_slice_of_sse2;
     return {in_slices, {k, deepest, true}, in_slices && slices_last_column(m, n, k, g.transb != op::none)};
   }
-  const frozen_packing& p = packing_in_force();
-  const index slice = slice_depth(k, deepest_slice, p.granule);
-  const bool padded = slice * at_most(n, counted_columns) > p.unpadded * kilobyte;
+  const frozen_slicing& rule = slicing_in_force();
+  const index slice = slice_depth(k, deepest_slice, rule.granule);
+  const bool padded = slice * at_most(n, counted_columns) > rule.unpadded * kilobyte;
   const index more = padded ? 1 : 0;
-  const bool in_slices = m >= p.m + more && n >= p.n + more && k >= p.k + more;
-  return {in_slices, {k, slice}, false, padded, p.granule, p.steps};
+  const bool in_slices = m >= rule.least_m + more && n >= rule.least_n + more && k >= rule.least_k + more;
+  return {in_slices, {k, slice}, false, padded, rule.granule, rule.steps};
 }
 
 }  // namespace ruv::RUV_LEVEL

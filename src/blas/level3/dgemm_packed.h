@@ -27,8 +27,10 @@ inline bool multiply_up_to_sse3(gemm_arguments<double> g, packed_operands worth_
   real_blocks packed{g, worth_packing};
   packed.lower_half = g.lower_half;
   const auto fill_tiles = [&](const auto& packed, range rows, range columns, range slice, bool first) {
-    // The slices behind the first are whole groups of four steps, and crossed. When the first one is, too, is frozen.
-    const bool crossed = !first || ((slice.count + 1) % 4 <= 1 && (order.last_column_sliced || g.beta == 1));
+    // The slices behind the first are whole groups of four steps, and crossed. When the first one is, too, is frozen;
+    // a group that lacks one step counts as whole.
+    const bool whole = slice.count % 4 == 0 || slice.count % 4 == 3;
+    const bool crossed = !first || (whole && (order.last_column_sliced || g.beta == 1));
     packed.fill_tiles(rows, columns, slice, first ? g.beta : 1, crossed ? step_order::crossed : step_order::in_turn);
   };
   if (!for_packed_blocks(packed, m, n, order.slices, "xdgemm", fill_tiles)) return false;
@@ -46,17 +48,18 @@ inline bool multiply_up_to_sse3(gemm_arguments<double> g, packed_operands worth_
 
 inline bool multiply_from_ssse3(const gemm_arguments<double>& g, packed_operands worth_packing,
                                 const sum_order& order) {
-  const bool exchanged = worth_packing.exchanged;
+  const bool transposed = worth_packing.transposed_product;
   const index filled = g.m / lanes * lanes;
   real_blocks packed{g, worth_packing};
   const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {
     const double beta = first ? g.beta : 1;
     packed.fill_tiles(rows, columns, slice, beta, order.steps);
-    if (exchanged) std::swap(rows, columns);
+    if (transposed) std::swap(rows, columns);  // into those of C
     if (rows.end() == filled && filled < g.m)
       multiply_last_rows(packed, {filled, g.m - filled}, columns, slice, beta, order);
   };
-  return for_packed_blocks(packed, exchanged ? g.n : filled, exchanged ? filled : g.n, order.slices, "xgemm", multiply);
+  return for_packed_blocks(packed, transposed ? g.n : filled, transposed ? filled : g.n, order.slices, "xgemm",
+                           multiply);
 }
 
 // False if there is no memory for it; that has been reported.

@@ -7,10 +7,10 @@
 namespace ruv::RUV_LEVEL {
 
 struct small_product : gemm_arguments<double> {
-  // The order of so small a product. Where the depth is padded it is kept so short that the last columns have no groups
-  // of vectors.
-  static constexpr bool padded = level_packing.unpadded == 0;
-  static constexpr index most_terms = padded ? 12 : 32;
+  // At some levels all slices are padded, at the others none of so few terms. Frozen where they are: with more terms
+  // the last columns would have groups of four vectors, and another order.
+  static constexpr bool padded = level_slicing.unpadded == 0;
+  static constexpr index most_terms = padded ? 4 * lanes - 4 : 32;
 
   // Some rows of C from column j on; x has their terms, and sum(s, step) adds them to s. Returns the first column that
   // is left.
@@ -51,13 +51,13 @@ struct small_product : gemm_arguments<double> {
 
   [[gnu::noinline]] void compute_all() const {
     const op_matrix<const double> rows(a, transa);
-    alignas(32) double turned[4 * most_terms];
+    alignas(32) double transposed[4 * most_terms];
     for (index i = 0; i < m; i += 4) {
-      matrix<const double> x{turned, 4};
+      matrix<const double> x{transposed, 4};
       if (transa == op::none && alpha == 1)
         x = a.block(i, 0);
       else
-        pack_panel<4>(m - i, k, k, rows.block(i, 0), turned, times_alpha{alpha});
+        pack_panel<4>(m - i, k, k, rows.block(i, 0), transposed, times_alpha{alpha});
       const matrix<double> to = c.block(i, 0);
       if (m - i >= 4) {
         compute_in_turn<4, 4, 2, 1>(x, to, 0);

@@ -53,7 +53,7 @@ struct column_updates : gemm_arguments<double> {
     const index next_term = TransposedB ? b.ld : 1, next_column = TransposedB ? 1 : b.ld, terms = k;
     const matrix<const double> factors{a.data, a.ld};
     const real_vector times_alpha(alpha);
-    const bool multiplied = Rows > 1 || alpha != 1;
+    const bool multiplied = Rows > 1 || alpha != 1;  // several rows share the products with alpha: they cost little
     for (; n - j >= V * lanes; j += V * lanes) {
       real_vector y[Rows][V];
       const auto each = [&](auto f) __attribute__((always_inline)) {
@@ -70,7 +70,7 @@ struct column_updates : gemm_arguments<double> {
       for (; terms - l >= group; l += group, from += group * next_term)
         unrolled<V>([&](auto v) {
           // Term q of as many columns as a vector has lanes. Where the terms of a column are contiguous they come in
-          // squares, which are turned.
+          // squares, which are transposed.
           real_vector x[group];
           const double* const first = from + v * lanes * next_column;
           if constexpr (TransposedB)
