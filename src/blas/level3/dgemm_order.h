@@ -3,11 +3,11 @@
 //
 // Most sums go in slices: through tiles, a slice of the depth after the other. Those of products with few rows, columns
 // or terms don't, and have their orders beside their loops:
-//   A as it is     C takes the columns of A by eights, by fours and singly: the column blocks in add_columns.h. Where
-//   the
-//                  level fuses, a column of C that has a neighbour goes by update_paired() in dgemm_updates.h
-//   A transposed   two rows and two columns at a time: column_pairs(), single_column() and edge_sum() in dgemm_dots.h
-//   both           sum_in_groups() there, and up to sse3 sums_in_pairs()
+//   A as it is     C takes the columns of A by eights, by fours and singly: see column_block in add_columns.h. Columns
+//                  of C that have a neighbour take them in other orders where the level fuses: update_paired() in
+//                  dgemm_updates.h
+//   A transposed   rows and columns of C go in pairs: column_pairs(), single_column() and edge_sum() in dgemm_dots.h
+//   A and B, too   terms go in groups of four: sum_in_groups() there; up to sse3 sums_in_pairs()
 #pragma once
 
 #include "blas/gemm_blocks.h"
