@@ -10,14 +10,14 @@ namespace ruv::RUV_LEVEL {
 inline constexpr frozen real_terms = 3;
 inline constexpr frozen complex_terms = 4;
 inline constexpr frozen transposed_terms = 3;  // complex: unless the level fuses the fourth has its place in groups
-inline constexpr frozen packed_terms = 1;      // complex, from ssse3 to sse42: from two on parts are summed apart
+inline constexpr frozen unsliced_terms = 1;    // complex, from ssse3 to sse42: more may go in slices, part by part
 // Two complex products would find too few registers for more; with A transposed gemm is as fast with a third term.
 inline constexpr free_limit terms_of_two = 3;
 inline constexpr free_limit terms_of_two_transposed = 2;
 
 template <bool Plain>
 inline constexpr index terms_in_one_order = level_from(processor_type::ssse3) && level_up_to(processor_type::sse42)
-                                                ? packed_terms
+                                                ? unsliced_terms
                                             : Plain || fused ? complex_terms
                                                              : transposed_terms;
 template <class T, bool Plain, int Products>

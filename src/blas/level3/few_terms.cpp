@@ -1,4 +1,13 @@
-// Rank updates with few terms: see few_terms.h.
+// Rank updates with few terms: see few_terms.h. An element c takes those of a product in the orders that gemm has for
+// so few, which are frozen. With t0, t1 and so on for the terms, and p0, p1 and so on if alpha is in the factor of B:
+//
+//                               A as it is                    A transposed
+//   beside diagonal blocks      ((c + p0) + p1) + ..          c + alpha ((t0 + t1) + ..)
+//   in diagonal blocks          c + ((p0 + p1) + ..)          the same
+//   .. of dsyrk from ssse3 on   c + alpha ((t0 + t1) + ..)    the same
+//
+// Four complex terms of a transposed A are added up as (t0 + t2) + (t1 + t3). The second of two products comes after
+// the first one.
 #include "blas/few_terms.h"
 
 #include "blas/level3/syrk_block.h"
@@ -13,80 +22,90 @@ namespace {
 // where they lie. No diagonal block is larger.
 constexpr index most_rows = 128, most_uncopied_rows = 512;
 
-// What adds term l to a sum. Where the level fuses, the products of a plain A and those of a transposed one differ:
-// real ones are fused onto the sum or rounded first, complex ones begin with the factor of the row or with that of the
-// column.
-template <bool Transposed, class V, int Terms>
-RUV_INLINE auto adding(const many<V, Terms>& rows, const many<V, Terms>& columns) {
+// Levels that fuse tell two kinds of terms apart: those of updates, with A as it is, and those of dot products, with A
+// transposed. Real ones are fused onto the sum, or rounded first; of complex ones A leads the former, B the latter.
+enum class term_of { update, dot_product };
+
+// What adds term l to a sum, given the factors of A and of B.
+template <term_of Kind, class V, int Terms>
+RUV_INLINE auto adding(const many<V, Terms>& a, const many<V, Terms>& b) {
   return [&](V s, int l) __attribute__((always_inline)) {
-    if constexpr (fused && Transposed) return s + mul(columns[l], rows[l]);
-    return chain(s, column_term(rows[l], columns[l]));
+    if constexpr (fused && Kind == term_of::dot_product) return s + mul(b[l], a[l]);
+    return chain(s, column_term(a[l], b[l]));
   };
 }
-template <bool Transposed, class V, int Terms>
-RUV_INLINE V add_in_turn(V s, const many<V, Terms>& rows, const many<V, Terms>& columns) {
-  const auto add = adding<Transposed>(rows, columns);
+template <term_of Kind, class V, int Terms>
+RUV_INLINE V add_in_turn(V s, const many<V, Terms>& a, const many<V, Terms>& b) {
+  const auto add = adding<Kind>(a, b);
   unrolled<Terms>([&](auto l) { s = add(s, l); });
   return s;
 }
-// alpha times the sum, as it is with A transposed: four terms go to two sums by turns.
-template <bool Transposed, class V, int Terms, class T>
-RUV_INLINE V multiple_of_sum(const many<V, Terms>& rows, const many<V, Terms>& columns, T alpha) {
-  const auto add = adding<Transposed>(rows, columns);
+// alpha times the sum of a dot product.
+template <class V, int Terms, class T>
+RUV_INLINE V dot_product(const many<V, Terms>& a, const many<V, Terms>& b, T alpha) {
   const V zero(T(0));
   V s;
-  if constexpr (Terms == 4)
+  if constexpr (Terms == 4) {
+    const auto add = adding<term_of::dot_product>(a, b);
     s = add(add(zero, 0), 2) + add(add(zero, 1), 3);
-  else
-    s = add_in_turn<Transposed>(zero, rows, columns);
+  } else {
+    s = add_in_turn<term_of::dot_product>(zero, a, b);
+  }
   return product(column_term(s, V(alpha)));
 }
 
-// How an element c takes the terms of a product, given the factors of its row and of its column: in the orders of gemm,
-// which are frozen. `signs` turn those of a second product that is conjugated.
+// Each order of the table above has a take(), which returns what becomes of c, given the factors of its row and of its
+// column. `signs` change those of a second product that is conjugated.
 
-// Beside the diagonal blocks, with A as it is: one after the other. Their columns have alpha in them.
+// Beside the diagonal blocks, with A as it is. The factors of the column have alpha in them.
 struct in_turn {
   template <int Product, class V, int Terms, class T>
   RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T, V) {
-    return add_in_turn<false>(c, rows, columns);
+    return add_in_turn<term_of::update>(c, rows, columns);
   }
 };
-// .. and with A transposed: their sum. There c is multiplied by a beta of 1, which shows with infinities and signs of
+// .. and with A transposed. There a complex c is multiplied by a beta of 1, which shows with infinities and signs of
 // zeros.
 struct summed {
   template <int Product, class V, int Terms, class T>
   RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T alpha, V) {
-    const V s = multiple_of_sum<true>(rows, columns, alpha);
+    const V s = dot_product(rows, columns, alpha);
     return (is_complex<T> ? scaled_sum(c, T(1)) : c) + s;
   }
 };
-// In the diagonal blocks, whose products are finished before C takes them. The second product is the first one
-// mirrored, with its rows and columns exchanged; a single one may be, too.
+// In the diagonal blocks, whose products are finished before C takes them. A mirrored product gives element (i, j) what
+// it has for (j, i), so that the factor of A is that of the column. The second of two products is the first one
+// mirrored; a single one may be mirrored, too. So the factor that leads is that of
+//
+//                   a product    a mirrored one
+//   A as it is      the row      the column
+//   A transposed    the column   the row
 template <bool Plain, bool Mirrored>
 struct finished {
   template <int Product, class V, int Terms, class T>
   RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T alpha, V signs) {
-    constexpr bool exchanged = is_complex<T> && Mirrored != (Product == 1), transposed = Plain == exchanged;
+    constexpr bool mirrored = Mirrored || (fused && is_complex<T> && Product == 1);  // which shows only there
+    const many<V, Terms>& a = mirrored ? columns : rows;
+    const many<V, Terms>& b = mirrored ? rows : columns;
     V s;
     if constexpr (Plain)
-      s = add_in_turn<transposed>(V(T(0)), rows, columns);
+      s = add_in_turn<term_of::update>(V(T(0)), a, b);
     else
-      s = multiple_of_sum<transposed>(rows, columns, alpha);
-    if constexpr (!Plain && level_from(processor_type::ssse3)) s = V(T(0)) + s;
+      s = dot_product(a, b, alpha);
+    if constexpr (!Plain && level_from(processor_type::ssse3)) s = V(T(0)) + s;  // makes +0 of -0
     if constexpr (is_complex<T> && Product == 1) s = with_signs(s, signs);
     return c + s;
   }
 };
 // In those of dsyrk, which from ssse3 on has sums of its own: see syrk_block.h.
-template <bool Fused>
+template <term_of Kind>
 struct finished_by_syrk {
   template <int Product, class V, int Terms>
   RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, double alpha, V) {
-    return madd(V(alpha), add_in_turn<!Fused>(V(0.0), rows, columns), c);
+    return madd(V(alpha), add_in_turn<Kind>(V(0.0), rows, columns), c);
   }
 };
-struct finished_by_transposed_syrk : finished_by_syrk<false> {};  // but for its fused_rows()
+struct finished_by_transposed_syrk : finished_by_syrk<term_of::dot_product> {};  // but for its fused_rows()
 
 // The terms rows(i, l) columns(j, l) of a product.
 template <class T>
@@ -96,20 +115,21 @@ struct terms_of_product {
   T alpha;
 };
 
-// So many columns of C, and which rows of the first one are meant; from column to column their ends may move.
+// Some columns of C, and the rows that are meant in the first one. In a triangle their first or their end moves on by
+// one from column to column.
 template <class T>
 struct part_of_c {
   matrix<T> c;
   index columns, first, end;
   bool first_moves = false, end_moves = false;
-  const T* zeros;           // what a C is taken for that is not read
+  const T* zeros;           // stand for a C that is not read
   bool conjugated = false;  // does C take the conjugate of the second product?
 };
 
 template <int Terms, int Products, class Order, class T>
 void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
   using all_lanes = vec<T, per_vector<T>>;
-  constexpr int vectors = is_complex<T> && Terms > 1 ? 1 : 4 / lanes;  // in a turn of the loop
+  constexpr int vectors = is_complex<T> && Terms > 1 ? 1 : 4 / lanes;  // at a time
   // Copies, which no store to C can change. They are read one by one, as they were written: a vector of two would wait.
   const index columns = part.columns, ld = part.c.ld, first_step = part.first_moves, end_step = part.end_moves;
   const T* const zeros = part.zeros;
@@ -156,7 +176,7 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
       range some = fused_rows(first_step ? uplo::lower : uplo::upper, j, columns);
       some.first += part.first;
       take_rows(Order(), {first, some.first - first});
-      take_rows(finished_by_syrk<true>(), some);
+      take_rows(finished_by_syrk<term_of::update>(), some);
       take_rows(Order(), {some.end(), end - some.end()});
     } else {
       take_rows(Order(), {first, end - first});
@@ -170,62 +190,67 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
 template <int Products, class T>
 inline constexpr bool own_sums = Products == 1 && !is_complex<T> && level_from(processor_type::ssse3);
 
+// The order in diagonal blocks.
 template <int Products, bool Plain, bool Mirrored, class T>
 constexpr auto order_inside() {
-  constexpr bool own = own_sums<Products, T>, mirrored = Mirrored && fused;  // which shows only there
-  // Real numbers that are not fused may come as beside the blocks, which saves code.
+  constexpr bool own = own_sums<Products, T>;
+  constexpr bool mirrored = Mirrored && Products == 1 && is_complex<T> && fused;  // otherwise it doesn't show
+  // Real sums that are not fused come out as beside the blocks of a transposed A: the same loop serves both.
   if constexpr (!is_complex<T> && !fused && (own || (!Plain && level_up_to(processor_type::sse3))))
     return summed();
   else if constexpr (!own)
     return finished<Plain, mirrored>();
   else if constexpr (Plain)
-    return finished_by_syrk<false>();
+    return finished_by_syrk<term_of::dot_product>();
   else
     return finished_by_transposed_syrk();
 }
 
-// What takes the terms beside the diagonal blocks and in these. There a single complex product may be a mirrored one.
+// The loops that take so many terms beside the diagonal blocks and in these.
 template <class T>
 using taker = void (*)(const terms_of_product<T>*, const part_of_c<T>&);
 template <class T>
 struct both_takers {
   taker<T> beside, inside;
 };
+template <int Products, bool Plain, class T, class Order>
+taker<T> taker_of(index terms, Order) {
+  taker<T> found = nullptr;
+  unrolled<most_terms<T, Plain, Products>>([&](auto fewer) {
+    constexpr int count = fewer + 1;
+    if (terms == count) found = take_terms<count, Products, Order>;
+  });
+  return found;
+}
+template <int Products, bool Plain, class T>
+both_takers<T> takers_of(index terms, bool mirrored) {
+  const auto taker_by = [=](auto order) { return taker_of<Products, Plain, T>(terms, order); };
+  return {taker_by(std::conditional_t<Plain, in_turn, summed>()),
+          mirrored ? taker_by(order_inside<Products, Plain, true, T>())
+                   : taker_by(order_inside<Products, Plain, false, T>())};
+}
 template <int Products, class T>
 both_takers<T> takers_of(const rank_update<T>& update, bool mirrored) {
-  const auto takers = [&]<bool Plain>(std::bool_constant<Plain>) -> both_takers<T> {
-    const auto taker_by = [&]<class Order>(Order) {
-      taker<T> r = nullptr;
-      unrolled<most_terms<T, Plain, Products>>([&](auto fewer) {
-        constexpr int count = fewer + 1;
-        if (update.k == count) r = take_terms<count, Products, Order>;
-      });
-      return r;
-    };
-    const taker<T> beside = taker_by(std::conditional_t<Plain, in_turn, summed>());
-    if constexpr (is_complex<T> && Products == 1)
-      if (mirrored) return {beside, taker_by(order_inside<Products, Plain, true, T>())};
-    return {beside, taker_by(order_inside<Products, Plain, false, T>())};
-  };
-  return update.plain ? takers(std::true_type()) : takers(std::false_type());
+  return update.plain ? takers_of<Products, true, T>(update.k, mirrored)
+                      : takers_of<Products, false, T>(update.k, mirrored);
 }
 
 // The diagonal of a Hermitian C takes twice the real part of the product.
 void add_to_diagonal(const rank_update<cplx>& update, const terms_of_product<cplx>& product, index n, matrix<cplx> c) {
   cplx x[most_rows];
   for (index j = 0; j < n; ++j) x[j] = -cplx(0);  // which changes no sum
-  // The diagonal of a matrix whose columns lie 0 apart.
+  // As the diagonal of a matrix whose columns lie 0 apart.
   const part_of_c<cplx> diagonal{
       .c = {x, 0}, .columns = n, .first = 0, .end = 1, .first_moves = true, .end_moves = true, .zeros = nullptr};
   takers_of<1>(update, false).inside(&product, diagonal);
   for (index j = 0; j < n; ++j) c(j, j) = (update.from_zero ? cplx(0) : c(j, j)) + cplx(x[j].re + x[j].re);
 }
 
-// The terms of some rows, each of them contiguous. Those of a plain A are the second factor of a product, which takes
-// alpha.
+// Copies the factors that some rows give to a product, so that those of each term are contiguous. With a plain A they
+// are factors of columns, which have alpha in them.
 template <class T>
-matrix<const T> copy_terms(const rank_update<T>& update, T alpha, matrix<const T> x, range rows, bool conjugated,
-                           T* copy) {
+matrix<const T> copy_factors(const rank_update<T>& update, T alpha, matrix<const T> x, range rows, bool conjugated,
+                             T* copy) {
   for (index l = 0; l < update.k; ++l) {
     T* const to = copy + l * most_rows;
     if (update.plain) {
@@ -249,7 +274,10 @@ void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<co
                    matrix<T> c) {
   constexpr bool own = own_sums<Products, T>;
   const bool upper = update.half == uplo::upper, plain = update.plain;
+  // A Hermitian C is the sum of A B^H and B A^H, or of A^H B and B^H A: the same factor of both products is conjugated.
   const bool hermitian = is_complex<T> && Products == 2 && update.mirror == op::conj_trans;
+  const bool first_conjugated = hermitian && !plain, second_conjugated = hermitian && plain;
+  // Diagonal blocks get the lower half of a single product: an upper C takes it mirrored.
   const bool mirrored = Products == 1 && !own && upper;
   const auto [beside, inside] = takers_of<Products>(update, mirrored);
   const index most = own && plain ? most_uncopied_rows : most_rows;
@@ -262,14 +290,17 @@ void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<co
 
   for (const range rows : blocks(update.n, most)) {
     const auto copy = [&](index place, matrix<const T> x, bool conjugated) {
-      return copy_terms(update, alpha, x, rows, conjugated, copies[place * update.k]);
+      return copy_factors(update, alpha, x, rows, conjugated, copies[place * update.k]);
     };
-    // Rows as the first factor of a product, and those of B as the second one.
-    const matrix<const T> of_a = plain ? a.block(rows.first, 0) : copy(0, a, hermitian);
-    const matrix<const T> of_b = Products == 1 ? of_a : plain ? b.block(rows.first, 0) : copy(1, b, hermitian);
-    const matrix<const T> second = own || !(plain || hermitian) ? of_b : copy(plain ? 0 : 2, b, plain && hermitian);
+    // What these rows of A and of B are as the first factor of a product, and those of B as the second one.
+    const matrix<const T> first_a = plain ? a.block(rows.first, 0) : copy(0, a, first_conjugated);
+    const matrix<const T> first_b = Products == 1 ? first_a
+                                    : plain       ? b.block(rows.first, 0)
+                                                  : copy(1, b, first_conjugated);
+    const bool same = own || !(plain || hermitian);
+    const matrix<const T> second_b = same ? first_b : copy(plain ? 0 : 2, b, second_conjugated);
     for (const range columns : blocks(update.n, order)) {
-      const auto columns_of = [&](matrix<const T> x, bool conjugated) {
+      const auto factors = [&](matrix<const T> x, bool conjugated) {
         return op_matrix<const T>(update.rows(x, columns).data, plain ? 1 : x.ld, plain ? x.ld : 1, conjugated);
       };
       const matrix<T> to = c.block(rows.first, columns.first);
@@ -277,26 +308,29 @@ void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<co
       const index first = upper ? 0 : at_least(0, below), end = upper ? at_most(rows.count, diagonal) : rows.count;
       if (first < end) {  // beside the diagonal block
         const terms_of_product<T> products[] = {
-            {of_a, columns_of(b, hermitian && plain), alpha},
-            {of_b, columns_of(a, hermitian && plain), hermitian ? conj(alpha) : alpha}};
+            {first_a, factors(b, second_conjugated), alpha},
+            {first_b, factors(a, second_conjugated), hermitian ? conj(alpha) : alpha}};
         beside(products, {.c = to, .columns = columns.count, .first = first, .end = end, .zeros = zeros});
       }
       if (diagonal < 0 || diagonal >= rows.count) continue;  // the block is among other rows
-      const terms_of_product<T> products[] = {
-          {of_a, own ? columns_of(a, false) : op_matrix<const T>(&second(diagonal, 0), 1, second.ld), alpha},
-          {second, columns_of(a, hermitian && !plain), alpha}};
+      const op_matrix<const T> second_factors =
+          own ? factors(a, false) : op_matrix<const T>(&second_b(diagonal, 0), 1, second_b.ld);
+      const terms_of_product<T> product_and_mirror[] = {{first_a, second_factors, alpha},
+                                                        {second_b, factors(a, first_conjugated), alpha}};
       if constexpr (is_complex<T> && Products == 2)
         if (hermitian)
-          add_to_diagonal(update, {of_a.block(diagonal, 0), products[0].columns, alpha}, columns.count,
+          add_to_diagonal(update, {first_a.block(diagonal, 0), second_factors, alpha}, columns.count,
                           to.block(diagonal, 0));
-      inside(products + mirrored, {.c = to,
-                                   .columns = columns.count,
-                                   .first = diagonal + (hermitian && !upper),
-                                   .end = upper ? diagonal + !hermitian : below,
-                                   .first_moves = !upper,
-                                   .end_moves = upper,
-                                   .zeros = zeros,
-                                   .conjugated = hermitian});
+      const index left_out = hermitian ? 1 : 0;  // the diagonal itself
+      const part_of_c<T> triangle{.c = to,
+                                  .columns = columns.count,
+                                  .first = upper ? diagonal : diagonal + left_out,
+                                  .end = upper ? diagonal + 1 - left_out : below,
+                                  .first_moves = !upper,
+                                  .end_moves = upper,
+                                  .zeros = zeros,
+                                  .conjugated = hermitian};
+      inside(mirrored ? &product_and_mirror[1] : product_and_mirror, triangle);
     }
   }
 }
