@@ -1,6 +1,6 @@
 // What the rank-k and rank-2k updates share: products of rows of op(A) with rows of op(B), and the walk down the
-// diagonal of C. Each call of gemm that is made here decides by its shape how sums are formed, so none may be merged,
-// split or transposed.
+// diagonal of C. Each routine has its own sums in the diagonal blocks. What lies beside one of them is one gemm for
+// each product: its shape decides how sums are formed, so none may be merged, split or transposed.
 #pragma once
 
 #include "blas/scale.h"
@@ -22,19 +22,19 @@ RUV_INLINE bool starts_from_zero(index k, T alpha, Beta beta) {
   return beta == Beta(0) && k > 0 && !(alpha == T(0));
 }
 
-// op(X) has n rows and k columns. Its second appearance in a product is transposed, or conjugated too: `mirror`.
+// An update of one triangle of C, which has n rows, as have op(A) and op(B). These have k columns.
 template <class T>
 struct rank_update {
   uplo half;
   bool plain;  // op(X) is X
-  op mirror;
+  op mirror;   // the second factor of a product is transposed, or conjugated too
   index n, k;
   bool from_zero = false;  // C is not read; otherwise it has been scaled
 
-  // dst := beta dst + alpha (rows r of op(X)) (rows s of op(Y))^mirror
-  void cross(matrix<const T> x, range r, matrix<const T> y, range s, T alpha, T beta, matrix<T> dst) const {
+  // to := beta to + alpha (rows r of op(X)) (rows s of op(Y))^mirror
+  void multiply_rows(matrix<const T> x, range r, matrix<const T> y, range s, T alpha, T beta, matrix<T> to) const {
     gemm(plain ? op::none : mirror, plain ? mirror : op::none, r.count, s.count, k, alpha, rows(x, r), rows(y, s), beta,
-         dst);
+         to);
   }
   RUV_INLINE matrix<const T> rows(matrix<const T> x, range r) const {
     return plain ? x.block(r.first, 0) : x.block(0, r.first);
@@ -61,11 +61,11 @@ struct rank_update {
   }
 };
 
-// Room for a diagonal block as a full square, for a walk in steps of `order`. Small ones stand on the stack; where
-// memory is refused the steps are as small.
+// Room for a diagonal block as a full square, and the order of these blocks. Small ones stand on the stack; where
+// memory is refused all are as small.
 template <class T>
 class diagonal_square {
-  static constexpr index few = 16;
+  static constexpr frozen few = 16;  // decides where memory is refused
   quick_workspace<T, few * few> room;
 
  public:

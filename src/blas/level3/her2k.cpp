@@ -21,7 +21,7 @@ void add_both_products(const rank_update<T>& update, index order, T alpha, matri
   const matrix<T> product = w.square;
   const auto block = [&](range d, matrix<T> to) {
     const bool from_zero = update.from_zero;
-    update.cross(a, d, b, d, alpha, T(0), product);
+    update.multiply_rows(a, d, b, d, alpha, T(0), product);
     sweep_squares<T>(update.half, d.count, [&]<class V>(V, index i, index j) {
       auto mirrored = square<V>(product, j, i).mirrored();
       if constexpr (is_complex<T>)
@@ -36,8 +36,8 @@ void add_both_products(const rank_update<T>& update, index order, T alpha, matri
     });
   };
   const auto strip = [&](range rows, range columns, matrix<T> to) {
-    update.cross(a, rows, b, columns, alpha, T(1), to);
-    update.cross(b, rows, a, columns, hermitian ? conj(alpha) : alpha, T(1), to);
+    update.multiply_rows(a, rows, b, columns, alpha, T(1), to);
+    update.multiply_rows(b, rows, a, columns, hermitian ? conj(alpha) : alpha, T(1), to);
   };
   update.walk(w.order, c, block, strip);
 }

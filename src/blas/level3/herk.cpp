@@ -164,7 +164,7 @@ void zherk(uplo half, op trans, index n, index k, double alpha, matrix<const cpl
   add_diagonal_blocks(update, alpha, a, c);
   const auto nothing = [](range, matrix<cplx>) {};
   update.walk(order, c, nothing, [&](range rows, range columns, matrix<cplx> to) {
-    update.cross(a, rows, a, columns, cplx(alpha), cplx(1), to);
+    update.multiply_rows(a, rows, a, columns, cplx(alpha), cplx(1), to);
   });
 }
 

@@ -1,5 +1,10 @@
-// C := C + alpha op(A) op(A)^T for a small triangle, without gemm: the diagonal blocks of dsyrk. The place of an
-// element in the block decides in which order its sum is formed.
+// C := C + alpha op(A) op(A)^T for a small triangle, without gemm: the diagonal blocks of dsyrk. An element takes alpha
+// times a sum of products, which are rounded first. Its place decides how the sum is formed, and that is frozen:
+//
+//   in groups of four columns   each lane of a vector sums up a share of the terms, as far as they fill vectors; those
+//                               left follow one by one. For the products that are fused see fused_rows()
+//   in the columns left         rows are taken in pairs: the first as in dot_two_sums(), the second as in
+//                               dot_one_sum(), and a last one without a neighbour as in dot_four_sums()
 #pragma once
 
 #include "blas/column_products.h"
@@ -9,8 +14,8 @@
 
 namespace ruv::RUV_LEVEL {
 
-// With op(A) = A^T the rows of four columns fall into runs of eight, then four, then single ones. Those in eights are
-// fused where the level fuses. `j` is one of the columns.
+// With op(A) = A^T the rows of four columns are taken in eights, then in fours, then one by one. The products of those
+// in eights are fused where the level fuses. `j` is one of the columns.
 RUV_INLINE range fused_rows(uplo half, index j, index n) {
   const index first = j / 4 * 4;
   if (n - first < 4) return {half == uplo::upper ? 0 : j, 0};
@@ -111,7 +116,7 @@ struct syrk_block {
     for (int e = 0; e < 6; ++e)
       half == uplo::upper ? add(j + x[e], j + y[e], sums[e]) : add(j + y[e], j + x[e], sums[e]);
   }
-  // One column decides for a whole run of rows how many terms come before the groups.
+  // One column decides for many rows how many terms come before the groups.
   void columns_of_transposed(index j) const {
     const index last = ahead_of(j + 3), eights = fused_rows(half, j, n).end();
     if (half == uplo::upper) {
