@@ -1,4 +1,6 @@
-// C := alpha op(A) op(B)^H + conj(alpha) op(B) op(A)^H + beta C on one triangle, and its twins without conjugation.
+// C := alpha op(A) op(B)^H + conj(alpha) op(B) op(A)^H + beta C on one triangle, and its twins without conjugation. An
+// element takes its sum in the first product, and then that in the second one, which is the first one mirrored. Beside
+// the diagonal blocks gemm adds both to C; in these both come from one gemm, which is finished before C takes them.
 #include "blas/few_terms.h"
 #include "blas/rank_update.h"
 #include "blas/scale.h"
@@ -11,7 +13,6 @@ namespace {
 constexpr frozen real_block = 128;
 constexpr frozen complex_block = 64;
 
-// A diagonal block takes both products from one square: the second is the first one mirrored.
 template <class T>
 void add_both_products(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<const T> b,
                        matrix<T> c) {
@@ -26,7 +27,7 @@ void add_both_products(const rank_update<T>& update, index order, T alpha, matri
       auto mirrored = square<V>(product, j, i).mirrored();
       if constexpr (is_complex<T>)
         if (hermitian) {
-          if (i == j) {
+          if (i == j) {  // the real part twice
             to(j, j) = (from_zero ? T(0) : to(j, j)) + T(product(j, j).re + product(j, j).re);
             return;
           }

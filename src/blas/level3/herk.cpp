@@ -4,7 +4,7 @@
 //                       up to sse42            avx and avx2
 //   A A^H               in turn                in two partial sums, groups of eight first, then pairs
 //   A^H A, lower half   in turn                in four partial sums
-//   A^H A, upper half   in two partial sums    in eight partial sums, and at avx2 four terms that are left in four
+//   A^H A, upper half   in two partial sums    in eight partial sums; at avx2 the next four terms in four
 //
 // See add_interleaved() for the partial sums; terms that are too few for them follow one by one. On the diagonal of the
 // upper half squares_of_slice() has its own orders.
