@@ -52,7 +52,7 @@ struct column_updates : gemm_arguments<double> {
     constexpr int group = order == octet ? 8 : 4;
     const index next_term = TransposedB ? b.ld : 1, next_column = TransposedB ? 1 : b.ld, terms = k;
     const matrix<const double> factors{a.data, a.ld};
-    const real_vector times_alpha(alpha);
+    const real_vector alphas(alpha);
     const bool multiplied = Rows > 1 || alpha != 1;  // several rows share the products with alpha: they cost little
     for (; n - j >= V * lanes; j += V * lanes) {
       real_vector y[Rows][V];
@@ -84,7 +84,7 @@ struct column_updates : gemm_arguments<double> {
               unrolled<lanes>([&](auto q) { x[s * lanes + q] = square[q]; });
             });
           if (multiplied)
-            for (real_vector& e : x) e = e * times_alpha;
+            for (real_vector& e : x) e = e * alphas;
           unrolled<Rows>([&](auto i) {
             const auto p = [&](int q) { return term{spread<real_vector>(&factors(i, l + q)), x[q]}; };
             if constexpr (group == 8)
@@ -95,7 +95,7 @@ struct column_updates : gemm_arguments<double> {
         });
       for (; l < terms; ++l, from += next_term)
         unrolled<V>([&](auto v) {
-          const real_vector x = load<real_vector>(strided(from, 1, next_column), v * lanes) * times_alpha;
+          const real_vector x = load<real_vector>(strided(from, 1, next_column), v * lanes) * alphas;
           unrolled<Rows>([&](auto i) { y[i][v] = madd(spread<real_vector>(&factors(i, l)), x, y[i][v]); });
         });
       each([&](real_vector y, auto row, index at) { store(row, at, y); });
@@ -114,11 +114,11 @@ struct column_updates : gemm_arguments<double> {
     return compute_columns<Rows, Columns...>(
         a, op_matrix<const double>(b, transb), c, j, end, [&](auto read, auto p) __attribute__((always_inline)) {
           using Y = decltype(read());
-          const auto times_alpha = [&](index l) __attribute__((always_inline)) {
+          const auto scaled_term = [&](index l) __attribute__((always_inline)) {
             const term<Y, Y> given = p(l);
             return term<Y, Y>{given.a, times(given.t, alpha)};
           };
-          return add_all_terms(beta == 0 ? Y{} : times(read(), beta), orders, k, times_alpha);
+          return add_all_terms(beta == 0 ? Y{} : times(read(), beta), orders, k, scaled_term);
         });
   }
   // Returns the first column that is left: the last one may look at its address.
