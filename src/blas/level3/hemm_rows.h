@@ -26,7 +26,7 @@ struct hemm_rows {
   void diagonal(range d) const { diagonal(d, strip); }
 
   // What those of two ranges give to each other.
-  void cross(range d, range other) const {
+  void add_both_ways(range d, range other) const {
     const bool in_rows = (d.first < other.first) == (half == uplo::upper);
     const range rows = in_rows ? d : other, columns = in_rows ? other : d;
     if (rows.count == 0) return;
@@ -49,12 +49,12 @@ struct hemm_rows {
     for (range some : blocks(d.count, size)) {
       some.first += d.first;
       const range other = upper ? range{d.first, some.first - d.first} : range{some.end(), d.end() - some.end()};
-      if (upper) cross(some, other);
+      if (upper) add_both_ways(some, other);
       if (columns_in_lanes && size > W)
         diagonal(some, W);
       else
         square(some);
-      if (!upper) cross(some, other);
+      if (!upper) add_both_ways(some, other);
     }
   }
 
