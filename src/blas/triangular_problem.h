@@ -55,10 +55,11 @@ struct triangular_problem {
   }
 };
 
-// How many rows make a block, and how many columns are treated at once.
-struct block_size {
+// How many rows make a block, and how many columns are treated at once. That decides which terms a gemm adds up, and
+// what shape it has.
+struct frozen_blocks {
   frozen order, width = all;
-  bool adds_nothing = false;  // the last block of a product on the left takes its share of no rows, too
+  bool adds_nothing = false;  // the last block gets a gemm, too, though no rows are left for it: one without terms
   template <class T>
   RUV_INLINE bool hold_all_of(const triangular_problem<T>& p) const {
     return !adds_nothing && p.order <= order && p.width <= width;
@@ -81,16 +82,16 @@ void add_nothing(index m, index n, T alpha, matrix<T> c) {
 // The shape of each gemm decides how sums are formed: none may be merged, split or left out. A solve passes -1 for
 // alpha.
 template <task What, class T, class Diagonal>
-void by_nested_blocks(const triangular_problem<T>& whole, const block_size* sizes, int depth, T alpha,
+void by_nested_blocks(const triangular_problem<T>& whole, const frozen_blocks* sizes, int count, T alpha,
                       Diagonal diagonal) {
   // Sizes that would cut nothing are passed over: small problems would spend much of their time on the loops.
-  for (; depth > 0 && sizes->hold_all_of(whole); --depth) ++sizes;
-  if (depth == 0) return diagonal(whole);
+  for (; count > 0 && sizes->hold_all_of(whole); --count) ++sizes;
+  if (count == 0) return diagonal(whole);
   constexpr bool solve = What == task::solve;
   const bool forward = whole.depends_on_earlier() == solve;
   for (const range columns : blocks(whole.width, sizes->width))
     for (const range rows : blocks(whole.order, sizes->order, forward)) {
-      by_nested_blocks<What>(whole.block(rows, columns), sizes + 1, depth - 1, alpha, diagonal);
+      by_nested_blocks<What>(whole.block(rows, columns), sizes + 1, count - 1, alpha, diagonal);
       const range rest = outside(rows, !forward, whole.order);
       if (rest.count > 0)
         whole.add(solve ? rest : rows, solve ? rows : rest, columns, alpha);

@@ -14,13 +14,13 @@ namespace ruv::RUV_LEVEL {
 namespace {
 
 // The blocks of A and B, from the outermost.
-constexpr block_size on_left[][2] = {
+constexpr frozen_blocks on_left[][2] = {
     {{64}, {32}},    // upper
     {{512}, {256}},  // lower
     {{256}, {128}},  // upper, transposed
     {{512}, {128}},  // lower, transposed
 };
-constexpr block_size on_right[] = {{256, 1024}, {128, 1024}, {64, 256}};
+constexpr frozen_blocks on_right[] = {{256, 1024}, {128, 1024}, {64, 256}};
 
 // Up to four unknowns in the order of the solve, each freed from those before it, for as many right-hand sides as K
 // numbers or vectors hold. factor(i, j) couples two of them, take(i, k) is number k of unknown i, and give(i, k, x)

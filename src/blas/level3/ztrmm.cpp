@@ -9,14 +9,16 @@ namespace ruv::RUV_LEVEL {
 namespace {
 
 // The blocks of A and B, the outer and the inner ones, for A itself, transposed and conjugated.
-constexpr block_size sizes[][3][2] = {
+constexpr frozen_blocks sizes[][3][2] = {
     {{{128, 512}, {32, 256}}, {{128, 1024}, {64, 256}}, {{128, 1024}, {32, 512}}},   // on the left, upper
     {{{128, 512}, {32, 256}}, {{128, 512}, {32, 256}}, {{128, 1024}, {32, 1024}}},   // lower
     {{{128, 1024}, {32, 256}}, {{64, 1024}, {32, 512}}, {{64, 1024}, {32, 512}}},    // on the right, upper
     {{{128, 1024}, {32, 256}}, {{128, 1024}, {32, 256}}, {{128, 1024}, {32, 256}}},  // lower
 };
-constexpr index largest_block = 64;  // rows of an inner block
-constexpr index small_block = 16;    // .. whose factors stand on the stack
+constexpr index largest_block = sizes[0][1][1].order;  // the most rows of an inner block
+// Inner blocks up to this order have their factors on the stack. Where memory for those of larger ones is refused, none
+// is larger: so this number is frozen, too.
+constexpr frozen small_block = 16;
 
 // What leads the product with the diagonal, that with the last of a group of four rows, and those in sums.
 struct leading {
@@ -156,12 +158,12 @@ void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   const auto whole = triangular_problem<cplx>::of_call(at, half, trans, unit, m, n, a, b);
   if (whole.order == 1) return multiply_single_row(whole, alpha);
   const auto& [outer, inner] = sizes[2 * (at == side::right) + (half == uplo::lower)][static_cast<int>(trans)];
-  block_size size[] = {outer, inner};
+  frozen_blocks size[] = {outer, inner};
   const index order = at_most(whole.order, inner.order);
   const workspace<cplx> buffer(order > small_block ? order * order : 0);
   if (!buffer) size[1].order = at_most(inner.order, small_block);
-  const int depth = whole.order <= size[1].order ? 1 : 2;  // one inner block has no gemm, and columns need no cuts
-  by_nested_blocks<task::multiply>(whole, size, depth, alpha,
+  const int count = whole.order <= size[1].order ? 1 : 2;  // one inner block has no gemm, and columns need no cuts
+  by_nested_blocks<task::multiply>(whole, size, count, alpha,
                                    [&](const triangular_problem<cplx>& p) { multiply_block(p, alpha, buffer); });
 }
 

@@ -8,7 +8,7 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-constexpr index largest_block = 32;
+constexpr frozen largest_block = 32;  // rows of a block
 
 // How the sums for some columns are formed. `bare` ones start with their first term.
 struct summing {
@@ -187,7 +187,7 @@ void ztrsm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
       });
     });
   if (whole.order == 1) return solve_single_row(whole, alpha);
-  constexpr block_size size{largest_block};
+  constexpr frozen_blocks size{largest_block};
   if (size.hold_all_of(whole)) {
     cplx in_one_piece;  // alpha is soon read as a whole, and would wait for parts that were written one by one
     store(&in_one_piece, 0, one_number<cplx>(alpha));
