@@ -79,10 +79,11 @@ struct rows_of_columns {
     return k;
   }
 
-  // Rows i and i + 1 take each other, then the rows of `rest`, whose number decides the lane of a sum.
+  // Rows i and i + 1: the first of them takes the second, and both take the rows of `rest`, whose number decides the
+  // lane of a sum.
   RUV_INLINE void pair(index i, range rest) const {
-    const bool upper = !p.depends_on_earlier(), unit = p.unit == diag::unit;
-    const index first = upper ? i : i + 1, second = upper ? i + 1 : i;  // the first takes the second
+    const bool forward = !p.depends_on_earlier(), unit = p.unit == diag::unit;
+    const index first = forward ? i : i + 1, second = forward ? i + 1 : i;  // the first takes the second
     const V between = a(first, second), diagonal = unit ? 1 : a(first, first),
             second_diagonal = unit ? 1 : a(second, second);
     many<V, 2 * K> s;
@@ -116,12 +117,12 @@ struct rows_of_columns {
 
   void multiply() const {
     const index m = p.order, odd = m % 2;
-    const bool upper = !p.depends_on_earlier();
+    const bool forward = !p.depends_on_earlier();
     for (index done = 0; done < m - odd; done += 2) {
       const index left = m - done - 2;
-      pair(upper ? done : left, {upper ? done + 2 : 0, left});
+      pair(forward ? done : left, {forward ? done + 2 : 0, left});
     }
-    const index last = upper ? m - 1 : 0;
+    const index last = forward ? m - 1 : 0;
     if (odd && p.unit == diag::non_unit)
       for (int c = 0; c < width; ++c) x[last * width + c] = x[last * width + c] * a(last, last);
   }
