@@ -131,7 +131,7 @@ RUV_INLINE void each_number(const triangular_problem<cplx>& p, F f) {
 // Some columns of B, whose rows are numbered from the first one on or the other way round. A routine reads x[i], keeps
 // what others will read with x.keep(i, row), and x.put(i, row) is what remains in B; `each` hands over as many columns
 // as are computed at once. There are several kinds of them, which tell
-//   contiguous  whether the elements of a row are contiguous. On the left that is so in a single row only
+//   contiguous  whether the elements of a row are contiguous, which happens on the right only
 //   moved       whether B has its rows only after they have been put there
 //   most        how many columns there may be
 //   sums        how many rows are summed at once on the left

@@ -95,8 +95,8 @@ struct block {
 template <class Columns, side At>
 [[gnu::noinline]] void multiply(const triangular_problem<cplx>& p, cplx alpha, const op_matrix<const cplx>& a,
                                 range columns, term_groups groups) {
-  const block b(p, alpha, a);  // of this function's own: it stays in registers while B is written
-  if (Columns::contiguous) groups = level_groups;
+  const block b(p, alpha, a);                      // of this function's own: it stays in registers while B is written
+  if (Columns::contiguous) groups = level_groups;  // as they are: the last rows are too few for these columns
   while (columns.count > 0) {
     Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), b.forward);
     constexpr int some_rows = At == side::left ? Columns::sums : 1;

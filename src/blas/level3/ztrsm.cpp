@@ -122,7 +122,7 @@ template <class Columns, side At>
   constexpr bool left = At == side::left;
   const cplx alpha = scale ? *scale : cplx(1);
   const index order = p.order;
-  if (Columns::contiguous) leftover = false;
+  if (Columns::contiguous) leftover = false;  // as it is: rows that are left over are too few for these columns
   while (columns.count > 0) {
     Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), true);
     range solved;
@@ -164,8 +164,7 @@ void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
   range fours{0, p.width}, leftover = fours.cut(p.at == side::left ? 0 : p.width % 4, !forward);
   const auto take = [&](range columns, bool leftover) {
     with_columns<largest_block>(p, columns, [&]<class Columns, side At>(range some) {
-      constexpr side at = Columns::contiguous ? side::right : At;  // a single row has no sums
-      solve<Columns, at>(p, a, reciprocals, some, leftover, alpha);
+      solve<Columns, At>(p, a, reciprocals, some, leftover, alpha);
     });
   };
   take(fours, false);
