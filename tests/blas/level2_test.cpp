@@ -180,7 +180,10 @@ TYPED_TEST(level2, hermitian_updates) {
     for (const auto half : halves)
       this->every_size([&](CBLAS_LAYOUT layout, int, int n, int incx, int incy, T alpha, T) {
         if (kind == one_packed && layout == CblasRowMajor) return;
-        SCOPED_TRACE(testing::Message() << "kind " << kind << ", half " << half << ", incy " << incy);
+        SCOPED_TRACE(testing::Message() << (kind == two   ? "her2"
+                                            : kind == one ? "her"
+                                                          : "hpr")
+                                        << ", half " << half << ", incy " << incy);
         if (kind != two) alpha = T(real(alpha));
         const auto a = mirrored(half, true, this->random(n, n)), x = this->random(n, 1), y = this->random(n, 1);
         const auto seen = only(half, diagonal::real, a);
@@ -242,6 +245,7 @@ TYPED_TEST(level2, hermitian_multiply_and_update_with_some_columns) {
 TYPED_TEST(level2, triangular_multiply_and_solve) {
   using T = TypeParam;
   enum { full, packed_triangle, band_triangle };
+  const char* const names[][3] = {{"trmv", "tpmv"}, {"trsv", "tpsv", "tbsv"}};
   for (const bool solve : {false, true})
     for (const auto kind : {full, packed_triangle, band_triangle})
       for (const auto half : halves)
@@ -249,9 +253,8 @@ TYPED_TEST(level2, triangular_multiply_and_solve) {
           for (const auto unit : {CblasNonUnit, CblasUnit}) {
             if (kind == band_triangle && !solve) continue;
             const auto check = [&](CBLAS_LAYOUT layout, int k, int n, int incx) {
-              SCOPED_TRACE(testing::Message()
-                           << "solve " << solve << ", kind " << kind << ", half " << half << ", trans " << trans
-                           << ", unit " << unit << ", n " << n << ", k " << k << ", incx " << incx);
+              SCOPED_TRACE(testing::Message() << names[solve][kind] << ", half " << half << ", trans " << trans
+                                              << ", unit " << unit << ", n " << n << ", k " << k << ", incx " << incx);
               const auto a = triangular(half, unit, this->random(n, n), kind == band_triangle ? k : all);
               const auto x = this->random(n, 1);
               const auto seen = only(half, unit == CblasUnit ? diagonal::one : diagonal::any, a);

@@ -35,10 +35,10 @@ TYPED_TEST_SUITE(level3, scalar_types);
 
 // Both sides of every change of blocks: of rows, of columns and of the depth. And every way to fill the last tiles.
 size_list sizes_of_products() {
-  size_list list = {{33, 31, 104},  {30, 29, 105},  {21, 22, 128},  {21, 22, 129},   {35, 14, 256},
-                    {35, 13, 257},  {30, 27, 300},  {23, 18, 511},  {22, 19, 512},   {21, 18, 633},
-                    {257, 30, 40},  {515, 17, 130}, {1031, 9, 9},   {9, 1537, 12},   {6, 3077, 9},
-                    {261, 101, 50}, {90, 601, 110}, {256, 256, 16}, {11, 2003, 120}, {21, 7, 1601}};
+  size_list list = {{33, 31, 104},   {30, 29, 105}, {21, 22, 128}, {21, 22, 129},  {35, 14, 256},  {35, 13, 257},
+                    {30, 27, 300},   {23, 18, 511}, {22, 19, 512}, {21, 18, 633},  {257, 30, 40},  {515, 17, 130},
+                    {1031, 9, 9},    {9, 1537, 12}, {6, 3077, 9},  {261, 101, 50}, {90, 601, 110}, {256, 256, 16},
+                    {11, 2003, 120}, {21, 7, 1601}, {3, 511, 500}};
   const int edges[] = {1, 2, 3, 4, 5, 7, 8, 9, 19};
   for (const int m : edges)
     for (const int n : edges)
@@ -54,7 +54,7 @@ TYPED_TEST(level3, general_multiply) {
       this->every_size(sizes_of_products(), [&](CBLAS_LAYOUT layout, int m, int n, int k, T alpha, T beta) {
         if (m * n * k > 1000000 && (layout == CblasRowMajor || transa == CblasTrans))
           return;  // enough, for their price
-        SCOPED_TRACE(testing::Message() << "transa " << transa << ", transb " << transb);
+        SCOPED_TRACE(testing::Message() << "gemm, transa " << transa << ", transb " << transb);
         const auto a = transa == CblasNoTrans ? this->random(m, k) : this->random(k, m);
         const auto b = transb == CblasNoTrans ? this->random(k, n) : this->random(n, k);
         const auto c = this->random(m, n);
@@ -119,7 +119,7 @@ TYPED_TEST(level3, symmetric_multiply) {
     for (const auto side : {CblasLeft, CblasRight})
       for (const auto half : halves)
         this->every_size(own_sizes, [&](CBLAS_LAYOUT layout, int order, int other, int, T alpha, T beta) {
-          SCOPED_TRACE(testing::Message() << "hermitian " << hermitian << ", side " << side << ", half " << half);
+          SCOPED_TRACE(testing::Message() << (hermitian ? "hemm" : "symm") << ", side " << side << ", half " << half);
           if (order > 500 && (hermitian || layout == CblasRowMajor)) return;  // enough, for their price
           const int m = side == CblasLeft ? order : other, n = side == CblasLeft ? other : order;
           const auto a = mirrored(half, hermitian, this->random(order, order));
@@ -144,8 +144,8 @@ TYPED_TEST(level3, rank_updates) {
         for (const auto trans : transpositions) {
           if (std::is_same_v<T, cplx> && trans == (hermitian ? CblasTrans : CblasConjTrans)) continue;
           this->every_size(own_sizes, [&](CBLAS_LAYOUT layout, int, int n, int k, T alpha, T beta) {
-            SCOPED_TRACE(testing::Message()
-                         << "hermitian " << hermitian << ", two " << two << ", half " << half << ", trans " << trans);
+            SCOPED_TRACE(testing::Message() << (hermitian ? "he" : "sy") << (two ? "r2k" : "rk") << ", half " << half
+                                            << ", trans " << trans);
             if (n > 200 && (std::is_same_v<T, cplx> || layout == CblasRowMajor)) return;  // enough, for their price
             if (hermitian) beta = T(real(beta));
             if (hermitian && !two) alpha = T(real(alpha));
@@ -195,7 +195,7 @@ TYPED_TEST(level3, triangular_multiply_and_solve) {
         for (const auto trans : transpositions)
           for (const auto unit : {CblasNonUnit, CblasUnit}) {
             const auto check = [&](CBLAS_LAYOUT layout, int order, int other, int, T alpha, T) {
-              SCOPED_TRACE(testing::Message() << "solve " << solve << ", side " << side << ", half " << half
+              SCOPED_TRACE(testing::Message() << (solve ? "trsm" : "trmm") << ", side " << side << ", half " << half
                                               << ", trans " << trans << ", unit " << unit);
               const int m = side == CblasLeft ? order : other, n = side == CblasLeft ? other : order;
               if (order > 300 && (unit == CblasUnit || layout == CblasRowMajor)) return;  // enough, for their price

@@ -26,6 +26,30 @@ using dimensions = std::vector<index>;  // of a call, in the order of the parame
 // or 1 is formed at all.
 enum class special { none, zeros, infinities };
 
+// Where results have changed, scripts/changes compares the calls of two builds. For it each call is a line in the file
+// RUV_CALLS, if there is one; behind those whose numbers stand in RUV_CALLS_IN_FULL, between blanks, comes what they
+// gave.
+class call_list {
+  std::FILE* const file = std::getenv("RUV_CALLS") ? std::fopen(std::getenv("RUV_CALLS"), "w") : nullptr;
+  const std::string in_full = std::getenv("RUV_CALLS_IN_FULL") ? std::getenv("RUV_CALLS_IN_FULL") : "";
+  index number = 0;
+
+ public:
+  const char* kernel = "";
+
+  ~call_list() {
+    if (file) std::fclose(file);
+  }
+  // Its results are n doubles; `place` tells where number i of them stands.
+  template <class Place>
+  void add(index size, const std::string& arguments, const print& results, const double* x, index n, Place place) {
+    if (!file) return;
+    std::fprintf(file, "%td\t%s\t%td\t%04x\t%s\n", ++number, kernel, size, results.value(), arguments.c_str());
+    if (in_full.find(' ' + std::to_string(number) + ' ') == in_full.npos) return;
+    for (index i = 0; i < n; ++i) std::fprintf(file, "%s\t%.17g\n", place(i).c_str(), x[i] == x[i] ? x[i] : nan_value);
+  }
+} calls;
+
 // Makes the arguments of a call from the types of its parameters.
 class arguments {
   random_numbers numbers;
@@ -37,6 +61,8 @@ class arguments {
   index size = 0;                  // no dimension of this call is larger
   std::vector<std::string> kinds;  // the options of this call, each with its place, and its size
   double* result = nullptr;
+  index parts = 1, ld = all;  // of the result: doubles in an element, and elements in a column
+  std::string text;           // all arguments
   bool after_vector = false;
 
   template <class T>
@@ -49,6 +75,8 @@ class arguments {
     const double* const values = input + 4 * choose<index>({0, 1000, 2000, 5000}) + choose<index>({0, 1, 2, 3});
     if constexpr (std::is_const_v<T>) return reinterpret_cast<T*>(values);
     result = output + choose<index>({0, 1, 2, 3});  // doubles beyond a 32-byte boundary
+    parts = sizeof(T) / sizeof(double);
+    ld = all;
     std::copy_n(values, extent(), result);
     return reinterpret_cast<std::remove_const_t<T>*>(result);
   }
@@ -80,8 +108,38 @@ class arguments {
       const double re = make<double>();
       return choose({true, false}) ? cplx(re) : cplx(re, make<double>());  // 0 and 1 have ways of their own
     } else {
-      return {array<std::remove_pointer_t<decltype(P::data)>>(), size + choose<index>({1, 2, 4})};
+      const P a{array<std::remove_pointer_t<decltype(P::data)>>(), size + choose<index>({1, 2, 4})};
+      if constexpr (!std::is_const_v<std::remove_pointer_t<decltype(P::data)>>) ld = a.ld;
+      return a;
     }
+  }
+
+  // Writes an argument down.
+  template <class P>
+  P told(P x) {
+    std::ostringstream out;
+    if constexpr (std::is_pointer_v<P>)
+      out << "vector";
+    else if constexpr (std::is_same_v<P, op>)
+      out << "NTC"[static_cast<int>(x)];
+    else if constexpr (std::is_same_v<P, uplo>)
+      out << "UL"[static_cast<int>(x)];
+    else if constexpr (std::is_same_v<P, side>)
+      out << "LR"[static_cast<int>(x)];
+    else if constexpr (std::is_same_v<P, diag>)
+      out << "NU"[static_cast<int>(x)];
+    else if constexpr (std::is_arithmetic_v<P> || std::is_same_v<P, cplx>)
+      out << x;
+    else
+      out << "matrix with ld " << x.ld;
+    text += (text.empty() ? "" : ", ") + out.str();
+    return x;
+  }
+  // Where number i of the results stands.
+  std::string place(index i) const {
+    const index element = i / parts;
+    const std::string row = std::to_string(element % ld), column = std::to_string(element / ld);
+    return (ld == all ? row : row + ", " + column) + (parts == 1 ? "" : i % 2 == 0 ? ", re" : ", im");
   }
 
  public:
@@ -110,7 +168,8 @@ class arguments {
     given = sizes.empty() ? nullptr : sizes.data();
     after_vector = false;
     kinds.clear();
-    std::apply(kernel, std::tuple<P...>{make<P>()...});
+    text.clear();
+    std::apply(kernel, std::tuple<P...>{told(make<P>())...});
     std::string shape;
     for (const index n : sizes) shape += (shape.empty() ? "" : " x ") + std::to_string(n);
     if (elements != special::none)
@@ -122,6 +181,7 @@ class arguments {
     print results;
     results.add(result, extent());
     to.add(kinds, results);
+    calls.add(size, text, results, result, extent(), [this](index i) { return place(i); });
   }
 };
 
@@ -557,6 +617,7 @@ TEST(prints, of_all_kernels) {
     std::string expected;
     std::istringstream prints(row.prints);
     for (int c = 0; c <= column; ++c) prints >> expected;
+    calls.kernel = row.name;
     const print_by_kind print = row.print_all(row.transpositions, row.shapes);
     EXPECT_EQ(print.text(), expected) << row.name << " has changed: " << print.changed_since(expected);
   }

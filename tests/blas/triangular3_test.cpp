@@ -67,8 +67,8 @@ TYPED_TEST(triangular3, colliding_rows) {
     for (const int length : {1, 13})
       for (const auto half : halves)
         for (const auto trans : transpositions) {
-          SCOPED_TRACE(testing::Message()
-                       << "solve " << solve << ", length " << length << ", half " << half << ", trans " << trans);
+          SCOPED_TRACE(testing::Message() << (solve ? "trsm" : "trmm") << ", length " << length << ", half " << half
+                                          << ", trans " << trans);
           std::vector<T> b(length * order), spaced(apart * order);
           numbers.fill(b);
           for (int j = 0; j < order; ++j) std::copy_n(&b[j * length], length, &spaced[j * apart]);
@@ -128,7 +128,7 @@ TYPED_TEST(triangular3, alpha) {
   for (const bool solve : {false, true})
     for (const auto side : {CblasLeft, CblasRight})
       for (const auto trans : transpositions) {
-        SCOPED_TRACE(testing::Message() << "solve " << solve << ", side " << side << ", trans " << trans);
+        SCOPED_TRACE(testing::Message() << (solve ? "trsm" : "trmm") << ", side " << side << ", trans " << trans);
         const auto result = [&](T alpha, T a, T b) {
           run(solve, side, CblasLower, trans, CblasUnit, 1, 1, alpha, &a, 1, &b, 1);
           return b;

@@ -255,10 +255,25 @@ TYPED_TEST(distance_of_columns, lets_no_copy_touch_more) {
          trmm(side::left, uplo::upper, op::none, diag::unit, n, n, T(1), a, b);
          trtri<T>(uplo::upper, diag::unit, n, a);
        }},
-      {"lower trsm, trmm, trtri", below, all_rows, [&](operand a, operand b) {
+      {"upper trsm and trmm with a diagonal", up_to(0), all_rows,
+       [&](operand a, operand b) {
+         trsm(side::left, uplo::upper, op::none, diag::non_unit, n, n, T(1), a, b);
+         trmm(side::left, uplo::upper, op::none, diag::non_unit, n, n, T(1), a, b);
+       }},
+      {"lower trsm, trmm, trtri", below, all_rows,
+       [&](operand a, operand b) {
          trsm(side::right, uplo::lower, op::trans, diag::unit, n, n, T(1), a, b);
          trmm(side::left, uplo::lower, op::none, diag::unit, n, n, T(1), a, b);
          trtri<T>(uplo::lower, diag::unit, n, a);
+       }},
+      {"lower trsm and trmm with a diagonal",
+       [](index j) {
+         return range{j, n - j};
+       },
+       all_rows,
+       [&](operand a, operand b) {
+         trsm(side::right, uplo::lower, op::trans, diag::non_unit, n, n, T(1), a, b);
+         trmm(side::left, uplo::lower, op::none, diag::non_unit, n, n, T(1), a, b);
        }}};
   for (const auto& [name, of_a, of_b, run] : routines)
     for (const index place : {2 * width, 2 * width + 1}) {

@@ -10,6 +10,15 @@
 #include "support/judge.h"
 #include "support/memory.h"
 
+// In messages options have the letters of the BLAS.
+inline std::ostream& operator<<(std::ostream& out, CBLAS_LAYOUT layout) {
+  return out << (layout == CblasColMajor ? "by columns" : "by rows");
+}
+inline std::ostream& operator<<(std::ostream& out, CBLAS_TRANSPOSE op) { return out << "NTC"[op - CblasNoTrans]; }
+inline std::ostream& operator<<(std::ostream& out, CBLAS_UPLO half) { return out << "UL"[half - CblasUpper]; }
+inline std::ostream& operator<<(std::ostream& out, CBLAS_DIAG unit) { return out << "NU"[unit - CblasNonUnit]; }
+inline std::ostream& operator<<(std::ostream& out, CBLAS_SIDE side) { return out << "LR"[side - CblasLeft]; }
+
 namespace ruv::test {
 
 // A matrix with all its elements: dense(m, n, [&](index i, index j) { return .. })
@@ -105,21 +114,34 @@ using choice = std::function<bool(index i, index j)>;
 inline bool none(index, index) { return false; }
 inline bool every(index, index) { return true; }
 
-// On the chosen elements, got = beta c plus the products.
+// On the chosen elements, got = beta c plus the products. Where wrong ones lie often tells more than what they are.
 template <class T>
 testing::AssertionResult equal(const dense<T>& got, const choice& chosen, T beta, const dense<T>& c,
                                std::initializer_list<product<T>> products) {
+  index judged = 0, wrong = 0, first_row = got.rows, last_row = 0, first_column = 0, last_column = 0;
+  std::string first;
   for (index j = 0; j < got.columns; ++j)
     for (index i = 0; i < got.rows; ++i) {
       if (!chosen(i, j)) continue;
+      ++judged;
       judge<T> want;
       if (!(beta == T(0))) want.add(beta, c(i, j));
       for (const product<T>& p : products)
         if (!(p.alpha == T(0))) p.add_to(want, i, j);
-      if (const auto right = want.accepts(got(i, j)); !right)
-        return testing::AssertionFailure() << "(" << i << ", " << j << ") " << right.message();
+      const auto right = want.accepts(got(i, j));
+      if (right) continue;
+      if (wrong++ == 0) {
+        first = right.message();
+        first_column = j;
+      }
+      first_row = std::min(first_row, i);
+      last_row = std::max(last_row, i);
+      last_column = j;
     }
-  return testing::AssertionSuccess();
+  if (wrong == 0) return testing::AssertionSuccess();
+  return testing::AssertionFailure() << wrong << " of " << judged << " elements are wrong, in rows " << first_row
+                                     << " to " << last_row << " and columns " << first_column << " to " << last_column
+                                     << " of " << got.rows << " by " << got.columns << "; the first: " << first;
 }
 
 // Where an element lies, counted from the lowest address; negative where it has no place.
@@ -191,7 +213,15 @@ class argument {
     for (index j = 0; j < place.columns; ++j)
       for (index i = 0; i < place.rows; ++i)
         if (written(i, j) && place(i, j) >= 0) rest[place(i, j)] = before[place(i, j)];
-    return same_bits(rest.data(), before.data(), memory.size()) << " should not have been written";
+    index changed = 0;
+    while (changed < memory.size() && same_bits(rest[changed], before[changed])) ++changed;
+    if (changed == memory.size()) return testing::AssertionSuccess();
+    testing::AssertionResult result = testing::AssertionFailure();
+    result << before[changed] << " has become " << rest[changed] << ", which nobody may write: ";
+    for (index j = 0; j < place.columns; ++j)
+      for (index i = 0; i < place.rows; ++i)
+        if (place(i, j) == changed) return result << "(" << i << ", " << j << ")";
+    return result << "beside the elements, " << changed << " from the lowest address";
   }
 
   // The written elements are beta c plus the products, c being the matrix that the operation found here.
@@ -253,7 +283,7 @@ class operations : public random_matrices<T> {
     for (const auto& [m, n, k] : sizes)
       for (const CBLAS_LAYOUT layout : {CblasColMajor, CblasRowMajor}) {
         const auto& [alpha, beta] = scalars[turn++ % std::size(scalars)];
-        SCOPED_TRACE(testing::Message() << "layout " << layout << ", m " << m << ", n " << n << ", k " << k
+        SCOPED_TRACE(testing::Message() << "stored " << layout << ", m " << m << ", n " << n << ", k " << k
                                         << ", alpha " << alpha << ", beta " << beta);
         check(layout, m, n, k, alpha, beta);
         if (testing::Test::HasFailure()) return;
