@@ -158,15 +158,15 @@ element tpsv(uplo half, op trans, index n, index i, conditions also = {}) {
   return triangle_and_vector<E>(task::solve, storage::packed, half, trans, n, i, also);
 }
 
-// B := op(A) B or B op(A), or the solution X of op(A) X = B or X op(A) = B. Beside a triangle on the left it is the
-// first element of row i, beside one on the right that of column i. Such a row or column has `length` elements.
+// B := op(A) B or B op(A), or the solution X of op(A) X = B or X op(A) = B. Beside a triangle on the left it is element
+// j of row i, beside one on the right element j of column i. Such a row or column has `length` elements.
 template <class E>
-element triangle_and_matrix(task what, side at, uplo half, op trans, index order, index length, index i) {
+element triangle_and_matrix(task what, side at, uplo half, op trans, index order, index length, index i, index j) {
   return {order, [=](const kernels& level, const numbers& terms) {
             const index m = at == left ? order : length, n = at == left ? length : order;
             filled<E> a(order, order, 0), b(m, n, 1);
             fill_triangle(a, what, (at == left) == (trans == N) ? N : T, order, i, terms);
-            E& result = at == left ? b(i, 0) : b(0, i);
+            E& result = at == left ? b(i, j) : b(j, i);
             if (what == task::solve) result = E(terms[order]);
             const auto multiply = of_type<E>(level.dtrmm, level.ztrmm), solve = of_type<E>(level.dtrsm, level.ztrsm);
             (what == task::multiply ? multiply : solve)(at, half, trans, diag::non_unit, m, n, E(1), a, b);
@@ -174,15 +174,15 @@ element triangle_and_matrix(task what, side at, uplo half, op trans, index order
           }};
 }
 template <class E>
-element trmm(side at, uplo half, op trans, index order, index length, index i) {
-  return triangle_and_matrix<E>(task::multiply, at, half, trans, order, length, i);
+element trmm(side at, uplo half, op trans, index order, index length, index i, index j = 0) {
+  return triangle_and_matrix<E>(task::multiply, at, half, trans, order, length, i, j);
 }
 template <class E>
-element trsm(side at, uplo half, op trans, index order, index length, index i) {
-  return triangle_and_matrix<E>(task::solve, at, half, trans, order, length, i);
+element trsm(side at, uplo half, op trans, index order, index length, index i, index j = 0) {
+  return triangle_and_matrix<E>(task::solve, at, half, trans, order, length, i, j);
 }
 
-// C := A B + C or B A + C for a symmetric A: the same element as beside a triangle
+// C := A B + C or B A + C for a symmetric A: the first element of such a row or column
 template <class E>
 element symm(side at, uplo half, index order, index length, index i) {
   return {order, [=](const kernels& level, const numbers& terms) {
