@@ -51,67 +51,17 @@ TEST(gemm, upper_levels_form_the_textbook_sum_of_each_slice) {
     }
 }
 
-// An element (i, j) of C = op(A) op(B) + beta C, C being 0.
-struct element {
-  op transa, transb;
-  index m, n, k, i, j;
-  double beta;
-};
-std::ostream& operator<<(std::ostream& out, const element& e) {
-  return out << "NT"[e.transa != op::none] << "NT"[e.transb != op::none] << ' ' << e.m << 'x' << e.n << 'x' << e.k
-             << " (" << e.i << ", " << e.j << ") beta " << e.beta;
-}
-
-// The sum of 1 and, at the places given, 2^-53 and -1; all other terms are 0. Where 2^-53 comes to a sum that holds the
-// 1 it is lost; else it is the result. The matrix `moved` lies 8 bytes behind a 16-byte boundary.
-bool keeps_small_term(const kernels& level, const element& e, index small, index minus_one, char moved = 0) {
-  square squares[] = {square(40), square(40, 1), square(40)};
-  const auto view = [&](char name) { return matrix<double>(squares[name - 'a']).block(name == moved, 0); };
-  const matrix<double> a = view('a'), c = view('c');
-  const auto term = [&](index l) -> double& { return e.transa == op::none ? a(e.i, l) : a(l, e.i); };
-  term(0) = 1;
-  term(small) = 0x1p-53;
-  term(minus_one) = -1;
-  level.dgemm(e.transa, e.transb, e.m, e.n, e.k, 1, a, view('b'), e.beta, c);
-  EXPECT_TRUE(c(e.i, e.j) == 0x1p-53 || c(e.i, e.j) == 0) << level.name << ' ' << e;
-  return c(e.i, e.j) != 0;
-}
-
-// From sse2 to ssse3 sums start their vectors on a 16-byte boundary of one of the matrices.
-TEST(gemm, addresses_that_change_sums) {
-  constexpr op N = op::none, T = op::trans;
-  const struct {
-    element e;
-    index small, minus_one;
-    const char* guides;  // the matrix that counts at compat, sse2, sse3, ssse3, sse42, avx and avx2
-  } cases[] = {
-      {{N, N, 3, 3, 8, 0, 0, 1}, 4, 5, "-cc----"},  {{N, N, 3, 3, 8, 0, 2, 1}, 4, 5, "-ccc---"},
-      {{N, N, 3, 3, 8, 1, 2, 1}, 4, 5, "-------"},  {{T, N, 4, 2, 8, 0, 0, 1}, 1, 2, "-bba---"},
-      {{T, N, 5, 3, 32, 0, 2, 1}, 1, 2, "-bbb---"}, {{T, N, 5, 3, 32, 4, 2, 1}, 1, 8, "-bbb---"},
-      {{T, T, 3, 2, 32, 0, 0, 1}, 1, 4, "-aa----"}, {{T, T, 3, 2, 32, 0, 0, 0}, 1, 4, "-------"},
-      {{N, N, 5, 9, 32, 4, 0, 1}, 1, 2, "---b---"}, {{N, N, 5, 9, 32, 4, 8, 1}, 1, 8, "---b---"},
-      {{N, T, 5, 9, 32, 4, 8, 1}, 1, 8, "-------"},
-  };
-  for (const auto& [e, small, minus_one, guides] : cases)
-    for (const kernels& level : levels()) {
-      const bool kept = keeps_small_term(level, e, small, minus_one);
-      for (const char moved : {'a', 'b', 'c'})
-        EXPECT_EQ(keeps_small_term(level, e, small, minus_one, moved) != kept, moved == guides[level.row()])
-            << level.name << ' ' << e << ", " << moved;
-    }
-}
-
-// The last of an odd number of terms joins the lanes only where a slice of B is so large that it counts as packed:
-// from 4 MB on, or 6 MB. No more than 5000 of its columns are counted.
-TEST(gemm, large_slices_count_as_packed) {
+// The last of an odd number of terms joins the lanes only where the depth is padded: for slices of B from 4 MB on, or
+// 6 MB. No more than 5000 of its columns are counted.
+TEST(gemm, large_slices_are_padded) {
   constexpr index m = 3;
   const struct {
     int level;
     index k, n;
-    bool packed;
+    bool padded;
   } cases[] = {{ssse3, 253, 2072, false}, {ssse3, 251, 2089, true}, {ssse3, 101, 5200, false},
                {sse42, 253, 3108, false}, {sse42, 247, 3184, true}, {sse42, 157, 5010, false}};
-  for (const auto& [number, k, n, packed] : cases) {
+  for (const auto& [number, k, n, padded] : cases) {
     const auto k_of_level = level(number);
     if (!k_of_level) continue;
     std::vector<double> a(m * k), b(k * n, 1.0), c(m * n);
@@ -119,7 +69,7 @@ TEST(gemm, large_slices_count_as_packed) {
     a[2 + m] = -1;
     a[2 + m * (k - 1)] = 0x1p-53;
     k_of_level->dgemm(op::none, op::none, m, n, k, 1, {a.data(), m}, {b.data(), k}, 0, {c.data(), m});
-    EXPECT_EQ(c[2], packed ? 0 : 0x1p-53) << k_of_level->name << ", " << n << " columns";
+    EXPECT_EQ(c[2], padded ? 0 : 0x1p-53) << k_of_level->name << ", " << n << " columns";
   }
 }
 
@@ -151,6 +101,16 @@ TEST(gemm, single_terms_may_lie_without_gaps) {
   }
 }
 
+// Element (i, j) of C = op(A) op(B) + C, C being 0.
+struct element {
+  op transa, transb;
+  index m, n, k, i, j;
+};
+std::ostream& operator<<(std::ostream& out, const element& e) {
+  return out << "NT"[e.transa != op::none] << "NT"[e.transb != op::none] << ' ' << e.m << 'x' << e.n << 'x' << e.k
+             << " (" << e.i << ", " << e.j << ")";
+}
+
 // x x - (1 + 2^-29) is 2^-60 if the product is not rounded.
 TEST(gemm, only_avx2_fuses_and_never_in_whole_rows) {
   constexpr op N = op::none, T = op::trans;
@@ -159,13 +119,13 @@ TEST(gemm, only_avx2_fuses_and_never_in_whole_rows) {
     index product, other;
     bool fused;
   } cases[] = {
-      {{N, N, 4, 4, 2, 0, 0, 1}, 1, 0, true},    // columns of a small product
-      {{T, N, 1, 2, 16, 0, 0, 1}, 0, 8, true},   // first of a pair
-      {{T, N, 1, 2, 16, 0, 1, 1}, 4, 12, true},  // second of a pair
-      {{T, N, 2, 2, 16, 0, 0, 1}, 4, 0, false},  // a block of pairs
-      {{T, T, 2, 2, 4, 0, 0, 1}, 2, 1, true},    // four steps at a time
-      {{N, N, 6, 9, 16, 4, 8, 1}, 0, 8, true},   // last rows
-      {{N, N, 5, 9, 16, 4, 8, 1}, 1, 0, false}, {{N, N, 5, 9, 16, 0, 0, 1}, 1, 0, false},
+      {{N, N, 4, 4, 2, 0, 0}, 1, 0, true},    // columns of a small product
+      {{T, N, 1, 2, 16, 0, 0}, 0, 8, true},   // first of a pair
+      {{T, N, 1, 2, 16, 0, 1}, 4, 12, true},  // second of a pair
+      {{T, N, 2, 2, 16, 0, 0}, 4, 0, false},  // a block of pairs
+      {{T, T, 2, 2, 4, 0, 0}, 2, 1, true},    // four steps at a time
+      {{N, N, 6, 9, 16, 4, 8}, 0, 8, true},   // last rows
+      {{N, N, 5, 9, 16, 4, 8}, 1, 0, false}, {{N, N, 5, 9, 16, 0, 0}, 1, 0, false},
   };
   for (const auto& [e, product, other, fused] : cases)
     for (const kernels& level : levels()) {
@@ -173,7 +133,7 @@ TEST(gemm, only_avx2_fuses_and_never_in_whole_rows) {
       const auto term = [&, &e = e](index l) -> double& { return e.transa == op::none ? a(e.i, l) : a(l, e.i); };
       term(product) = (e.transb == op::none ? b(product, e.j) : b(e.j, product)) = 1 + 0x1p-30;
       term(other) = -(1 + 0x1p-29);
-      level.dgemm(e.transa, e.transb, e.m, e.n, e.k, 1, a, b, e.beta, c);
+      level.dgemm(e.transa, e.transb, e.m, e.n, e.k, 1, a, b, 1, c);
       EXPECT_EQ(c(e.i, e.j), fused && level.number == avx2 ? 0x1p-60 : 0) << level.name << ' ' << e;
     }
 }

@@ -21,14 +21,16 @@ struct order_case {
   element sum;
   std::vector<order_from> orders;
 };
+std::string order_at(const kernels& level, const element& e) {
+  return order_of_sum(e.count, [&](const numbers& terms) { return e.result(level, terms); });
+}
 void expect_orders(const std::vector<order_case>& cases) {
   for (const auto& [where, sum, orders] : cases)
     for (const kernels& level : levels()) {
       std::string stated;
       for (const order_from& order : orders)
         if (order.level <= level.number) stated = order.text;
-      const auto result = [&, &sum = sum](const numbers& terms) { return sum.result(level, terms); };
-      const std::string found = order_of_sum(sum.count, result);
+      const std::string found = order_at(level, sum);
       if (found != stated) ADD_FAILURE() << where << ", " << level.name << "\n  was " << stated << "\n  is  " << found;
     }
 }
@@ -226,6 +228,33 @@ TEST(orders, gemm_in_slices) {
         {ssse3, "old+((0+2+..+12)+(1+3+..+13)+14)"},
         {avx, "old+(((0+4+8+12)+(2+6+10+14))+((1+5+9+13)+(3+7+11)))"}}},
   });
+}
+
+// From sse2 to ssse3 sums start their vectors on a boundary of 16 bytes: one of the matrices decides.
+TEST(orders, gemm_looks_at_addresses) {
+  const struct {
+    op transa, transb;
+    shape s;
+    place at;
+    const char* guides;  // the matrix that counts at compat, sse2, sse3, ssse3, sse42, avx and avx2
+    double beta = 1;
+  } cases[] = {
+      {N, N, {3, 3, 8}, {0, 0}, "-cc----"},  {N, N, {3, 3, 8}, {0, 2}, "-ccc---"},
+      {N, N, {3, 3, 8}, {1, 2}, "-------"},  {T, N, {4, 2, 8}, {0, 0}, "-bba---"},
+      {T, N, {5, 3, 32}, {0, 2}, "-bbb---"}, {T, N, {5, 3, 32}, {4, 2}, "-bbb---"},
+      {T, T, {3, 2, 32}, {0, 0}, "-aa----"}, {T, T, {3, 2, 32}, {0, 0}, "-------", 0},
+      {N, N, {5, 9, 32}, {4, 0}, "---b---"}, {N, N, {5, 9, 32}, {4, 8}, "---b---"},
+      {N, T, {5, 9, 32}, {4, 8}, "-------"},
+  };
+  for (const auto& c : cases)
+    for (const kernels& level : levels()) {
+      const auto order = [&](char moved) {
+        return order_at(level, gemm<double>(c.transa, c.transb, c.s, c.at, {.moved = moved, .beta = c.beta}));
+      };
+      for (const char moved : {'a', 'b', 'c'})
+        EXPECT_EQ(order(moved) != order(0), moved == c.guides[level.row()])
+            << level.name << ", case " << &c - cases << ", " << moved;
+    }
 }
 
 TEST(orders, dot) {

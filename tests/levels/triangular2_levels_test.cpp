@@ -1,6 +1,4 @@
 // Products and solves with a triangle and one vector: which levels agree to the last bit, and where they differ.
-#include <algorithm>
-#include <array>
 #include <initializer_list>
 #include <string>
 
@@ -94,39 +92,6 @@ TEST(triangular2, unit_diagonals_stay_unread) {
     expect_diagonal_unread<double>(r);
     expect_diagonal_unread<cplx>(r);
   }
-}
-
-// 2^53 swallows a 1 that is added to it: what is left tells in which order a row took its terms.
-constexpr double K = 0x1p53;
-
-TEST(triangular2, columns_are_added_one_by_one_but_in_packed_storage) {
-  constexpr index n = 8;
-  double full[n * n] = {}, packed[n * (n + 1) / 2] = {};
-  full[4 * n] = packed[4 * 5 / 2] = K;  // (0, 4)
-  full[5 * n] = packed[5 * 6 / 2] = -K;
-  for (const kernels& k : levels()) {
-    std::vector<double> x(n, 1), y(n, 1);
-    k.dtrmv(upper, none, diag::unit, n, {full, n}, x.data(), 1);
-    k.dtpmv(upper, none, diag::unit, n, packed, y.data(), 1);
-    EXPECT_EQ(x[0], 0) << k.name;
-    EXPECT_EQ(y[0], 1) << k.name;
-  }
-}
-
-// The levels from sse2 to ssse3 start their vectors on a boundary of 16 bytes.
-TEST(triangular2, transposed_columns_are_summed_in_lanes) {
-  constexpr index n = 8;
-  for (const kernels& k : levels())
-    for (const index shift : {0, 1})
-      for (const index incx : {1, 2}) {
-        alignas(32) double a[n * n + 1] = {};
-        std::copy_n(std::array{1.0, K, 1.0, -K}.begin(), 4, a + shift + (n - 1) * n);
-        std::vector<double> x(n * incx, 1);
-        double& last = x[(n - 1) * incx] = 0;
-        k.dtrmv(upper, trans, diag::unit, n, {a + shift, n}, x.data(), incx);
-        const bool one_ahead = shift == 1 && k.number >= sse2 && k.number <= ssse3;
-        EXPECT_EQ(last, incx == 1 && !one_ahead ? 2 : 0) << k.name << ", shift " << shift << ", increment " << incx;
-      }
 }
 
 // A row that takes nothing but zeros comes out as the negative of a fused sum at avx2: -(+0) - (+0).

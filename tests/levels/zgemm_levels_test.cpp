@@ -64,23 +64,23 @@ TEST(zgemm, few_elements_of_a_need_no_memory) {
 }
 
 // A mode that rules out SSE4.1 stands in for a processor without it. It is read once, so this takes a process of its
-// own. The last of an odd number of terms joins the others only where a slice of B is large; no more than 5000 of its
-// columns are counted.
-TEST(zgemm, large_slices_count_as_packed_without_sse41) {
+// own. The last of an odd number of terms joins the others only where the depth is padded, for large slices of B; no
+// more than 5000 of its columns are counted.
+TEST(zgemm, large_slices_are_padded_without_sse41) {
   if (!level(ssse3)) GTEST_SKIP() << no_level;
   expect_with_setting("RUV_CBWR", "COMPATIBLE", [] {
     constexpr index m = 3;
     const struct {
       index k, n;
-      bool packed;
+      bool padded;
     } cases[] = {{79, 3318, false}, {79, 3319, true}, {51, 5150, false}};
-    for (const auto& [k, n, packed] : cases) {
+    for (const auto& [k, n, padded] : cases) {
       std::vector<cplx> a(m * k, cplx(0)), b(k * n, cplx(1)), c(m * n);
       a[2] = cplx(1);
       a[2 + m] = cplx(-1);
       a[2 + m * (k - 1)] = cplx(0x1p-53);
       level(ssse3)->zgemm(N, N, m, n, k, cplx(1), {a.data(), m}, {b.data(), k}, cplx(0), {c.data(), m});
-      EXPECT_EQ(c[2], cplx(packed ? 0 : 0x1p-53)) << n << " columns";
+      EXPECT_EQ(c[2], cplx(padded ? 0 : 0x1p-53)) << n << " columns";
     }
   });
 }
