@@ -3,27 +3,10 @@
 #pragma once
 
 #include "blas/few_rows.h"
-#include "blas/gemm_blocks.h"
 #include "blas/level3/zgemm_updates.h"
 #include "blas/terms_of_rows.h"
-#include "core/sums.h"
 
 namespace ruv::RUV_LEVEL {
-
-// How C takes its terms: who leads them, and the groups for the last row of an odd number.
-struct dot_order {
-  leader leads;
-  term_groups last_row = term_groups::none;
-};
-struct dot_orders {
-  dot_order added, stored;  // to C, or as C, where beta is 0
-};
-// Only the levels up to sse3 tell the two apart, and sse3 not by the leader.
-constexpr dot_orders by_level(dot_order added, dot_order stored, dot_order up_to_sse42, dot_order avx, dot_order avx2) {
-  const dot_orders lowest{added, stored}, sse3{added, {added.leads, stored.last_row}};
-  const dot_orders middle{up_to_sse42, up_to_sse42};
-  return per_level<dot_orders>(lowest, lowest, sse3, middle, middle, {avx, avx}, {avx2, avx2});
-}
 
 class complex_dots {
  public:
@@ -32,8 +15,8 @@ class complex_dots {
   [[gnu::noinline]] static void sum_by_rows(const gemm_arguments<cplx>& g) {
     const complex_dots own(g, conjugates_sums);
     const index fours = g.m / 4 * 4;
-    own.sum_rows<4>({0, fours}, own.groups_of_four_rows());
-    if (g.m - fours >= 2) own.sum_rows<2>({fours, 2}, groups_of_two_rows);
+    own.sum_rows<4>({0, fours}, dot_orders::groups_of_four_rows(g));
+    if (g.m - fours >= 2) own.sum_rows<2>({fours, 2}, dot_orders::groups_of_two_rows);
     if (g.m % 2 != 0) own.sum_last_row();
   }
 
@@ -42,10 +25,10 @@ class complex_dots {
   [[gnu::noinline]] static void sum_side_by_side(const gemm_arguments<cplx>& g) {
     const complex_dots own(g);
     const index fours = g.m / 4 * 4;
-    own.pass_columns<4>({0, fours}, own.groups_of_four_rows());
+    own.pass_columns<4>({0, fours}, dot_orders::groups_of_four_rows(g));
     if (g.m - fours == 3 && g.k <= most_in_turn && !own.a_leads_last_pair())
-      return own.pass_columns<3>({fours, 3}, none);
-    if (g.m - fours >= 2) own.pass_columns<2>({fours, 2}, groups_of_two_rows);
+      return own.pass_columns<3>({fours, 3}, term_groups::none);
+    if (g.m - fours >= 2) own.pass_columns<2>({fours, 2}, dot_orders::groups_of_two_rows);
     if (g.m % 2 != 0) own.pass_columns<1>({g.m - 1, 1}, own.order.last_row);
   }
 
@@ -61,30 +44,9 @@ class complex_dots {
   }
 
  private:
-  using enum leader;
-  using enum term_groups;
-
-  // Frozen: the order for each case, with a column for each parameter of by_level().
-  static constexpr dot_orders orders[2][3] = {
-      {// A^T B
-       by_level({b, more_sums}, {b, more_sums}, {either, more_sums}, {either, eights}, {b, more_sums}),
-       // A^T B^T
-       by_level({b, more_sums}, {a, none}, {either, more_sums}, {either, eights}, {a, eights_and_twos}),
-       // A^T B^H is an update
-       {}},
-      {// A^H B
-       by_level({b, none}, {b, none}, {either, none}, {either, more_sums}, {b, more_sums}),
-       // A^H B^T
-       by_level({b, none}, {a, none}, {either, none}, {either, eights}, {b, eights_and_twos}),
-       // A^H B^H
-       by_level({b, none}, {a, none}, {either, none}, {either, eights_and_twos}, {b, eights_and_twos})}};
-  // .. and the groups of rows that come in fours, and of the two that are left.
-  RUV_INLINE term_groups groups_of_four_rows() const { return g.transb == op::none ? twos : fours; }
-  static constexpr term_groups groups_of_two_rows = fours;
-
   const gemm_arguments<cplx> g;
   const index b_step;
-  const dot_order& order;
+  const dot_orders::dot_order& order;
   const bool from_zero;  // beta is 0: C is not read
 
   // What turns the signs of imaginary parts for conjugates. conj(x) y is the conjugate of x conj(y): where A is read
@@ -96,31 +58,18 @@ class complex_dots {
   RUV_INLINE explicit complex_dots(const gemm_arguments<cplx>& g, bool for_sums = false)
       : g(g),
         b_step(g.transb == op::none ? 1 : g.b.ld),
-        order(order_of(g)),
+        order(dot_orders::order_of(g)),
         from_zero(g.beta == cplx(0)),
         sign_of_a(g.transa == op::conj_trans ? -0.0 : 0.0),
         sign_of_b((g.transb == op::conj_trans) != (for_sums && g.transa == op::conj_trans) ? -0.0 : 0.0) {}
-  RUV_INLINE static const dot_order& order_of(const gemm_arguments<cplx>& g) {
-    const dot_orders& of_case = orders[g.transa == op::conj_trans][static_cast<int>(g.transb)];
-    return upper_levels || !(g.beta == cplx(0)) ? of_case.added : of_case.stored;
-  }
-
-  // A leads where either may. Some levels have no case that A leads, so that their loops need not ask.
-  static constexpr bool either_leads = orders[0][0].added.leads == either;
-  static constexpr bool has_cases_led_by_a() {
-    for (const auto& row : orders)
-      for (const dot_orders& of_case : row)
-        if (of_case.added.leads == a || of_case.stored.leads == a) return true;
-    return false;
-  }
   // Where products are fused A leads groups only: B leads the terms that follow one by one.
-  RUV_INLINE bool a_leads_groups() const { return either_leads || order.leads == a; }
+  RUV_INLINE bool a_leads_groups() const { return dot_orders::either_leads || order.leads == leader::a; }
   RUV_INLINE bool a_leads_single_terms() const {
-    constexpr bool sometimes = !fused && has_cases_led_by_a();
-    return either_leads || (sometimes && order.leads == a);
+    constexpr bool sometimes = !fused && dot_orders::has_cases_led_by_a();
+    return dot_orders::either_leads || (sometimes && order.leads == leader::a);
   }
   // Then the last row has groups of two, and even a few terms do not all come in turn.
-  RUV_INLINE bool a_leads_last_pair() const { return fused && order.leads == a; }
+  RUV_INLINE bool a_leads_last_pair() const { return fused && order.leads == leader::a; }
 
   // s + x y, for factors of A and B.
   template <class V>
@@ -130,7 +79,7 @@ class complex_dots {
   // alpha s + beta c. Where beta is 0 the upper levels add to 0.
   template <class V>
   RUV_INLINE V finished(V s, const cplx* c) const {
-    s = fused ? scaled_sum(s, g.alpha) : either_leads ? mul(V(g.alpha), s) : mul(s, V(g.alpha));
+    s = fused ? scaled_sum(s, g.alpha) : dot_orders::either_leads ? mul(V(g.alpha), s) : mul(s, V(g.alpha));
     if (!from_zero) return times(load<V>(c, 0), g.beta) + s;
     return upper_levels ? V{} + s : s;
   }
@@ -207,7 +156,7 @@ class complex_dots {
 
   // No case that A leads has more sums.
   RUV_INLINE void sum_last_row() const {
-    if (order.last_row != more_sums) return sum_rows<1>({g.m - 1, 1}, order.last_row);
+    if (order.last_row != term_groups::more_sums) return sum_rows<1>({g.m - 1, 1}, order.last_row);
     using one = one_number<cplx>;
     const cplx* const x = g.a.column(g.m - 1);
     for (index j = 0; j < g.n; ++j) {
@@ -215,7 +164,7 @@ class complex_dots {
       const cplx s = lane_sum<more_partial_sums>(
           cplx(0), g.k, [&]<class V>(V s, index l) __attribute__((always_inline)) {
             using W = std::conditional_t<std::is_same_v<V, cplx>, one, V>;
-            const W sum = add(W(s), of_a(load<W>(x, l)), of_b<W>(y + l * b_step), either_leads);
+            const W sum = add(W(s), of_a(load<W>(x, l)), of_b<W>(y + l * b_step), dot_orders::either_leads);
             if constexpr (std::is_same_v<V, cplx>)
               return sum[0];
             else
@@ -269,7 +218,7 @@ class complex_dots {
       if (has_groups && end_of_groups > 0)
         a_leads_groups() ? add_groups(std::true_type()) : add_groups(std::false_type());
       for (index l = has_groups ? end_of_groups : 0; l < g.k; ++l)
-        add_term(s, l, std::integral_constant<bool, either_leads>());
+        add_term(s, l, std::integral_constant<bool, dot_orders::either_leads>());
       const auto to = [&](int e) { return &g.c(i + few_rows<cplx, Rows>::first(e % Vectors), j + e / Vectors); };
       unrolled<elements>([&](auto e) __attribute__((always_inline)) { s[e] = finished(s[e], to(e)); });
       unrolled<elements>([&](auto e) { store(to(e), 0, s[e]); });

@@ -48,7 +48,7 @@ RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix
   partial_sums<many<cplx, Columns>, W, 2> partial({});
   index l = partial.template add<0, 1>(
       0, depth, [&](auto s, index l) __attribute__((always_inline)) { return add(s, l, W); });
-  if (Order == part_order::apart && l < depth) {
+  if (Order == part_order::two_sums && l < depth) {
     partial.template add<0, 1>(l, l + 2 * W, [&](auto s, index l) { return add(s, l, depth - l); });
     l = depth;
   }
@@ -74,7 +74,7 @@ struct sum_as_in_tile {
       unrolled<elements>([&](auto e) { add(e, given.a[e], conjugated ? conj(given.t[e]) : given.t[e]); });
     };
     Y s{};
-    if constexpr (Order == part_order::apart) {
+    if constexpr (Order == part_order::two_sums) {
       Y cross{};
       for (index l = 0; l < depth; ++l)
         each_product(l, [&](int e, auto x, auto y) {

@@ -2,19 +2,14 @@
 // columns of op(A). With beta 0 it starts from 0 and is not read; any other beta is 1 here.
 #pragma once
 
-#include "blas/add_columns.h"
 #include "blas/few_rows.h"
-#include "blas/gemm_blocks.h"
+#include "blas/level3/zgemm_order.h"
 #include "blas/scale.h"
 
 namespace ruv::RUV_LEVEL {
 
-// Frozen: how a row takes eight terms while so many are left; those after them come in turn. Where vectors hold two
-// complex numbers the last row of an odd number stands alone and takes all in turn.
-inline constexpr row_order eight_terms = lanes == 2 ? row_order::halves : fused ? row_order::twos : row_order::in_turn;
-template <class V>
-inline constexpr row_order eight_terms_of = lanes == 2 || lanes_of<V> == 2 ? eight_terms : row_order::in_turn;
-inline constexpr int most_updates_in_turn = 7;  // so few terms come in turn everywhere
+// So few terms come in turn everywhere, as no row finds eight.
+inline constexpr int most_updates_in_turn = 7;
 
 // What multiplies a column of A: alpha op(b), in all lanes. The sign of a conjugate belongs to the half of alpha that
 // meets the imaginary part; but where signs of NaN are fixed, to b.

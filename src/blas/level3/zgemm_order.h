@@ -1,0 +1,137 @@
+// In which order an element of a complex product takes its terms. That depends on the shape and the options alone,
+// whatever is really packed, and is part of the results: all here is frozen.
+//
+// Most sums go in slices: a slice of the depth after the other, each as part_order says. The last row of an odd number
+// has orders of its own: multiply_row() in zgemm_few_rows.h, and up to sse3 those of the products below.
+//
+// Products with few rows, columns or terms don't go in slices. They are
+//   updates        is_update(): C takes the columns of op(A) by eights, as `eight_terms` says, and then singly
+//   dot products   all others: dot_orders has a table of their cases
+#pragma once
+
+#include "blas/add_columns.h"
+#include "blas/gemm_blocks.h"
+#include "blas/sse41.h"
+#include "core/sums.h"
+
+namespace ruv::RUV_LEVEL {
+
+// A complex product is four real ones, two for each part. How an element takes them, step by step of a slice:
+enum class part_order {
+  two_sums,  // those with re(b) in one sum, those with im(b) in another, the two joined at the end
+  a_first,   // those with re(a), then those with im(a)
+  b_first,   // those with re(b), then those with im(b)
+  mixed      // as a_first, but in odd columns those with im(a) come first
+};
+
+// Real products have other numbers by the same names.
+namespace {
+
+// The smallest product that goes in slices, and how they are taken.
+struct frozen_slicing {
+  part_order parts;
+  index least_m, least_n, least_k;
+  index deepest;      // so many steps at most
+  index granule = 1;  // from ssse3 on: where a depth is halved, the first half is a multiple of so many steps
+};
+constexpr frozen_slicing up_to_sse3{part_order::b_first, 4, 4, 8, 80};
+constexpr frozen_slicing up_to_sse42{part_order::a_first, 2, 8, 2, 128, 2};
+constexpr frozen_slicing from_avx{part_order::two_sums, 3, 3, 5, 256, 4};
+constexpr frozen_slicing without_sse41{part_order::mixed, 2, 8, 2, 80, 2};
+constexpr frozen_slicing level_slicing =
+    per_level<frozen_slicing>(up_to_sse3, up_to_sse3, up_to_sse3, up_to_sse42, up_to_sse42, from_avx, from_avx);
+
+struct sum_order {
+  bool in_slices;
+  slicing slices;
+  // Where SSE4.1 is ruled out: does the last row of an odd number take slices that are padded with zeros to a multiple
+  // of `granule` steps?
+  bool padded = false;
+};
+template <frozen_slicing Rule>
+RUV_INLINE sum_order order_of_sums(const gemm_arguments<cplx>& g) {
+  if constexpr (!upper_levels)
+    return {g.m >= Rule.least_m && g.n >= Rule.least_n && g.k >= Rule.least_k, {g.k, Rule.deepest, true}};
+  constexpr frozen counted_columns = 5000, unpadded = 262144;  // elements of B in a slice
+  const slicing slices{g.k, slice_depth(g.k, Rule.deepest, Rule.granule)};
+  const bool padded = Rule.parts == part_order::mixed && slices.size * at_most(g.n, counted_columns) > unpadded;
+  const index more = padded ? 1 : 0;
+  return {g.m >= Rule.least_m + more && g.n >= Rule.least_n && g.k >= Rule.least_k, slices, padded};
+}
+
+// Where memory for packed blocks is refused sums still go in slices if A has so few elements: they find room on the
+// stack. Otherwise sums then have the orders of products that don't go in slices.
+template <part_order Parts>
+constexpr frozen most_without_memory = Parts == part_order::two_sums ? 100 : packed_on_stack<cplx>;
+
+}  // namespace
+
+// Does C take multiples of the columns of op(A)? Otherwise its elements are sums over columns of A.
+RUV_INLINE bool is_update(const gemm_arguments<cplx>& g) {
+  return g.transa == op::none || (g.transa == op::trans && g.transb == op::conj_trans);
+}
+
+// How a row takes eight terms while so many are left. Where vectors hold two complex numbers the last row of an odd
+// number stands alone and takes all in turn.
+inline constexpr row_order eight_terms = lanes == 2 ? row_order::halves : fused ? row_order::twos : row_order::in_turn;
+template <class V>
+inline constexpr row_order eight_terms_of = lanes == 2 || lanes_of<V> == 2 ? eight_terms : row_order::in_turn;
+
+// Dot products take their terms in groups, but for the last ones.
+namespace dot_orders {
+using enum leader;
+using enum term_groups;
+
+// Which factor leads the terms, and the groups of the last row of an odd number.
+struct dot_order {
+  leader leads;
+  term_groups last_row = none;
+};
+struct orders_of_case {
+  dot_order added, stored;  // to C, or as C, where beta is 0
+};
+// Only the levels up to sse3 tell the two apart, and sse3 not by the leader.
+constexpr orders_of_case by_level(dot_order added, dot_order stored, dot_order up_to_sse42, dot_order avx,
+                                  dot_order avx2) {
+  const orders_of_case lowest{added, stored}, sse3{added, {added.leads, stored.last_row}};
+  const orders_of_case middle{up_to_sse42, up_to_sse42};
+  return per_level<orders_of_case>(lowest, lowest, sse3, middle, middle, {avx, avx}, {avx2, avx2});
+}
+
+// A column for each parameter of by_level().
+inline constexpr orders_of_case cases[2][3] = {
+    {// A^T B
+     by_level({b, more_sums}, {b, more_sums}, {either, more_sums}, {either, eights}, {b, more_sums}),
+     // A^T B^T
+     by_level({b, more_sums}, {a, none}, {either, more_sums}, {either, eights}, {a, eights_and_twos}),
+     // A^T B^H is an update
+     {}},
+    {// A^H B
+     by_level({b, none}, {b, none}, {either, none}, {either, more_sums}, {b, more_sums}),
+     // A^H B^T
+     by_level({b, none}, {a, none}, {either, none}, {either, eights}, {b, eights_and_twos}),
+     // A^H B^H
+     by_level({b, none}, {a, none}, {either, none}, {either, eights_and_twos}, {b, eights_and_twos})}};
+RUV_INLINE const dot_order& order_of(const gemm_arguments<cplx>& g) {
+  const orders_of_case& orders = cases[g.transa == op::conj_trans][static_cast<int>(g.transb)];
+  return upper_levels || !(g.beta == cplx(0)) ? orders.added : orders.stored;
+}
+
+// The groups of rows that come in fours, and of the two that are left.
+RUV_INLINE term_groups groups_of_four_rows(const gemm_arguments<cplx>& g) {
+  return g.transb == op::none ? twos : fours;
+}
+inline constexpr term_groups groups_of_two_rows = fours;
+
+// What the cases of this level have in common, so that loops need not ask: may either factor lead, and does A ever?
+inline constexpr bool either_leads = cases[0][0].added.leads == either;
+constexpr bool has_cases_led_by_a() {
+  for (const auto& row : cases)
+    for (const orders_of_case& orders : row)
+      if (orders.added.leads == a || orders.stored.leads == a) return true;
+  return false;
+}
+
+}  // namespace dot_orders
+
+}  // namespace ruv::RUV_LEVEL
