@@ -12,7 +12,7 @@ class complex_dots {
  public:
   // Some rows at a time meet all columns. The arguments are a copy of its own in each of these ways: those of others
   // would be read again after each element that is stored.
-  [[gnu::noinline]] static void sum_by_rows(const gemm_arguments<cplx>& g) {
+  [[gnu::noinline]] static void sums_of_columns(const gemm_arguments<cplx>& g) {
     const complex_dots own(g, conjugates_sums);
     const index fours = g.m / 4 * 4;
     own.sum_rows<4>({0, fours}, dot_orders::groups_of_four_rows(g));
@@ -21,12 +21,12 @@ class complex_dots {
   }
 
   // So few terms would not fill the lanes: rows stand there. In groups of eight they would have another order.
-  static constexpr int most_side_by_side = lanes == 4 ? 7 : 3;
-  [[gnu::noinline]] static void sum_side_by_side(const gemm_arguments<cplx>& g) {
+  static constexpr int most_kept_terms = lanes == 4 ? 7 : 3;
+  [[gnu::noinline]] static void rows_in_turn(const gemm_arguments<cplx>& g) {
     const complex_dots own(g);
     const index fours = g.m / 4 * 4;
     own.pass_columns<4>({0, fours}, dot_orders::groups_of_four_rows(g));
-    if (g.m - fours == 3 && g.k <= most_in_turn && !own.a_leads_last_pair())
+    if (g.m - fours == 3 && g.k <= most_unrolled_terms && !own.a_leads_last_pair())
       return own.pass_columns<3>({fours, 3}, term_groups::none);
     if (g.m - fours >= 2) own.pass_columns<2>({fours, 2}, dot_orders::groups_of_two_rows);
     if (g.m % 2 != 0) own.pass_columns<1>({g.m - 1, 1}, own.order.last_row);
@@ -34,13 +34,13 @@ class complex_dots {
 
   // Many rows, column by column. So few terms come in turn in any order, but for two that A leads in the last row of an
   // odd number.
-  static constexpr int most_in_turn = 3;
-  static void sum_column_by_column(const gemm_arguments<cplx>& g) {
+  static constexpr int most_unrolled_terms = 3;
+  static void rows_in_lanes(const gemm_arguments<cplx>& g) {
     const index last = complex_dots(g).a_leads_last_pair() ? g.m % 2 : 0;
-    unrolled<most_in_turn>([&](auto fewer) {
-      if (g.k == fewer + 1) write_columns<fewer + 1>(g, g.m - last);
+    unrolled<most_unrolled_terms>([&](auto fewer) {
+      if (g.k == fewer + 1) in_lanes<fewer + 1>(g, g.m - last);
     });
-    if (last > 0) sum_side_by_side(subproduct(g, {g.m - 1, 1}, {0, g.n}, {0, g.k}));
+    if (last > 0) rows_in_turn(subproduct(g, {g.m - 1, 1}, {0, g.n}, {0, g.k}));
   }
 
  private:
@@ -181,7 +181,7 @@ class complex_dots {
     using V = typename side::V;
     const index end_of_groups = end_of_all(groups, g.k);
     for (index i = rows.first; i < rows.end(); i += Rows) {
-      V x[most_side_by_side][side::vectors];
+      V x[most_kept_terms][side::vectors];
       for (index l = 0; l < g.k; ++l)
         for (int v = 0; v < side::vectors; ++v)
           x[l][v] = with_im_sign(side_by_side<V>(&g.a(l, i + side::first(v)), g.a.ld), sign_of_a);
@@ -227,7 +227,7 @@ class complex_dots {
   }
 
   template <int Terms>
-  [[gnu::noinline]] static void write_columns(const gemm_arguments<cplx>& given, index m) {
+  [[gnu::noinline]] static void in_lanes(const gemm_arguments<cplx>& given, index m) {
     const complex_dots own(given);
     const gemm_arguments<cplx>& g = own.g;
     const op_matrix<const cplx> b(g.b, g.transb);
