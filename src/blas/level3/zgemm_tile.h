@@ -48,10 +48,37 @@ RUV_INLINE void fetch_beyond_tile(const cplx* x, index next_x, const cplx* y, in
   }
 }
 
-// C := A B + beta C for V vectors in the lanes of x and some rows of y, step by step along their columns. Nothing else
-// lives in this function: the sums need every register. Where A was not packed it was not multiplied by alpha, which is
-// this sign, 1 or -1; otherwise `sign` is 0. Even a product with 1 shows with infinities: then C stays as it is, and
-// the answer is no.
+// Adds one step of the depth: every vector of x times the real part of every factor in y, then times the imaginary one;
+// odd columns of `mixed` take these the other way round.
+template <part_order Order, int V, int factors, int sums>
+RUV_INLINE void add_step(real_vector (&s)[sums], const cplx* x, index next_x, const cplx* y, index next_y) {
+  constexpr int elements = V * factors;
+  unrolled<2 * elements>([&](auto e) {
+    constexpr int v = e % V, f = e / V % factors;
+    static_assert(Order != part_order::mixed || vectors_in_lanes<Order> == 2, "odd columns are the second vectors");
+    constexpr bool imaginary = (e >= elements) != (Order == part_order::mixed && v == 1);
+    complex_vector row = load<real_vector>(x + v * next_x, 0).v;
+    if constexpr (imaginary && Order != part_order::two_sums) row = times_i(row);
+    const cplx* const factor = y + f * next_y;
+    s[e % sums] = s[e % sums] + real_vector(row.v) * spread<real_vector>(imaginary ? &factor->im : &factor->re);
+  });
+}
+
+// Where A was not packed it was not multiplied by alpha, which is this sign, 1 or -1. Even a product with 1 shows with
+// infinities: then the answer is no.
+template <int elements>
+RUV_INLINE bool apply_sign(complex_vector (&sum)[elements], double sign) {
+  many<complex_vector, 1> all{};
+  unrolled<elements>([&](auto e) { all[0] = all[0] + sum[e]; });
+  if (!is_finite(all)) return false;
+  // From 0, as terms that cancel make +0 of a packed A, too.
+  if (sign < 0) unrolled<elements>([&](auto e) { sum[e] = complex_vector(cplx(0)) - sum[e]; });
+  return true;
+}
+
+// C := A B + beta C for V vectors in the lanes of x and some factors in y, step by step along their columns. Nothing
+// else lives in this function: the sums need every register. A packed A comes with the sign 0. The answer is no, and C
+// stays as it is, if A has to be packed.
 template <part_order Order, int V, int factors, bool Packed>
 [[gnu::noinline]] bool complex_tile(index depth, const op_matrix<const cplx>& in_lanes,
                                     const op_matrix<const cplx>& apart, double sign, const cplx& beta,
@@ -64,18 +91,7 @@ template <part_order Order, int V, int factors, bool Packed>
   real_vector s[sums];
   unrolled<sums>([&](auto e) { s[e] = real_vector(0.0); });
   do {
-    unrolled<2 * elements>([&](auto e) {
-      // Every element twice: with the real part of y, then with the imaginary one; odd columns of `mixed` the other way
-      // round.
-      constexpr int v = e % V, f = e / V % factors;
-      static_assert(Order != part_order::mixed || vectors_in_lanes<Order> == 2,
-                    "columns take turns with the part that comes first");
-      constexpr bool imaginary = (e >= elements) != (Order == part_order::mixed && v == 1);
-      complex_vector row = load<real_vector>(x + v * next_x, 0).v;
-      if constexpr (imaginary && Order != part_order::two_sums) row = times_i(row);
-      const cplx* const factor = y + f * next_y;
-      s[e % sums] = s[e % sums] + real_vector(row.v) * spread<real_vector>(imaginary ? &factor->im : &factor->re);
-    });
+    add_step<Order, V, factors>(s, x, next_x, y, next_y);
     fetch_beyond_tile<Order, V, factors, Packed>(x, next_x, y, next_y);
     x += x_step;
     y += y_step;
@@ -85,13 +101,7 @@ template <part_order Order, int V, int factors, bool Packed>
     sum[e] = s[e].v;
     if constexpr (Order == part_order::two_sums) sum[e] = sum[e] + times_i(complex_vector(s[elements + e].v));
   });
-  if (sign != 0) {
-    many<complex_vector, 1> all{};
-    unrolled<elements>([&](auto e) { all[0] = all[0] + sum[e]; });
-    if (!is_finite(all)) return false;
-    // From 0, as terms that cancel make +0 of a packed A, too.
-    if (sign < 0) unrolled<elements>([&](auto e) { sum[e] = complex_vector(cplx(0)) - sum[e]; });
-  }
+  if (sign != 0 && !apply_sign(sum, sign)) return false;
   const cplx factor = beta;
   unrolled<elements>([&](auto e) { merge<Order>(sum[e], factor, c.at(e % V * per_vector<cplx>, e / V)); });
   return true;

@@ -109,8 +109,24 @@ RUV_INLINE bool adds_plain_products(const gemm_arguments<cplx>& g) {
   return upper_levels && g.alpha == cplx(1) && g.beta == cplx(0);
 }
 
-// So many rows stay in registers while they take all terms, of so many columns at once. Returns the first column that
-// is left. Without alpha that is one whose sums are not finite.
+// Elements of C in some rows and columns, which stay in registers, take the next columns of A, as many as there are Q.
+template <int Rows, int Columns, bool with_alpha, row_order Order, class S, int... Q>
+RUV_INLINE void take_columns(S& s, const cplx* a, index next_a, const factors_of_b& factors, const cplx* b,
+                             index next_b, std::integer_sequence<int, Q...>) {
+  using rows = few_rows<cplx, Rows>;
+  using V = typename rows::V;
+  unrolled<Columns>([&](auto q) __attribute__((always_inline)) {
+    const cplx* const column = b + q * factors.b.column_step;
+    const V y[] = {(with_alpha ? factors.at<V>(column + Q * next_b) : factors.plain<V>(column + Q * next_b))...};
+    unrolled<rows::vectors>([&](auto v) __attribute__((always_inline)) {
+      V& to = s[q * rows::vectors + v];
+      to = add_terms<Order>(to, column_term(load_factor<V>(a + Q * next_a, rows::first(v)), y[Q])...);
+    });
+  });
+}
+
+// The columns of C from j on, so many at once, take all terms. Returns the first one that is left. Without alpha that
+// is one whose sums are not finite.
 template <int Rows, row_order Eight, int Columns, bool with_alpha = true>
 RUV_INLINE index update_some_columns(const gemm_arguments<cplx>& g, const factors_of_b& factors, index j) {
   using rows = few_rows<cplx, Rows>;
@@ -124,25 +140,13 @@ RUV_INLINE index update_some_columns(const gemm_arguments<cplx>& g, const factor
     const index next_a = g.a.ld, next_b = factors.b.row_step;
     const cplx *a = g.a.data, *b = factors.b.at(0, j);
     index left = g.k;
-    const auto add = [&]<row_order O, int... Q>(std::integral_constant<row_order, O>, std::integer_sequence<int, Q...>)
-        __attribute__((always_inline)) {
-      constexpr int terms = sizeof...(Q);
-      for (; left >= terms; left -= terms) {
-        unrolled<Columns>([&](auto q) __attribute__((always_inline)) {
-          const cplx* const column = b + q * factors.b.column_step;
-          const V y[] = {(with_alpha ? factors.at<V>(column + Q * next_b) : factors.plain<V>(column + Q * next_b))...};
-          unrolled<vectors>([&](auto v) __attribute__((always_inline)) {
-            V& to = s[q * vectors + v];
-            to = add_terms<O>(to, column_term(load_factor<V>(a + Q * next_a, rows::first(v)), y[Q])...);
-          });
-        });
-        a += terms * next_a;
-        b += terms * next_b;
-      }
+    const auto take = [&]<row_order Order, int terms>() __attribute__((always_inline)) {
+      for (; left >= terms; left -= terms, a += terms * next_a, b += terms * next_b)
+        take_columns<Rows, Columns, with_alpha, Order>(s, a, next_a, factors, b, next_b,
+                                                       std::make_integer_sequence<int, terms>());
     };
-    if constexpr (Eight != row_order::in_turn)
-      add(std::integral_constant<row_order, Eight>(), std::make_integer_sequence<int, 8>());
-    add(std::integral_constant<row_order, row_order::in_turn>(), std::make_integer_sequence<int, 1>());
+    if constexpr (Eight != row_order::in_turn) take.template operator()<Eight, 8>();
+    take.template operator()<row_order::in_turn, 1>();
     if (!with_alpha && !is_finite(s)) return j;
     unrolled<Columns * vectors>([&](auto e) { store(g.c.column(j + e / vectors), rows::first(e % vectors), s[e]); });
   }
