@@ -20,7 +20,8 @@ class complex_dots {
     if (g.m % 2 != 0) own.sum_last_row();
   }
 
-  // So few terms would not fill the lanes: rows stand there. In groups of eight they would have another order.
+  // So few terms would not fill the lanes: those of up to four rows stand there, and are kept while the columns of B
+  // pass by. With one more some orders have groups that this loop doesn't know.
   static constexpr int most_kept_terms = lanes == 4 ? 7 : 3;
   [[gnu::noinline]] static void rows_in_turn(const gemm_arguments<cplx>& g) {
     const complex_dots own(g);
@@ -32,8 +33,8 @@ class complex_dots {
     if (g.m % 2 != 0) own.pass_columns<1>({g.m - 1, 1}, own.order.last_row);
   }
 
-  // Many rows, column by column. So few terms come in turn in any order, but for two that A leads in the last row of an
-  // odd number.
+  // Many rows, column by column. So few terms have loops of their own, in which their number is a constant. They come
+  // one by one in every order, but for the last row of an odd number: where A leads it two of them are a group.
   static constexpr int most_unrolled_terms = 3;
   static void rows_in_lanes(const gemm_arguments<cplx>& g) {
     const index last = complex_dots(g).a_leads_last_pair() ? g.m % 2 : 0;
@@ -49,7 +50,7 @@ class complex_dots {
   const dot_orders::dot_order& order;
   const bool from_zero;  // beta is 0: C is not read
 
-  // What turns the signs of imaginary parts for conjugates. conj(x) y is the conjugate of x conj(y): where A is read
+  // What changes the signs of imaginary parts for conjugates. conj(x) y is the conjugate of x conj(y): where A is read
   // anew for each element only factors of B change their signs, and the sum does if A is conjugated. Up to sse3 signs
   // of NaN are fixed, so each factor changes its own.
   static constexpr bool conjugates_sums = upper_levels;
@@ -102,6 +103,7 @@ class complex_dots {
     store(c, 0, finished(conjugates_sums ? with_im_sign(s, sign_of_a) + V{} : s, c));
   }
 
+  // So many rows at a time, each with sums for all columns.
   template <int Rows>
   RUV_INLINE void sum_rows(range rows, term_groups groups) const {
     using V = typename few_rows<cplx, Rows>::V;
@@ -160,7 +162,7 @@ class complex_dots {
       return V(join(two[0]));
   }
 
-  // No case that A leads has more sums.
+  // With more sums a row never has A as its leader, unless either may lead.
   RUV_INLINE void sum_last_row() const {
     if (order.last_row != term_groups::more_sums) return sum_rows<1>({g.m - 1, 1}, order.last_row);
     using one = one_number<cplx>;
@@ -180,7 +182,7 @@ class complex_dots {
     }
   }
 
-  // So many rows at a time stand side by side, while the columns pass by.
+  // So many rows at a time, side by side.
   template <int Rows>
   RUV_INLINE void pass_columns(range rows, term_groups groups) const {
     using side = few_rows<cplx, Rows>;
@@ -205,7 +207,7 @@ class complex_dots {
       s[e] = add(s[e], x[e % Vectors], of_y, a_leads);
     });
   }
-  // The first terms, which go in groups: two partial sums take them by turns.
+  // The first terms, which go in groups: one sum takes those with even numbers, another one the rest.
   template <int Columns, class V, int Vectors, class Leads>
   RUV_INLINE void add_groups(V* s, const V (*x)[Vectors], const cplx* y, index terms, Leads a_leads) const {
     constexpr int elements = Columns * Vectors;

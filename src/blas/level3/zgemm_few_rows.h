@@ -1,5 +1,5 @@
-// Complex products with few rows whose sums have the order of packed blocks: the rows stay in registers, while columns
-// of B pass by where they lie.
+// Complex products with few rows whose sums go in slices, as they do in tiles: the rows stay in registers, while
+// columns of B pass by where they lie.
 #pragma once
 
 #include "blas/few_rows.h"
@@ -28,8 +28,9 @@ RUV_INLINE V next_terms(const cplx* from, index step, index left) {
     return left >= 2 ? beside(from, step) : V::first(left == 1 ? *from : cplx(0));
 }
 
-// The last row of an odd number: C takes x times so many columns of B, of which C may have fewer. The depth is spread
-// over the lanes of two vectors.
+// The last row of an odd number: C takes x times so many columns of B, of which C may have fewer. The terms of
+// a slice are spread over the lanes of two vectors, which are joined at the end; those that are left follow one by one,
+// or, in the order of two_sums, are padded with zeros.
 template <part_order Order, int Columns>
 RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix<const cplx>& b, bool from_zero,
                              matrix<cplx> c, index columns = Columns) {

@@ -1,8 +1,9 @@
-// In which order an element of a complex product takes its terms. That depends on the shape and the options alone,
-// whatever is really packed, and is part of the results: all here is frozen.
+// In which order an element of a complex product takes its terms. That depends on the shape, the options, and
+// whether beta is 0, whatever is really packed, and is part of the results: all here is frozen.
 //
-// Most sums go in slices: a slice of the depth after the other, each as part_order says. The last row of an odd number
-// has orders of its own: multiply_row() in zgemm_few_rows.h, and up to sse3 those of the products below.
+// Most sums go in slices: a slice of the depth after the other, each as part_order says. But the last row of an odd
+// number has an order of its own, multiply_row() in zgemm_few_rows.h. Up to sse3 it takes each slice as products do
+// that don't go in slices, and the last column of an odd number takes the whole depth at once.
 //
 // Products with few rows, columns or terms don't go in slices. They are
 //   updates        is_update(): C takes the columns of op(A) by eights, as `eight_terms` says, and then singly
