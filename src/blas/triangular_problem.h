@@ -78,7 +78,10 @@ void add_nothing(index m, index n, T alpha, matrix<T> c) {
 // diagonal(block) for the smallest. One gemm joins a block to the rest, the rows that the walk has not reached yet.
 // With a lower triangle on the left and blocks of 64 rows
 //   a solve goes forward: rows 0..63 are solved, and what they contribute to all rows from 64 on is subtracted;
-//   a product goes backward: the last rows are multiplied, and take their share of all rows above, still unchanged.
+//   a product goes backwards: the last rows are multiplied, and take their share of all rows above, still unchanged.
+// The last of 300 such rows takes, if blocks of 128 rows are cut into smaller ones of 32,
+//   in a solve     the terms 0..127, 128..255 and 256..287 by a gemm each, and then those of its own block;
+//   in a product   those of its own block, 268..299, and then 172..267 and 0..171 by a gemm each.
 // The shape of each gemm decides how sums are formed: none may be merged, split or left out. A solve passes -1 for
 // alpha.
 template <task What, class T, class Diagonal>

@@ -1,4 +1,12 @@
-// B := alpha op(A) B or B := alpha B op(A) for a triangular A
+// B := alpha op(A) B or B := alpha B op(A) for a triangular A. The order in which an element takes its terms is frozen:
+// first those of its innermost block, then the others by gemm, see by_nested_blocks(). Inside a block it takes
+//
+//   on the left    the term of its own row, that of the next one if the two are a pair, and the others in a partial sum
+//                  for each lane. In row 0 of 8, with two lanes: (t0 + t1 + t2 + t4 + t6) + (t3 + t5 + t7)
+//   on the right   the term of its own column, and the others in turn from the nearest column on; but from the farthest
+//                  if A is upper and not transposed. In column 3 of 4 that is t3 + t0 + t1 + t2
+//
+// Alpha multiplies B on the left, and the elements of A on the right.
 #include <cassert>
 
 #include "blas/panels.h"
@@ -200,10 +208,10 @@ void multiply_few_rows(const triangular_problem<double>& p, index row, double al
       });
     };
     if (!farthest_first) take_each_other();
-    const index behind = j + Columns, start = farthest_first ? order - 1 : behind, way = farthest_first ? -1 : 1;
+    const index behind = j + Columns, start = farthest_first ? order - 1 : behind, to_next = farthest_first ? -1 : 1;
     const double *f = factors.at(j, start), *other = b.column(start);
     RUV_FEW_TURNS
-    for (index l = behind; l < order; ++l, f += way * factors.column_step, other += way * b.ld)
+    for (index l = behind; l < order; ++l, f += to_next * factors.column_step, other += to_next * b.ld)
       take(std::integral_constant<int, Columns>(), load<V>(other, 0), f);
     if (farthest_first) take_each_other();
     unrolled<Columns>([&](auto c) { store(b.column(j + c), 0, s[c]); });

@@ -1,4 +1,12 @@
-// Solves op(A) X = alpha B or X op(A) = alpha B for a triangular A; X replaces B.
+// Solves op(A) X = alpha B or X op(A) = alpha B for a triangular A; X replaces B. From each element b of alpha B the
+// terms of other unknowns are subtracted in an order that is frozen: first those of other blocks, by gemm, see
+// by_nested_blocks(), and then those of its own block,
+//
+//   on the left    in groups of 32, 16, 8 or 4 unknowns, of which those with even and those with odd numbers have a sum
+//                  each, and the last ones in turn. In row 15 of 16, with A lower:
+//                  b - ((t0 + t2 + t4 + t6) + (t1 + t3 + t5 + t7)) - ((t8 + t10) + (t9 + t11)) - t12 - t13 - t14
+//                  Rows beyond a multiple of four stand apart: see solve_on_left() and unknowns::solve()
+//   on the right   in turn, as they were solved; but from the nearest column on if A is lower and not transposed
 #include <cassert>
 
 #include "blas/add_columns.h"
@@ -22,25 +30,25 @@ constexpr frozen_blocks on_left[][2] = {
 };
 constexpr frozen_blocks on_right[] = {{256, 1024}, {128, 1024}, {64, 256}};
 
-// Up to four unknowns in the order of the solve, each freed from those before it, for as many right-hand sides as K
-// numbers or vectors hold. factor(i, j) couples two of them, take(i, k) is number k of unknown i, and give(i, k, x)
-// puts it back when it is solved.
+// Solves up to four unknowns, numbered in the order of the solve, for as many right-hand sides as K numbers or vectors
+// hold. factor(i, j) is what unknown i has of unknown j, take(i, k) is number k of unknown i, and give(i, k, x) puts it
+// back when it is solved.
 template <class V, int K, class Factor, class Take, class Give>
 RUV_INLINE void solve_group(index count, bool forward, bool unit, Factor factor, Take take, Give give) {
-  const bool turned = fused && unit && forward && count == 4;  // the third takes the second before the first
+  const bool second_first = fused && unit && forward && count == 4;  // the third takes the second before the first
   V t[4 * K];
   unrolled<4>([&](auto i) {
     if (i >= count) return;
     unrolled<K>([&](auto k) { t[i * K + k] = take(i, k); });
-    const auto free_from = [&](auto j) {
+    const auto subtract = [&](auto j) {
       const V c = factor(i, j);
       unrolled<K>([&](auto k) { t[i * K + k] = msub(c, t[j * K + k], t[i * K + k]); });
     };
-    if (i == 2 && turned) {
-      free_from(std::integral_constant<int, 1>());
-      free_from(std::integral_constant<int, 0>());
+    if (i == 2 && second_first) {
+      subtract(std::integral_constant<int, 1>());
+      subtract(std::integral_constant<int, 0>());
     } else {
-      unrolled<i>(free_from);
+      unrolled<i>(subtract);
     }
     const V divisor = unit ? 1 : factor(i, i);
     unrolled<K>([&](auto k) {
@@ -76,8 +84,8 @@ struct unknowns {
         [=](index i, int v, V solved) { store(unknown(i), v * at_once, solved); });
   }
 
-  // Frees `to` from the unknowns `from`: those with even and those with odd numbers have sums of their own. Nothing
-  // else lives in this function: the sums need every register.
+  // Subtracts the terms of the unknowns `from` in the rows `to`: those with even and those with odd numbers have sums
+  // of their own. Nothing else lives in this function: the sums need every register.
   [[gnu::noinline]] void subtract(range to, range from) const {
     constexpr int vectors = K == 4 ? 2 : K, rows = K == 1 ? 4 : 2, elements = rows * vectors;
     for (index i = to.first; i < to.end(); i += rows)
@@ -243,23 +251,23 @@ void solve_many_columns(const triangular_problem<double>& p) {
 template <class V>
 [[gnu::noinline, gnu::flatten]] void solve_by_fours(const triangular_problem<double>& p, index row) {
   const bool forward = p.depends_on_earlier(), unit = p.unit == diag::unit;
-  const index first = forward ? 0 : p.order - 1, way = forward ? 1 : -1;
+  const index first = forward ? 0 : p.order - 1, step = forward ? 1 : -1;
   const op_matrix<const double> a = p.factors();
   V x[on_right[2].order];  // in the order of the solve, as B's columns may collide
   assert(p.order <= on_right[2].order);
   const auto solve = [&]<int N>(index solved, std::integral_constant<int, N>) {
-    const index j = first + solved * way;
+    const index j = first + solved * step;
     V s[N];
-    unrolled<N>([&](auto m) { s[m] = load<V>(p.b.column(j + m * way), row); });
+    unrolled<N>([&](auto m) { s[m] = load<V>(p.b.column(j + m * step), row); });
     const double* c = a.at(j, first);
     RUV_FEW_TURNS
-    for (index k = 0; k < solved; ++k, c += way * a.column_step)
-      unrolled<N>([&](auto m) { s[m] = msub(spread<V>(c + m * way * a.row_step), x[k], s[m]); });
+    for (index k = 0; k < solved; ++k, c += step * a.column_step)
+      unrolled<N>([&](auto m) { s[m] = msub(spread<V>(c + m * step * a.row_step), x[k], s[m]); });
     unrolled<N>([&](auto m) {
-      const double* const own = a.at(j + m * way, j);
-      unrolled<m>([&](auto l) { s[m] = msub(spread<V>(own + l * way * a.column_step), s[l], s[m]); });
-      x[solved + m] = s[m] = s[m] * V(1 / (unit ? 1 : own[m * way * a.column_step]));
-      store(p.b.column(j + m * way), row, s[m]);
+      const double* const own = a.at(j + m * step, j);
+      unrolled<m>([&](auto l) { s[m] = msub(spread<V>(own + l * step * a.column_step), s[l], s[m]); });
+      x[solved + m] = s[m] = s[m] * V(1 / (unit ? 1 : own[m * step * a.column_step]));
+      store(p.b.column(j + m * step), row, s[m]);
     });
   };
   index solved = 0;
@@ -293,7 +301,7 @@ void solve_many_rows(const triangular_problem<double>& p) {
 // comes out the same however many stand beside it.
 using way = void (*)(const triangular_problem<double>&);
 RUV_INLINE way way_of(const triangular_problem<double>& p) {
-  constexpr free_limit more_columns = 8;  // than in a turn and a half
+  constexpr free_limit more_columns = 8;  // see written_at_a_time()
   constexpr free_limit order_for_groups = 8;
   if (p.at == side::left) {
     // Not if the columns would drive each other out of the first cache while they wait to be written.

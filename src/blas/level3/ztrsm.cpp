@@ -1,4 +1,12 @@
-// Solves op(A) X = alpha B or X op(A) = alpha B for a complex triangular A; X replaces B.
+// Solves op(A) X = alpha B or X op(A) = alpha B for a complex triangular A; X replaces B. From each element b of B the
+// terms of other unknowns are subtracted in an order that is frozen: first those of other blocks, by gemm, see
+// by_nested_blocks(), and then those of its own block as one sum. Only on the left, where there is a diagonal, some
+// rows of a group of four subtract the unknown that was solved before them on its own. In row 7 of 8, with A lower:
+//
+//   (b - t6) - (t0 + t1 + .. + t5)
+//
+// The functions that return a `summing` say how these sums group their terms, and which factor leads each product. The
+// result is multiplied by the reciprocal of the diagonal element, and by alpha when nobody needs it as it is any more.
 #include <cassert>
 
 #include "blas/complex_columns.h"
@@ -62,7 +70,7 @@ struct block {
         unit(p.unit == diag::unit),
         conjugated(p.trans == op::conj_trans) {}
 
-  // Unknown i, once it is freed from all others: divided by the diagonal, and there for those that follow.
+  // Unknown i, once all terms are subtracted: divided by the diagonal, and there for those that follow.
   template <class S, class Columns>
   RUV_INLINE S finish(index i, S t, const summing& sum, Columns& x) const {
     if (!unit) t = times(&reciprocals[i], t, sum.quotient);
