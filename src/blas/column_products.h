@@ -58,13 +58,12 @@ template <int Columns, bool Fused = false>
 RUV_INLINE neighbouring_sums<Columns> products_for_neighbouring_rows(index k, matrix<const double> x,
                                                                      matrix<const double> y, index ahead) {
   const auto add = [](auto x, auto y, auto s) { return Fused ? madd(x, y, s) : s + x * y; };
-  // A single term, ahead of the groups or behind them; otherwise lanes of terms, with an accumulator for each row.
   const auto step = [&]<class S>(S s, index l) {
-    if constexpr (std::is_same_v<S, neighbouring_sums<Columns>>) {
+    if constexpr (std::is_same_v<S, neighbouring_sums<Columns>>) {  // a single term, ahead of the groups or behind them
       real_vector x_l;
       for (int r = 0; r < lanes; ++r) x_l.set(r, x(l, r));
       for (int q = 0; q < Columns; ++q) s[q] = add(x_l, real_vector(y(l, q)), s[q]);
-    } else {
+    } else {  // a vector of terms, with an accumulator for each row
       real_vector x_l[lanes];
       unrolled<lanes>([&](auto r) {
         x_l[r] = load<real_vector>(x.column(r), l);

@@ -10,9 +10,9 @@ namespace ruv::RUV_LEVEL {
 // by single rows in blocks that are small enough for the stack.
 enum class reading { rows, groups_of_rows, small_blocks };
 
-// Free limits: a copy takes as long as a few columns of B beside the triangle, and pays where more of them read it, or
-// where its own columns drive each other out even so. Then so many bytes lie between them that all elements of a row
-// are in one or two sets of the first cache.
+// Free limits. A copy takes as long as a few columns of B do, each of which reads the whole triangle: so it pays where
+// there are more. With fewer it pays where the columns of the triangle are so many bytes apart that all elements of a
+// row belong to one or two sets of the first cache: then their lines are driven out before the next row needs them.
 inline bool is_worth_a_copy(reading how, index order, index width, index bytes_apart) {
   constexpr free_limit columns_for_copy = 16;
   constexpr free_limit columns_for_small_copy = 5;
@@ -30,7 +30,7 @@ inline bool is_worth_a_copy(reading how, index order, index width, index bytes_a
   }
 }
 
-// A real triangle: its copy, or the original where that will do.
+// A real triangle that is read along its columns or across them: a copy, or the original where that will do.
 inline well_spaced<const double> spaced_triangle(const triangular_problem<double>& p, bool across, reading how) {
   const bool copied = across && is_worth_a_copy(how, p.order, p.width, p.a.ld * sizeof(double));
   const outline unit(p.half == uplo::upper ? outline(0, 0, 0, 1) : outline(1, all, 1, 0));  // the diagonal is not read

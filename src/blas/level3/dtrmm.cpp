@@ -50,6 +50,7 @@ struct rows_of_columns {
     return r;
   }
 
+  // x in the lane of an odd last column, and the others elsewhere.
   RUV_INLINE V in_odd_lane(V x, V others) const {
     if constexpr (at_once == 1) {
       return x;
@@ -98,7 +99,8 @@ struct rows_of_columns {
     for (int v = 0; v < K; ++v) {
       const V f = at(first)[v], g = at(second)[v];
       s[v] = unit ? madd(between, g, diagonal * f) : madd(diagonal, f, between * g);
-      if (fused && !unit && v == K - 1 && odd_last >= 0) s[v] = in_odd_lane(madd(between, g, diagonal * f), s[v]);
+      if (fused && !unit && v == K - 1 && odd_last >= 0)  // there the other product is rounded first
+        s[v] = in_odd_lane(madd(between, g, diagonal * f), s[v]);
       s[K + v] = second_diagonal * g;
     }
     const auto step = [&](many<V, 2 * K> s, index k) {
@@ -127,8 +129,8 @@ struct rows_of_columns {
     const index m = p.order, odd = m % 2;
     const bool forward = !p.depends_on_earlier();
     for (index done = 0; done < m - odd; done += 2) {
-      const index left = m - done - 2;
-      pair(forward ? done : left, {forward ? done + 2 : 0, left});
+      const index behind = m - done - 2;
+      pair(forward ? done : behind, {forward ? done + 2 : 0, behind});
     }
     const index last = forward ? m - 1 : 0;
     if (odd && p.unit == diag::non_unit)

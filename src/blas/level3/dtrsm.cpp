@@ -75,11 +75,12 @@ struct unknowns {
   double* x;
   index odd_last;  // the number of an odd last column, if it is here
 
-  RUV_INLINE void substitute(range w) const {
-    const index first = forward ? w.first : w.end() - 1, step = forward ? 1 : -1;
+  // Solves the last four, or fewer.
+  RUV_INLINE void substitute(range open) const {
+    const index first = forward ? open.first : open.end() - 1, step = forward ? 1 : -1;
     const auto unknown = [=, x = x](index i) { return x + (first + i * step) * width; };
     solve_group<V, K>(
-        w.count, forward, unit, [&](index i, index j) { return a(first + i * step, first + j * step); },
+        open.count, forward, unit, [&](index i, index j) { return a(first + i * step, first + j * step); },
         [=](index i, int v) { return load<V>(unknown(i), v * at_once); },
         [=](index i, int v, V solved) { store(unknown(i), v * at_once, solved); });
   }
@@ -164,21 +165,23 @@ struct unknowns {
     }
   }
 
-  void solve(range w) const {
-    if (const index last = w.count % 4; last > 0 && w.count > 4) {
-      const range head = w.cut(forward ? w.count - last : last, forward);
-      solve(head);
-      a.row_step == 1 ? subtract_terms(w, head) : subtract_sums(w, head);
+  // Solves some unknowns: a few of them first, whose terms all others take, and so on while more than four are left.
+  void solve(range open) const {
+    // The last rows beyond a multiple of four are parted from the others.
+    if (const index last = open.count % 4; last > 0 && open.count > 4) {
+      const range first = open.cut(forward ? open.count - last : last, forward);
+      solve(first);
+      a.row_step == 1 ? subtract_terms(open, first) : subtract_sums(open, first);
     }
     constexpr frozen most_at_once = 32;
-    while (w.count > 4) {
-      index k = 4;
-      while (k < most_at_once && 2 * k < w.count) k *= 2;
-      const range head = w.cut(k, forward);
-      solve(head);
-      subtract(w, head);
+    while (open.count > 4) {
+      index count = 4;
+      while (count < most_at_once && 2 * count < open.count) count *= 2;
+      const range first = open.cut(count, forward);
+      solve(first);
+      subtract(open, first);
     }
-    substitute(w);
+    substitute(open);
   }
 };
 
@@ -316,8 +319,8 @@ RUV_INLINE way way_of(const triangular_problem<double>& p) {
 }
 void solve_block(const triangular_problem<double>& p) { way_of(p)(p); }
 
-// The last rows beyond a multiple of four are solved apart, before the others or after them, and a gemm joins the two.
-// Where its orders depend on little, all rows are solved at once.
+// The last rows beyond a multiple of four are solved apart, before the others or after them, and a gemm subtracts the
+// terms of the first from the second. Where unknowns::solve() has the order of this gemm all rows are solved at once.
 void solve_on_left(const triangular_problem<double>& p) {
   const range columns{0, p.width}, fours{0, p.order / 4 * 4}, last{fours.count, p.order % 4};
   const bool forward = p.depends_on_earlier();

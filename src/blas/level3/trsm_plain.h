@@ -22,8 +22,8 @@ bool has_subnormal_diagonal(const triangular_problem<T>& p) {
   return false;
 }
 
-// Transposed triangles on the left subtract their terms as the scalar type wants it: dot(t, n, factors, x). On its own,
-// lest every solve pays for registers that hardly any needs.
+// Transposed triangles on the left have an order for each type: dot(t, n, factors, x) subtracts n terms from t. Not
+// inline: every solve would pay for the registers, and hardly any comes here.
 template <class T, class Dot>
 [[gnu::noinline]] void trsm_plain(const triangular_problem<T>& p, T alpha, Dot dot) {
   const bool left = p.at == side::left, plain = p.trans == op::none, forward = p.depends_on_earlier();

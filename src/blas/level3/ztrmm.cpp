@@ -46,7 +46,7 @@ leading leading_of(const triangular_problem<cplx>& p) {
   return {b_leads, fourth ? a_leads : b_leads, {a_leads, a_leads}};
 }
 
-// On the right the last rows that make no group of four are summed on their own.
+// On the right the last rows of B, which make no group of four, have sums of their own.
 term_groups groups_of_last_rows(const triangular_problem<cplx>& p) {
   const bool conjugated = p.trans == op::conj_trans;
   if (lanes == 2) return conjugated ? term_groups::none : term_groups::more_sums;
@@ -81,7 +81,7 @@ struct block {
       return s;
     };
     const auto put = [&](index i, const S& s) { x.put(i, scaled_sum(s, alpha)); };
-    if (group + 4 > order && forward) {
+    if (group + 4 > order && forward) {  // the last rows, which make no group, take their own term first
       for (int r = 0; r < Rows; ++r) put(i + r, inside(i + r, diagonal(i + r)));
       return;
     }
