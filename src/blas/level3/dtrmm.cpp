@@ -88,8 +88,7 @@ struct rows_of_columns {
     return k;
   }
 
-  // Rows i and i + 1: the first of them takes the second, and both take the rows of `rest`, whose number decides the
-  // lane of a sum.
+  // Rows i and i + 1: the first of them takes the second, and both take the rows of `rest`, in partial sums.
   RUV_INLINE void pair(index i, range rest) const {
     const bool forward = !p.depends_on_earlier(), unit = p.unit == diag::unit;
     const index first = forward ? i : i + 1, second = forward ? i + 1 : i;  // the first takes the second
