@@ -1,5 +1,5 @@
-// Squares of a matrix, as many rows and columns as a vector has lanes, and their mirror images: a triangle meets the
-// other one by `sweep_squares`.
+// Squares of a matrix, with as many rows and columns as a vector has lanes, and their mirror images: with these one
+// triangle is brought to the other. sweep_squares() cuts a triangle into squares.
 #pragma once
 
 #include "blas/panels.h"
@@ -24,11 +24,9 @@ struct square {
     for (V& x : r.column) x = f(x);
     return r;
   }
-  template <bool Conjugated = false>
   RUV_INLINE square mirrored() const {
     square r = *this;
     transpose(r.column);
-    for (V& x : r.column) x = conj_if<Conjugated>(x);
     return r;
   }
 };
@@ -61,7 +59,7 @@ RUV_INLINE V in_lanes(Element e) {
   return v;
 }
 
-// The whole matrix, or a multiple of it.
+// full := the whole symmetric or Hermitian matrix of which A has one triangle, times the factor if there is one.
 template <class T>
 [[gnu::noinline]] void unfold(uplo half, bool hermitian, index n, matrix<const T> a, matrix<T> full, const T* factor) {
   using V = vec<T, per_vector<T>>;

@@ -17,8 +17,8 @@ RUV_INLINE Y chain_or_quad(Y y, Terms... terms) {
     return chain(y, terms...);
 }
 
-// The order in which a row takes the terms of the columns. By vectors it is from the first to the last, but the other
-// way round where one complex number fills a vector.
+// The order in which a row takes the terms of the columns. Where rows go by vectors that is from the first column to
+// the last, but backwards where one complex number fills a vector.
 template <int... Columns>
 struct column_order {};
 template <class T>
@@ -56,8 +56,8 @@ RUV_INLINE auto both_ways(column_order<Columns...>, many<T, sizeof...(Columns)> 
   return lane_sum<Groups...>(s, rows.count, step, ahead);
 }
 
-// The same for a single column, y += t a, with the long sum of a pair if it is real: returns s + a^H x. Here a, x and y
-// start at the first row of the pass.
+// The same for a single column, y += t a, which returns s + a^H x; a real sum has the order of dot_two_sums(). Here a,
+// x and y start at the first row of the pass.
 RUV_INLINE double column_both_ways(double s, index n, const double* a, double t, const double* x, double* y,
                                    index ahead = 0) {
   s = dot_two_sums<lanes>(s, n, a, x, ahead);

@@ -1,4 +1,9 @@
-// C := alpha A B + beta C or alpha B A + beta C for a symmetric or Hermitian A, without work space and without gemm.
+// C := alpha A B + beta C or alpha B A + beta C for a symmetric or Hermitian A, without work space and without gemm. An
+// element of C first takes the term of A's diagonal, and then the others. This order is frozen:
+//
+//   on the left    first alpha times the sum over the rows that are finished, then the terms of the others one by one.
+//                  Rows are finished from the first to the last, with a lower triangle backwards
+//   on the right   one by one, in ascending order
 #pragma once
 
 #include "blas/scale.h"
@@ -39,7 +44,7 @@ struct hemm_direct {
 
   // The part of column i of A on one side of the diagonal: `rows` of C take A(k, i) t, and the sum of A(k, i) B(k, j)
   // is returned.
-  T pass(range rows, index i, index j, T t) const {
+  T pass_both_ways(range rows, index i, index j, T t) const {
     const T *x = &a(rows.first, i), *y = &b(rows.first, j);
     T* const to = &c(rows.first, j);
     if constexpr (!is_complex<T>) {
@@ -55,17 +60,16 @@ struct hemm_direct {
     }
   }
 
-  // Row i of column j is finished, and its share goes to the rows finished before it.
+  // Row i takes the sum over the rows finished before it, and these take its own term.
   void left_column(index j) const {
-    for (index step = 0; step < m; ++step) {
-      const index i = half == uplo::upper ? step : m - 1 - step;
+    for (index finished = 0; finished < m; ++finished) {
+      const index i = half == uplo::upper ? finished : m - 1 - finished;
       const T t = mul(b(i, j), alpha);
-      const T sum = pass(outside({i, 1}, half == uplo::upper, m), i, j, t);
+      const T sum = pass_both_ways(outside({i, 1}, half == uplo::upper, m), i, j, t);
       const T diagonal = diagonal_times(i, t);
       c(i, j) = (beta == T(0) ? diagonal : madd(c(i, j), beta, diagonal)) + mul(sum, alpha);
     }
   }
-  // The diagonal first, then the other columns of B in ascending order.
   void right_column(index j) const {
     const T factor = diagonal_times(j, alpha);
     for (index i = 0; i < m; ++i) {
