@@ -1,10 +1,12 @@
-// Rank updates with few terms: see few_terms.h. An element c takes those of a product in the orders that gemm has for
-// so few, which are frozen. With t0, t1 and so on for the terms, and p0, p1 and so on if alpha is in the factor of B:
+// Rank updates with few terms: see few_terms.h. An element c takes the terms of a product in the orders that gemm has
+// for so few, which are frozen. Here t0, t1 and so on are products of A and B; in p0, p1 and so on the factor of B has
+// alpha in it:
 //
-//                               A as it is                    A transposed
-//   beside diagonal blocks      ((c + p0) + p1) + ..          c + alpha ((t0 + t1) + ..)
-//   in diagonal blocks          c + ((p0 + p1) + ..)          the same
-//   .. of dsyrk from ssse3 on   c + alpha ((t0 + t1) + ..)    the same
+//   in_turn            beside diagonal blocks, A as it is   ((c + p0) + p1) + ..
+//   summed             .. A transposed                      c + alpha ((t0 + t1) + ..)
+//   finished           in diagonal blocks, A as it is       c + ((p0 + p1) + ..)
+//                      .. A transposed                      c + alpha ((t0 + t1) + ..)
+//   finished_by_syrk   in those of dsyrk from ssse3 on      c + alpha ((t0 + t1) + ..)
 //
 // Four complex terms of a transposed A are added up as (t0 + t2) + (t1 + t3). The second of two products comes after
 // the first one.
@@ -54,8 +56,8 @@ RUV_INLINE V dot_product(const many<V, Terms>& a, const many<V, Terms>& b, T alp
   return product(column_term(s, V(alpha)));
 }
 
-// Each order of the table above has a take(), which returns what becomes of c, given the factors of its row and of its
-// column. `signs` change those of a second product that is conjugated.
+// Each order of the table above has a take(), which returns the new c, given the factors of its row and of its column.
+// `signs` change those of a second product that is conjugated.
 
 // Beside the diagonal blocks, with A as it is. The factors of the column have alpha in them.
 struct in_turn {
@@ -84,7 +86,7 @@ template <bool Plain, bool Mirrored>
 struct finished {
   template <int Product, class V, int Terms, class T>
   RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T alpha, V signs) {
-    constexpr bool mirrored = Mirrored || (fused && is_complex<T> && Product == 1);  // which shows only there
+    constexpr bool mirrored = Mirrored || (fused && is_complex<T> && Product == 1);  // otherwise it is the same
     const many<V, Terms>& a = mirrored ? columns : rows;
     const many<V, Terms>& b = mirrored ? rows : columns;
     V s;
@@ -126,6 +128,7 @@ struct part_of_c {
   bool conjugated = false;  // does C take the conjugate of the second product?
 };
 
+// Each element takes the terms of one product, or of two.
 template <int Terms, int Products, class Order, class T>
 void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
   using all_lanes = vec<T, per_vector<T>>;

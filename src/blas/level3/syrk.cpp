@@ -106,7 +106,8 @@ void syrk_from_the_top(uplo half, index n, index k, double alpha, matrix<const d
   syrk_nested<Plain>(first_nesting<Plain>(n), half, n, k, alpha, a, c, from_zero);
 }
 
-// The product without work space and without gemm, added to a triangle that is scaled already.
+// The product without work space and without gemm, added to a triangle that is scaled already. Elements take one term
+// after the other; in a lower triangle those with a zero in row j are left out.
 void syrk_direct(uplo half, index n, index k, cplx alpha, matrix<const cplx> a, matrix<cplx> c) {
   for (index j = 0; j < n; ++j) {
     const range rows = stored(half, j, n);
