@@ -121,7 +121,7 @@ RUV_INLINE void each_number(const triangular_problem<cplx>& p, F f) {
   using one = one_number<cplx>;
   if (p.at == side::left && p.b.ld != 1) {
     const auto step = [=](index i, auto x) { store(&x[i], 0, f(many<one, 1>{load<one>(&x[i], 0)})[0]); };
-    return in_turns(p.width, step, strided(p.b.data, p.width, p.b.ld));
+    return in_batches(p.width, step, strided(p.b.data, p.width, p.b.ld));
   }
   sweep<cplx>({0, p.width}, [=, x = p.b.data]<class W>(W, index i) {
     using V = std::conditional_t<std::is_same_v<W, cplx>, one, W>;

@@ -36,7 +36,7 @@ template <int Rows, class T>
       for (index q = 0; q < columns; q += line) __builtin_prefetch(a.at(i + Rows + r, j + q));
 }
 
-// A matrix whose columns are asked for so many rows ahead of their turn; 0 where a cache has them.
+// A matrix whose columns are asked for so many rows before they are read; 0 where a cache has them.
 template <class T>
 struct far_matrix : matrix<T> {
   index distance;

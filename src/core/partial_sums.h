@@ -173,7 +173,7 @@ class partial_sums {
     first.set(0, step(first[0], i));
     sum[0] = first;
   }
-  // Joins the accumulators into the first and clears the others. Each turn adds pairs of neighbours; the last one of an
+  // Joins the accumulators into the first and clears the others. Each pass adds pairs of neighbours; the last one of an
   // odd number only moves up.
   template <joining how = joining::pairs>
   RUV_INLINE void join() {

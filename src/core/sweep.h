@@ -19,9 +19,9 @@ RUV_INLINE void unrolled(F f) {
   unrolled(std::make_integer_sequence<int, N>(), f);
 }
 
-// step(V(), i) for the rows given, as many at a time as V has lanes; `Vectors` whole ones in a turn of the loop. All is
-// flattened, here and in what hands a step on: Clang improves a lambda on its own first, and then reads a number that
-// it holds together with its neighbour, and waits for both to be written.
+// step(V(), i) for the rows given, as many at a time as V has lanes, in a loop unrolled to `Vectors` whole vectors. All
+// is flattened, here and in what hands a step on: Clang improves a lambda on its own first, and then reads a number
+// that it holds together with its neighbour, and waits for both to be written.
 template <class T, int Vectors = 4, class Step>
 [[gnu::flatten]] RUV_INLINE void sweep(range rows, Step step) {
   constexpr int W = per_vector<T>;

@@ -156,7 +156,7 @@ template <int W>
 RUV_INLINE vec<double, W> conj(vec<double, W> x) {
   return x;
 }
-// x with the signs of its parts turned where these zeros are negative: so one loop can conjugate, or not.
+// x with the signs of its parts changed where these zeros are negative: so one loop can conjugate, or not.
 template <int W>
 RUV_INLINE vec<cplx, W> with_signs(vec<cplx, W> x, vec<cplx, W> zeros) {
   using bits = decltype(x.v < x.v);  // integers as wide as the doubles
@@ -171,31 +171,32 @@ RUV_INLINE vec<cplx, W> conj(vec<cplx, W> x) {
   return with_im_sign(x, -0.0);
 }
 
-// Complex products lane by lane, the same operations as cmul on single numbers.
+// Complex products lane by lane, the same operations as cmul on single numbers. u leads: one half is its real part
+// times v, the other its imaginary part times v with the parts exchanged.
 template <real_part form = level_real_part, int W>
 RUV_INLINE vec<cplx, W> cmul(vec<cplx, W> u, vec<cplx, W> v) {
   using native = typename vec<cplx, W>::native;
-  const native re = of_parts<0, 0>(u).v, im = of_parts<1, 1>(u).v, cross = im * exchanged(v).v;
-  const native straight = re * v.v;
+  const native re = of_parts<0, 0>(u).v, im = of_parts<1, 1>(u).v, im_half = im * exchanged(v).v;
+  const native re_half = re * v.v;
   if constexpr (fused && W == 2) {
-    return native(_mm256_fmaddsub_pd(re, v.v, cross));
+    return native(_mm256_fmaddsub_pd(re, v.v, im_half));
   } else if constexpr (fused) {
-    return native(_mm_fmaddsub_pd(re, v.v, cross));
+    return native(_mm_fmaddsub_pd(re, v.v, im_half));
   } else if constexpr (level_from(processor_type::avx) && W == 2) {
-    return native(_mm256_addsub_pd(straight, cross));
+    return native(_mm256_addsub_pd(re_half, im_half));
   } else if constexpr (level_from(processor_type::sse3) && W == 1) {
-    return native(_mm_addsub_pd(straight, cross));
+    return native(_mm_addsub_pd(re_half, im_half));
   } else if constexpr (form == real_part::add_negated && W == 1) {
     // Where two NaN meet the first one stays, so the compiler must not exchange them.
     native sum = im * exchanged(conj(v)).v;
-    __asm__("addpd %1, %0" : "+x"(sum) : "x"(straight));
+    __asm__("addpd %1, %0" : "+x"(sum) : "x"(re_half));
     return sum;
   } else if constexpr (form == real_part::add_negated)
-    return im * exchanged(conj(v)).v + straight;
+    return im * exchanged(conj(v)).v + re_half;
   else if constexpr (W == 1)
-    return __builtin_shufflevector(straight - cross, straight + cross, 0, 3);
+    return __builtin_shufflevector(re_half - im_half, re_half + im_half, 0, 3);
   else
-    return __builtin_shufflevector(straight - cross, straight + cross, 0, 5, 2, 7);
+    return __builtin_shufflevector(re_half - im_half, re_half + im_half, 0, 5, 2, 7);
 }
 
 template <int W>
@@ -212,8 +213,8 @@ RUV_INLINE V times(V x, T by) {
   return mul(x, V(by));
 }
 // The same for a sum, which is in a register. A complex product with 1, as alpha mostly is, changes nothing but
-// infinities and signs of zeros: the parts cross with a factor of 0. Where products are not fused the factor may lead,
-// and is taken apart once for many sums.
+// infinities and signs of zeros: each part also takes the other one times 0. Where products are not fused the factor
+// may lead, and is taken apart once for many sums.
 template <class V, class T>
 RUV_INLINE V scaled_sum(V sum, T by) {
   return mul(sum, V(by));
@@ -221,8 +222,8 @@ RUV_INLINE V scaled_sum(V sum, T by) {
 template <int W>
 RUV_INLINE vec<cplx, W> scaled_sum(vec<cplx, W> sum, cplx by) {
   if (by == cplx(1)) return madd_parts(exchanged(sum), vec<cplx, W>(cplx(-by.im, by.im)), sum);  // 0 may be -0
-  constexpr bool factor_first = !fused && level_real_part == real_part::subtract;
-  return factor_first ? mul(vec<cplx, W>(by), sum) : mul(sum, vec<cplx, W>(by));
+  constexpr bool factor_leads = !fused && level_real_part == real_part::subtract;
+  return factor_leads ? mul(vec<cplx, W>(by), sum) : mul(sum, vec<cplx, W>(by));
 }
 template <int W>
 RUV_INLINE vec<cplx, W> madd(vec<cplx, W> a, vec<cplx, W> x, vec<cplx, W> y) {

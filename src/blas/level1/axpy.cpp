@@ -14,7 +14,7 @@ void daxpy(index n, double alpha, const double* x, index incx, double* y, index 
     return sweep<double>({0, n},
                          [&]<class V>(V, index i) { store(y, i, madd(V(alpha), load<V>(x, i), load<V>(y, i))); });
   const auto add = [=](index i, auto from, auto to) { to[i] = madd(alpha, from[i], to[i]); };
-  in_turns(n, add, strided(x, n, incx), strided(y, n, incy));
+  in_batches(n, add, strided(x, n, incx), strided(y, n, incy));
 }
 
 template <axpy_order O>
@@ -49,7 +49,7 @@ void zaxpy(index n, cplx alpha, const cplx* x, index incx, cplx* y, index incy) 
   const auto add = [=](index i, auto from, auto to) {
     store(&to[i], 0, element_of_axpy<apart>(alpha, load<one>(&from[i], 0), load<one>(&to[i], 0)));
   };
-  in_turns(n, add, strided(x, n, incx), strided(y, n, incy));
+  in_batches(n, add, strided(x, n, incx), strided(y, n, incy));
 }
 
 }  // namespace ruv::RUV_LEVEL

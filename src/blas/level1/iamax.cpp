@@ -26,14 +26,15 @@ RUV_INLINE auto stays(V best, V later) {
   return E == extreme::largest ? best >= later : best <= later;
 }
 
-// How many magnitudes are compared at once shows in the result only next to a NaN. An element met by itself replaces
-// a NaN; one met by a lane does not, but may leave its position there.
+// How many magnitudes are compared at once shows in the result only next to a NaN, and is frozen. An element met by
+// itself replaces a NaN; one met by a lane does not, but may leave its position there.
 struct stages {
   int at_once;           // 1: each element by itself
-  bool doubled = false;  // twice as many first, as long as groups of 16 are left
+  bool doubled = false;  // twice as many first, as long as a `doubled_group` is left
   frozen least = 0;      // contiguous elements: fewer go by themselves,
   frozen aligned = 0;    // and from so many on the lanes start at a boundary of their size
 };
+static constexpr frozen doubled_group = 16;
 static constexpr frozen least_for_lanes = 16;
 static constexpr frozen real_aligned = 29;
 static constexpr frozen complex_aligned = 351;
@@ -97,8 +98,8 @@ static index find_in_stages(index n, X x, index ahead) {
   constexpr stages p = plan<T>;
   search<E, X> s{{x}};
   s.one_by_one(at_most(n - 1, ahead) + 1);
-  static_assert(!p.doubled || 16 % (2 * p.at_once) == 0, "groups of 16 are taken in whole steps");
-  if constexpr (p.doubled) s.template by_lanes<p.at_once, 2>(n, 16);
+  static_assert(!p.doubled || doubled_group % (2 * p.at_once) == 0, "groups are taken in whole steps");
+  if constexpr (p.doubled) s.template by_lanes<p.at_once, 2>(n, doubled_group);
   if constexpr (p.at_once > 1) s.template by_lanes<p.at_once, 1>(n, p.at_once);
   s.one_by_one(n);
   return s.position + 1;
@@ -114,8 +115,8 @@ RUV_INLINE int bits_of(Mask lanes_true) {
     return _mm_movemask_pd(lanes);
 }
 
-// Contiguous real elements, at least a vector of them: the extreme of each block, then the place of the best one in
-// the first block that has it. 0 if there is a NaN.
+// Contiguous real elements, at least a vector of them: the extreme of each block, then the position of the best one
+// in the first block that has it. 0 if there is a NaN.
 template <extreme E>
 static index find_by_blocks(index n, const double* x) {
   using native = real_vector::native;
@@ -145,8 +146,8 @@ static index find_by_blocks(index n, const double* x) {
     }
   }
   for (index i = from;; i += lanes)
-    if (const index place = at_most(n - lanes, i); const int found = bits_of(at(place) == real_vector(best).v))
-      return place + __builtin_ctz(found) + 1;
+    if (const index first = at_most(n - lanes, i); const int found = bits_of(at(first) == real_vector(best).v))
+      return first + __builtin_ctz(found) + 1;
 }
 
 // Without a NaN all ways lead to the same element.
@@ -158,7 +159,7 @@ static index find(index n, const T* x, index incx) {
   constexpr free_limit least_for_blocks = 16;
   if constexpr (!is_complex<T> && level_from(processor_type::sse42))
     if (n >= at_least(lanes, least_for_blocks))
-      if (const index place = find_by_blocks<E>(n, x)) return place;
+      if (const index position = find_by_blocks<E>(n, x)) return position;
   constexpr stages p = plan<T>;
   const index others = n - 1;
   return find_in_stages<E, T>(n, x,

@@ -1,4 +1,4 @@
-// Construction of plane rotations that turn (a, b) into (r, 0), and of modified ones, which need no square root.
+// Construction of plane rotations that make (r, 0) of (a, b), and of modified ones, which need no square root.
 #include "core/kernels.h"
 #include "core/scalar.h"
 

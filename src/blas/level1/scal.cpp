@@ -11,7 +11,7 @@ static void scale(index n, T alpha, T* x, index incx) {
   if (incx == 1) return sweep<T>({0, n}, [&]<class V>(V, index i) { store(x, i, mul(load<V>(x, i), V(alpha))); });
   using one = one_number<T>;
   const auto multiply = [=](index i, auto to) { store(&to[i], 0, mul(one(to[i]), one(alpha))); };
-  in_turns(n, multiply, strided(x, n, incx));
+  in_batches(n, multiply, strided(x, n, incx));
 }
 
 void dscal(index n, double alpha, double* x, index incx) { scale(n, alpha, x, incx); }
@@ -21,7 +21,7 @@ void zdscal(index n, double alpha, cplx* x, index incx) {
   if (incx == 1) return dscal(2 * n, alpha, reinterpret_cast<double*>(x), 1);
   using one = one_number<cplx>;
   const auto multiply = [=](index i, auto to) { store(&to[i], 0, one(alpha * load<one>(&to[i], 0).v)); };
-  in_turns(n, multiply, strided(x, n, incx));
+  in_batches(n, multiply, strided(x, n, incx));
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -22,7 +22,7 @@ static void swap_each(index n, strided<T> x, strided<T> y) {
       write(&v[i], from_x);
     }
   };
-  in_turns(n, exchange, x, y);
+  in_batches(n, exchange, x, y);
 }
 
 static void swap_contiguous(index n, double* x, double* y) {
