@@ -36,9 +36,36 @@ enum class leader : unsigned char { b, a, either };
 // for the signs of NaN. Then it is the factor that is taken apart, or has its sign changed, once for all rows.
 template <class V>
 RUV_INLINE term<V, V> column_term(V a, V t) {
-  constexpr bool element_first = fused || level_real_part == real_part::add_negated;
-  return element_first ? term<V, V>{a, t} : term<V, V>{t, a};
+  constexpr bool a_leads = fused || level_real_part == real_part::add_negated;
+  return a_leads ? term<V, V>{a, t} : term<V, V>{t, a};
 }
+
+// An element of a vector x, or some in lanes, as the factor of elements of A: it is taken apart, or has its parts
+// exchanged, once for all columns. im_sign is 0, or -0 for products with conjugates of A, so that one loop serves both.
+// Where the level does not fuse either may lead, and x does.
+template <class V, bool XLeads = !fused>
+struct vector_factor {
+  V re_half, im_half;  // what x brings into the halves of a product, as cmul() has them
+  RUV_INLINE vector_factor(V x, [[maybe_unused]] double im_sign) {
+    if constexpr (!is_complex<element_of<V>>) {
+      re_half = x;
+    } else if constexpr (XLeads) {
+      re_half = with_im_sign(of_parts<0, 0>(x), im_sign);
+      im_half = with_signs(of_parts<1, 1>(x), V(cplx(-im_sign, 0.0)));
+    } else {
+      re_half = x;
+      im_half = with_signs(exchanged(x), V(cplx(-im_sign, im_sign)));
+    }
+  }
+  RUV_INLINE V times(V a) const {
+    if constexpr (!is_complex<element_of<V>>)
+      return a * re_half;
+    else if constexpr (XLeads)
+      return madd_parts(re_half, a, V(im_half.v * exchanged(a).v));
+    else
+      return madd_parts(of_parts<0, 0>(a), re_half, V(of_parts<1, 1>(a).v * im_half.v));
+  }
+};
 
 template <class A, class T>
 RUV_INLINE auto product(term<A, T> p) {

@@ -1,11 +1,27 @@
-// x := op(A) x for a triangle A in full or packed storage. Both go by groups of four columns and differ in the order in
-// which an element adds up its terms.
+// x := op(A) x for a triangle A in full or packed storage, four neighbouring elements at a time. The order in which an
+// element adds up its terms is frozen. First come those of its own group, in an order that each member has for itself:
+//
+//            A as it is           A transposed
+//   full     nearest_first()      nearest_first()
+//   packed   packed_inside()      packed_upper_inside(), or nearest_first() for a lower triangle
+//
+// Then come all others. Where A is as it is they are added group by group, the nearest group first. p0 .. p3 are the
+// terms of one: in full storage the nearest first, in packed storage by ascending column.
+//
+//   full     (((y + p0) + p1) + p2) + p3
+//   packed   y + (((p1 + p0) + p2) + p3)
+//
+// Where real products are fused, rows that each_element() has beside its groups add a quad() instead. Where A is
+// transposed the sum goes on through all other rows, from the first to the last, as sum_columns() says.
+//
+// The n mod 4 elements that fill no group are treated one by one. A full triangle of more than `real_block` or
+// `complex_block` rows is taken in blocks, which gemv joins.
 #include "blas/triangular.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// The columns that do not fill a group, not transposed.
+// A column that belongs to no group, not transposed.
 template <class T, class X>
 RUV_INLINE void add_column(const triangle_and_vector<T, X>& p, range column) {
   const index j = column.first;
@@ -17,17 +33,17 @@ RUV_INLINE void add_column(const triangle_and_vector<T, X>& p, range column) {
 }
 
 // What member m of a group takes from the group itself: its own diagonal term, then those of the members behind it, the
-// nearest first, as in ((own + p1) + p2) + p3 for member 0. `late` puts the own term last; real numbers that are fused
+// nearest first, as in ((own + p1) + p2) + p3 for member 0. It may have its own term last; real numbers that are fused
 // have orders of their own.
 template <class T, class Term>
-RUV_INLINE T nearest_first(int m, T own, bool transposed, bool unit, bool late, Term p) {
+RUV_INLINE T nearest_first(int m, T own, bool transposed, bool unit, bool own_last, Term p) {
   if (fuses<T> && m < 3 && !(unit && (transposed || m == 0))) {
     const T near = unit ? chain(own, p(m + 1)) : chain(product(p(m + 1)), p(m));
     if (m == 0) return near + sum_of(p(2), p(3));
     if (m == 1) return transposed ? near + product(p(3)) : chain(near, p(3));
     return near;
   }
-  if (late) return sum_of(p(1), p(2), p(3)) + own;
+  if (own_last) return sum_of(p(1), p(2), p(3)) + own;
   for (int l = m + 1; l < 4; ++l) own = own + product(p(l));
   return own;
 }
@@ -35,7 +51,8 @@ RUV_INLINE T nearest_first(int m, T own, bool transposed, bool unit, bool late, 
 // Not transposed, full storage: from the short columns to the long ones, each is added to the rows that it reaches.
 template <class T, class X>
 void add_columns(const triangle_and_vector<T, X>& p) {
-  const bool late = is_complex<T> && (p.upper ? p.unit : !p.unit || p.apart || level_up_to(processor_type::sse42));
+  const bool first_has_own_last =
+      is_complex<T> && (p.upper ? p.unit : !p.unit || p.apart || level_up_to(processor_type::sse42));
   range rest{0, p.n};
   for (index singles = p.n % 4; singles > 0; --singles) add_column(p, rest.cut(1, p.upper));
   while (rest.count > 0) {
@@ -48,7 +65,7 @@ void add_columns(const triangle_and_vector<T, X>& p) {
     unrolled<4>([&](auto m) {
       const auto term_of = [&](int l) { return term<T, T>{g.column[l][g.row[m]], g.x[l]}; };
       const T own = p.unit ? g.x[m] : product(term_of(m));
-      p.x[g.row[m]] = nearest_first(m, own, false, p.unit, late && m == 0, term_of);
+      p.x[g.row[m]] = nearest_first(m, own, false, p.unit, first_has_own_last && m == 0, term_of);
     });
   }
 }
@@ -72,7 +89,7 @@ RUV_INLINE T packed_upper_inside(int m, T own, bool unit, bool apart, Term p) {
   return first_late ? sum_of(p(1), p(2), p(3), p(0)) : sum_of(p(0), p(1), p(2), p(3));
 }
 
-// Transposed: one element at a time, from the long columns to the short ones.
+// Transposed: one element at a time, from the long columns to the short ones. It starts as its own term.
 template <class Groups, class T>
 RUV_INLINE void sum_column(const triangle_and_vector<T>& p, range column, int boundary) {
   const index j = column.first;
@@ -83,8 +100,9 @@ RUV_INLINE void sum_column(const triangle_and_vector<T>& p, range column, int bo
   p.x[j] = lane_sum<Groups>(own, rows.count, step, terms_to_align(boundary, elements + rows.first))[0];
 }
 
-// Transposed: groups of four elements, their sums at once. A packed upper triangle has orders of its own inside a
-// group, and another column decides where vectors start.
+// Transposed: groups of four elements. Each starts as the sum of the terms of its group, and the rows outside it follow
+// in the lanes of one accumulator. Its vectors start on a boundary in the column of the last member, but in that of the
+// first one in a packed upper triangle.
 template <class T>
 void sum_columns(const triangle_and_vector<T>& p, bool packed_upper, int boundary) {
   range rest = p.columns;
@@ -121,7 +139,8 @@ RUV_INLINE void sum_columns(const triangle_and_vector<double>& p) {
   p.apart ? sum_single_columns(p) : sum_columns(p, false, real_boundary);
 }
 RUV_INLINE void sum_columns(const triangle_and_vector<cplx>& p) {
-  sum_columns(p, false, per_level(0, 0, 0, 0, 0, 32, 0));
+  constexpr frozen boundary = per_level<frozen>(0, 0, 0, 0, 0, 32, 0);
+  sum_columns(p, false, boundary);
 }
 
 template <class T>
@@ -166,15 +185,15 @@ void add_packed_columns(const triangle_and_vector<T>& p) {
   while (rest.count >= 4) {
     const range group = rest.cut(4, p.upper);
     const column_group<T> g(p.a, group, true, p.x);
-    const auto whole = [&](auto y, index i) {
+    const auto sum_first = [&](auto y, index i) {
       return y + chain(product(g.at(y, 1, i)), g.at(y, 0, i), g.at(y, 2, i), g.at(y, 3, i));
     };
-    const auto single = [&](auto y, index i) {
+    const auto by_quad = [&](auto y, index i) {
       return quad(y, g.at(y, 1, i), g.at(y, 0, i), g.at(y, 2, i), g.at(y, 3, i));
     };
     range rows = outside(group, p.upper, p.n);
-    if (p.upper) each_element<T>(p.x, rows.cut(rows.count, true), whole);
-    each_element<T>(p.x, rows, p.apart, whole, single);
+    if (p.upper) each_element<T>(p.x, rows.cut(rows.count, true), sum_first);
+    each_element<T>(p.x, rows, p.apart, sum_first, by_quad);
     const many<T, 4> inside = packed_inside(g, p.upper, p.unit, p.apart);
     for (int m = 0; m < 4; ++m) p.x[g.row[m]] = inside[m];
   }
