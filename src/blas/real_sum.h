@@ -1,11 +1,12 @@
-// The orders in which the levels form one long real sum; asum and dot say which level uses which.
+// The orders in which the levels form long real sums: one sum, for which asum and dot say which level uses which, and
+// those of neighbouring columns.
 #pragma once
 
 #include "core/sums.h"
 
 namespace ruv::RUV_LEVEL {
 
-enum class summation {
+enum class real_sum_order {
   in_turn,      // one term after the other
   two_lanes,    // even and odd terms
   by_8,         // four accumulators of two lanes, the rest in turn
@@ -15,21 +16,22 @@ enum class summation {
   paired        // pairs in groups of 32, apart from a first term ahead of them
 };
 
-// A leading term if one is `ahead`, then pairs: those of a group go to four accumulators, those that fill no group to
-// the first. `in_phase` says that all operands lie on a 16-byte boundary after the leading term; otherwise the pairs
-// are spread unevenly, and the last two to five terms stay out of them.
+// A first term if one is `ahead`, then pairs: those of a group go to four accumulators, those that fill no group to the
+// first. `in_phase` says that all operands lie on a 16-byte boundary behind the first term; otherwise the pairs are
+// spread unevenly, and the last two to five terms follow one by one.
 template <class Step>
 double paired_sum(index n, Step step, index ahead, bool in_phase) {
+  constexpr frozen never_paired = 2;              // the last terms, of operands that are not in phase
   double sum = ahead == 1 ? step(-0.0, 0) : 0.0;  // -0 + x is x, also where x is -0
   index i = ahead;
-  if (n - i >= (in_phase ? 1 : 6)) {
+  if (n - i >= (in_phase ? 1 : 4 + never_paired)) {
     partial_sums<double, 2, 4> s(0.0);
     if (in_phase) {
       i = s.template add<0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3>(i, n, step);
       i = s.template add<0>(i, n, step);
     } else {
-      i = s.template add<0, 1, 2, 3, 0, 1, 2, 2, 0, 1, 2, 2, 0, 1, 2, 2>(i, n - 2, step);
-      i = s.template add<0, 1>(i, n - 2, step);
+      i = s.template add<0, 1, 2, 3, 0, 1, 2, 2, 0, 1, 2, 2, 0, 1, 2, 2>(i, n - never_paired, step);
+      i = s.template add<0, 1>(i, n - never_paired, step);
     }
     sum = sum + s.total();
   }
@@ -38,22 +40,31 @@ double paired_sum(index n, Step step, index ahead, bool in_phase) {
 }
 
 // The terms 0 .. n-1, n > 0; the first `ahead` of them come before the groups.
-template <summation O, class Step>
+template <real_sum_order O, class Step>
 double real_sum(index n, Step step, index ahead = 0, bool in_phase = true) {
-  if constexpr (O == summation::in_turn) return lane_sum<>(0.0, n, step);
-  if constexpr (O == summation::by_8) return lane_sum<grouped<2, 0, 1, 2, 3>>(0.0, n, step, ahead);
-  if constexpr (O == summation::by_16) return lane_sum<grouped<4, 0, 1, 2, 3>>(0.0, n, step, ahead);
-  if constexpr (O == summation::paired) return paired_sum(n, step, ahead, in_phase);
+  if constexpr (O == real_sum_order::in_turn) return lane_sum<>(0.0, n, step);
+  if constexpr (O == real_sum_order::by_8) return lane_sum<grouped<2, 0, 1, 2, 3>>(0.0, n, step, ahead);
+  if constexpr (O == real_sum_order::by_16) return lane_sum<grouped<4, 0, 1, 2, 3>>(0.0, n, step, ahead);
+  if constexpr (O == real_sum_order::paired) return paired_sum(n, step, ahead, in_phase);
 
-  constexpr joining how = O == summation::chunks_left ? joining::left : joining::pairs;
+  constexpr joining how = O == real_sum_order::chunks_left ? joining::left : joining::pairs;
   partial_sums<double, 2, 4> s(ahead == 1 ? step(0.0, 0) : 0.0);
   index i = ahead;
-  if constexpr (O != summation::two_lanes) {
+  if constexpr (O != real_sum_order::two_lanes) {
     i = s.template add<0, 1, 2, 3>(i, n, step);
     i = s.template add<0, 1>(i, n, step);
   }
   s.template add_all<0>(i, n, step);
   return s.template total<how>();
 }
+
+// The sums of four neighbouring columns times x, as gemv forms them. Row 0 gives the start values. The rows behind it
+// go to the lanes of one accumulator for each column, from where row 1 of the last column lies on a boundary.
+struct four_column_sums {
+  using groups = grouped<lanes, 0>;
+  static constexpr int boundary = lanes * sizeof(double);
+  // Where the level fuses columns with fewer rows behind row 0 start their vectors there, wherever it lies.
+  static constexpr frozen rows_aligned = 589;
+};
 
 }  // namespace ruv::RUV_LEVEL

@@ -5,16 +5,16 @@
 
 namespace ruv::RUV_LEVEL {
 
-using enum summation;
+using enum real_sum_order;
 // The order for two increments of 1, and for any others.
-static constexpr summation contiguous = per_level(chunks, chunks, chunks_left, paired, paired, paired, by_16);
-static constexpr summation apart = per_level(in_turn, in_turn, in_turn, by_8, by_8, by_16, by_16);
-// Where two increments of -1 are as good as two of 1: the same pairs, from the other end.
-static constexpr bool turned = level_up_to(processor_type::sse3);
+static constexpr real_sum_order contiguous = per_level(chunks, chunks, chunks_left, paired, paired, paired, by_16);
+static constexpr real_sum_order apart = per_level(in_turn, in_turn, in_turn, by_8, by_8, by_16, by_16);
+// Where two increments of -1 count as two of 1, as they meet the same pairs.
+static constexpr bool contiguous_backwards = level_up_to(processor_type::sse3);
 
 double ddot(index n, const double* x, index incx, const double* y, index incy) {
   if (n < 1) return 0;
-  if (incx == incy && (incx == 1 || (turned && incx == -1))) {
+  if (incx == incy && (incx == 1 || (contiguous_backwards && incx == -1))) {
     // Also in a reproducible run: the levels that ask for addresses are replaced there.
     const index of_x = terms_before_boundary<real_boundary>(x), of_y = terms_before_boundary<real_boundary>(y);
     if (of_x != all && of_y != all && (of_x == of_y || contiguous == paired))
@@ -25,8 +25,9 @@ double ddot(index n, const double* x, index incx, const double* y, index incy) {
   return real_sum<apart, decltype(step)&>(n, step);  // Clang would copy the step in memory, and wait for it
 }
 
-// The sums of neighbouring rows, which fill some V. The four accumulators of ddot take one of its lanes after the
-// other: at once for one vector of rows, singly for four. Else they would not stay in registers.
+// The sums of neighbouring rows, which fill some V. Each is formed as ddot forms it, one lane of its four accumulators
+// after the other. One vector of rows takes the four at once, and four vectors take one at a time: more sums would not
+// stay in registers.
 template <class V, int Vectors = 1>
 [[gnu::noinline]] static void sum_rows(index n, matrix<const double> a, strided<const double> x, double* y) {
   using rows = many<V, Vectors>;

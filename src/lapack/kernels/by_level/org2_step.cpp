@@ -2,8 +2,8 @@
 // columns come from far away: they are read and written once for both, not for each.
 #include <cassert>
 
+#include "blas/real_sum.h"
 #include "core/kernels.h"
-#include "core/sums.h"
 #include "core/sweep.h"
 
 namespace ruv::RUV_LEVEL {
@@ -24,14 +24,14 @@ many<double, 4> update_and_multiply(index m, const double* v, many<double, 4> t,
     });
     return s;
   };
-  const index ahead = terms_to_align<lanes * sizeof(double)>(c.column(3) + 1);
-  return lane_sum<grouped<lanes, 0>>(products, m - 1, step, ahead);
+  const index ahead = terms_to_align<four_column_sums::boundary>(c.column(3) + 1);
+  return lane_sum<four_column_sums::groups>(products, m - 1, step, ahead);
 }
 
 }  // namespace
 
 void dorg2_step(index m, index n, double tau, matrix<double> a, double* products) {
-  assert(m >= 590 && n >= 5);  // shorter sums have no regard for addresses
+  assert(m > four_column_sums::rows_aligned && n >= 5);
   const double* const x = a.column(0);
   double* const v = &a(1, 1);
   const auto update = [=](index j, index count) { gerc(m - 1, count, -tau, v, 1, products + j, 1, a.block(1, j)); };
