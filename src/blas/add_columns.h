@@ -1,5 +1,6 @@
-// y := y + A (alpha x), a block of columns at a time. Each row takes the terms of a block in a stated order; where that
-// is not simply one after the other, it may depend on where the row lies.
+// y := y + A (alpha x). A row takes its terms a(i, j) (alpha x(j)) a block of columns at a time, from the first column
+// to the last: full blocks first, then four columns, and the last ones one by one. In which order it takes the terms of
+// a block is frozen, and depends on where the row lies: full_block and four_columns say it.
 #pragma once
 
 #include <utility>
@@ -11,10 +12,12 @@
 
 namespace ruv::RUV_LEVEL {
 
+// In which order a row takes some terms: one after the other, by halves() or quad() of terms.h, or as add_octet() has
+// them.
 enum class row_order { in_turn, halves, quad, octet_head, octet, octet_tail, twos };
 
-// Eight columns where the level fuses: two quads, each kind of row with another pairing; or, for complex numbers, sums
-// of two.
+// Eight terms where the level fuses: two quads, each kind of row with another pairing; or, for complex numbers, sums of
+// two.
 template <row_order O, class Y, class P>
 RUV_INLINE Y add_octet(Y y, P p0, P p1, P p2, P p3, P p4, P p5, P p6, P p7) {
   if constexpr (O == row_order::octet_head) return quad(y, p3, p2, p1, p0) + quad(p7, p6, p4, p5);
@@ -35,33 +38,43 @@ RUV_INLINE Y add_terms(Y y, Terms... terms) {
     return add_octet<O>(y, terms...);
 }
 
-// How the rows of a block take its terms: those ahead of a boundary, then whole steps of rows, then the rows left;
-// where no step is whole, all of them count as left. With fewer than `tested_from` rows the steps start at row 0,
-// wherever it lies.
+// The orders in which rows take the terms of a block of columns: `head` for those ahead of a boundary, `body` for whole
+// steps of rows, and `tail` for those left. Where no step is whole all rows count as left. Where there are fewer than
+// `tested_from` the steps start at row 0, wherever it lies.
 struct column_block {
   int columns;
   row_order head, body = head, tail = head;
-  int step = 1;
-  frozen tested_from = 0;
+  frozen step = 1, tested_from = 0;
   constexpr bool uniform() const { return head == body && body == tail; }
 };
 inline constexpr frozen real_rows_tested = 149;
 inline constexpr frozen complex_rows_tested = 39;
+inline constexpr frozen step_of_four_columns = 16;
+inline constexpr frozen complex_step = per_level<frozen>(1, 1, 1, 1, 8, 2, 2);
+
+inline constexpr column_block eight_real_columns{.columns = 8,
+                                                 .head = fused ? row_order::octet_head : row_order::halves,
+                                                 .body = fused ? row_order::octet : row_order::in_turn,
+                                                 .tail = fused ? row_order::octet_tail : row_order::in_turn,
+                                                 .step = lanes,
+                                                 .tested_from = fused ? real_rows_tested : 0};
+inline constexpr column_block four_complex_columns{.columns = 4,
+                                                   .head = row_order::halves,
+                                                   .body = lanes == 4 ? row_order::in_turn : row_order::halves,
+                                                   .tail = row_order::in_turn,
+                                                   .step = complex_step,
+                                                   .tested_from = fused ? complex_rows_tested : 0};
 template <class T>
-inline constexpr column_block full_block =
-    fused ? column_block{8, row_order::octet_head, row_order::octet, row_order::octet_tail, lanes, real_rows_tested}
-          : column_block{8, row_order::halves, row_order::in_turn, row_order::in_turn, lanes};
+inline constexpr column_block full_block = is_complex<T> ? four_complex_columns : eight_real_columns;
+// Four columns beside full blocks, or where these do not serve.
+template <class T>
+inline constexpr column_block four_columns{4, row_order::in_turn};
 template <>
-inline constexpr column_block full_block<cplx>{4,
-                                               row_order::halves,
-                                               lanes == 4 ? row_order::in_turn : row_order::halves,
-                                               row_order::in_turn,
-                                               per_level(1, 1, 1, 1, 8, 2, 2),
-                                               fused ? complex_rows_tested : 0};
-template <class T>
-inline constexpr column_block four_columns =
-    fused && !is_complex<T> ? column_block{4, row_order::quad, row_order::in_turn, row_order::quad, 16}
-                            : column_block{4, row_order::in_turn};
+inline constexpr column_block four_columns<double>{.columns = 4,
+                                                   .head = fused ? row_order::quad : row_order::in_turn,
+                                                   .body = row_order::in_turn,
+                                                   .tail = fused ? row_order::quad : row_order::in_turn,
+                                                   .step = fused ? step_of_four_columns : 1};
 inline constexpr column_block one_column{1, row_order::in_turn};
 
 // load() for the factor of a product: a complex one is used twice.
@@ -87,8 +100,8 @@ RUV_INLINE index add_rows(index i, index end, A a, T alpha, X x, index j, Y y, s
   if (end - i < lanes_of<V>) return i;
   // Full blocks serve any x where the level does not fuse: the elements of a contiguous one still need no address
   // each.
-  const auto times_alpha = [=](auto x) { return many<V, sizeof...(C)>{{mul(in_all_lanes<V>(x, j + C), V(alpha))...}}; };
-  const many<V, sizeof...(C)> factors = !fused && x.inc == 1 ? times_alpha(x.first) : times_alpha(x);
+  const auto factors_of = [=](auto x) { return many<V, sizeof...(C)>{{mul(in_all_lanes<V>(x, j + C), V(alpha))...}}; };
+  const many<V, sizeof...(C)> factors = !fused && x.inc == 1 ? factors_of(x.first) : factors_of(x);
   const index left = end - (end - i) % lanes_of<V>;
   while (i < left) {
     const index next = lanes_of<V> == per_vector<T> ? fetch_rows<sizeof...(C)>(a, i, left) : left;
@@ -120,12 +133,12 @@ RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index ahead)
   add_rows<B.tail, one_number<T>>(left, m, a, alpha, x, j, y, columns);
 }
 
-// How a few rows of a matrix take their terms, by eights while they last, and by fours. Where the level does not fuse,
-// and where there is no other order, they come in turn.
+// The orders in which a few rows take their terms: eights while they last, fours, and single terms. Real terms have
+// other orders than `in_turn` only where the level fuses.
 struct group_orders {
   row_order eight = row_order::in_turn, four = row_order::in_turn;
 };
-// .. in columns that have a neighbour.
+// .. those of so many rows in columns that have a neighbour.
 constexpr group_orders orders_in_pairs(index rows) {
   if (rows > 4) return {};
   return rows == 4 ? group_orders{row_order::octet} : group_orders{row_order::in_turn, row_order::quad};
@@ -156,8 +169,9 @@ RUV_INLINE Y add_all_terms(Y y, group_orders orders, index terms, Term p) {
   return y;
 }
 
-// Full blocks are for vectors that both have increment 1 (`contiguous`); but where only rows ahead of a boundary tell
-// them from others, for all. With `all` rows ahead no step is whole.
+// Rows take the orders of full blocks only where x and y are `contiguous`. At some levels these differ from other
+// orders in the rows ahead of a boundary alone. There full blocks serve all vectors, as no step is whole if `all` rows
+// are ahead, and then all rows take their terms in turn.
 template <class T, class A>
 RUV_INLINE void add_columns(index m, index n, T alpha, A a, strided<const T> x, T* y, bool contiguous, index ahead) {
   index j = 0;
@@ -165,10 +179,10 @@ RUV_INLINE void add_columns(index m, index n, T alpha, A a, strided<const T> x, 
     for (; n - j >= B.columns; j += B.columns) add_block<B>(m, alpha, a, x, j, y, ahead);
   };
   constexpr column_block full = full_block<T>;
-  constexpr bool for_all = full.body == row_order::in_turn && full.tail == row_order::in_turn;
-  if (for_all && !contiguous) ahead = all;
-  if (for_all || contiguous) blocks_of(std::integral_constant<column_block, full>());
-  if constexpr (!for_all || full.columns > 4) blocks_of(std::integral_constant<column_block, four_columns<T>>());
+  constexpr bool serve_all = full.body == row_order::in_turn && full.tail == row_order::in_turn;
+  if (serve_all && !contiguous) ahead = all;
+  if (serve_all || contiguous) blocks_of(std::integral_constant<column_block, full>());
+  if constexpr (!serve_all || full.columns > 4) blocks_of(std::integral_constant<column_block, four_columns<T>>());
   // Two or three columns in one pass over y, which may come from memory.
   blocks_of(std::integral_constant<column_block, column_block{3, row_order::in_turn}>());
   blocks_of(std::integral_constant<column_block, column_block{2, row_order::in_turn}>());

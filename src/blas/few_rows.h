@@ -1,5 +1,5 @@
-// Products in which C has few rows, or few columns and is seen from their side: some elements stay in registers while
-// they take all their terms.
+// Products in which C has few rows, or few columns if it is seen transposed: some elements stay in registers while they
+// take all their terms.
 #pragma once
 
 #include "blas/add_columns.h"
@@ -28,8 +28,8 @@ RUV_INLINE strided<T> rows_of(const op_matrix<T>& c, index j) {
   return {c.at(0, j), 1, c.row_step};
 }
 
-// The side of many columns, which may come from memory: then, while some of them are read, the next ones are on their
-// way. What is near is asked for where it is read, which costs nothing.
+// The factor with many columns, which may come from memory: then the next ones are fetched while some are read. Those
+// of a near matrix are asked for where they are read, which costs nothing.
 template <class T>
 struct far_op_matrix : op_matrix<T> {
   bool far;

@@ -1,4 +1,5 @@
-// y := alpha op(A) x + beta y
+// y := alpha op(A) x + beta y. In which order an element takes its terms stands in add_columns.h, and for a transposed
+// A in column_sums.h; way_of() chooses between ways to the same bits.
 #include "blas/add_columns.h"
 #include "blas/level2/column_sums.h"
 #include "blas/scale.h"
@@ -13,9 +14,10 @@ namespace {
 // The boundary, in bytes, on which vector rows are made to start. Where it is 0 no address has a say in the order of a
 // sum, nor has one while a reproducibility mode is in force.
 template <class T>
-constexpr int boundary = is_complex<T> ? per_level(0, 0, 0, 0, 0, 32, 32) : per_level(0, 16, 16, 16, 16, 32, 32);
+constexpr frozen boundary = is_complex<T> ? per_level<frozen>(0, 0, 0, 0, 0, 32, 32)
+                                          : per_level<frozen>(0, 16, 16, 16, 16, 32, 32);
 
-// How many rows ahead of their turn the columns of a matrix are asked for: none that a cache has. Real ones are
+// The matrix whose columns are asked for some rows before they are read, unless a cache has them. Real ones are
 // foreseen.
 template <class T>
 RUV_INLINE auto with_distance(index m, index n, matrix<const T> a) {
