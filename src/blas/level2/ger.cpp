@@ -75,7 +75,7 @@ void update_all(index m, index n, T alpha, double sign, const T* x_array, index 
 constexpr free_limit columns_at_a_time = 8;
 template <class T>
 bool reads_too_early(index m, index n, matrix<T> a) {
-  constexpr index longest = is_complex<T> ? 7 * per_vector<T> : extended<T> ? 7 : 8 * lanes;
+  constexpr free_limit longest = is_complex<T> ? 7 * per_vector<T> : extended<T> ? 7 : 8 * lanes;
   return n >= 2 * columns_at_a_time && m <= longest && a.ld * sizeof(T) % (64 * cache_line) == 0;
 }
 // Then it has to wait after a few until they are computed. Complex ones take so long that the next are asked for

@@ -1,6 +1,10 @@
 // y := alpha A x + beta y, where A is symmetric or Hermitian and one triangle of it is stored. A single pass over the
-// triangle: a column, scaled by x(j), goes into y, and its sum with x goes into y(j). In which order an element takes
-// its terms depends on the level, the triangle and the increments, and is frozen.
+// triangle: a column, scaled by x(j), goes into y, and its sum with x goes into y(j).
+//
+// Element i takes its terms group by group, from the first four columns to the last. The order inside a group depends
+// on the level, the triangle and the increments, and is frozen: pass_outside() names the column_order for the groups to
+// which i does not belong, and update_inside() has that for its own. There the sum comes last; it starts with the rows
+// of the group, and goes on through the others.
 #include "blas/scale.h"
 #include "blas/symmetric_columns.h"
 #include "core/kernels.h"

@@ -21,6 +21,11 @@ RUV_INLINE V add_at_once(V a, term<V, T> p, term<V, T> q) {
     return joined(a, p, q);
 }
 
+// How many rows of real columns take their two terms at once where the level fuses: of a column on its own, and of a
+// pair.
+constexpr frozen group_of_one = 16;
+constexpr frozen group_of_pair = 4;
+
 // Whole groups among the rows, from the first row or from a 32-byte boundary on.
 template <index Group>
 range whole_groups(range rows, const double* first, bool aligned) {
@@ -55,7 +60,7 @@ struct rank_two {
     if constexpr (is_contiguous<X>)
       return none;
     else if constexpr (fused && !is_complex<T>)
-      return x.inc && y.inc ? whole_groups<16>(rows, &a(rows.first, j), !reproducible) : none;
+      return x.inc && y.inc ? whole_groups<group_of_one>(rows, &a(rows.first, j), !reproducible) : none;
     else
       return rows;
   }
@@ -67,7 +72,8 @@ struct rank_two {
     const range both = upper ? range{0, is_complex<T> ? j : j + 1} : range{top, n - top};
     constexpr frozen rows_aligned = 182;  // from so many on groups start at a boundary
     if constexpr (fused && !is_complex<T>)
-      return whole_groups<4>(both, upper ? a.column(j) : &a(top, top), !reproducible && both.count >= rows_aligned);
+      return whole_groups<group_of_pair>(both, upper ? a.column(j) : &a(top, top),
+                                         !reproducible && both.count >= rows_aligned);
     return both;
   }
 
