@@ -63,7 +63,9 @@ RUV_INLINE sum_order order_of_sums(const gemm_arguments<cplx>& g) {
 // Where memory for packed blocks is refused sums still go in slices if A has so few elements: they find room on the
 // stack. Otherwise sums then have the orders of products that don't go in slices.
 template <part_order Parts>
-constexpr frozen most_without_memory = Parts == part_order::two_sums ? 100 : packed_on_stack<cplx>;
+constexpr frozen most_without_memory = packed_on_stack<cplx>;
+template <>
+constexpr frozen most_without_memory<part_order::two_sums> = 100;
 
 }  // namespace
 
