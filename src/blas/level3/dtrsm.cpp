@@ -324,7 +324,7 @@ void solve_block(const triangular_problem<double>& p) { way_of(p)(p); }
 void solve_on_left(const triangular_problem<double>& p) {
   const range columns{0, p.width}, fours{0, p.order / 4 * 4}, last{fours.count, p.order % 4};
   const bool forward = p.depends_on_earlier();
-  constexpr frozen long_sums = 16;
+  constexpr frozen long_sums = 17;
   const bool short_sums = p.order < long_sums && (p.width % 2 == 0 || p.width == 1);
   const bool at_once =
       forward ? level_from(processor_type::avx) && (p.trans == op::none || short_sums) : !asks_for_sse41;
