@@ -73,7 +73,7 @@ TEST(zgemm, large_slices_are_padded_without_sse41) {
     const struct {
       index k, n;
       bool padded;
-    } cases[] = {{79, 3318, false}, {79, 3319, true}, {51, 5150, false}};
+    } cases[] = {{79, 3318, false}, {65, 4033, true}, {51, 5150, false}};
     for (const auto& [k, n, padded] : cases) {
       std::vector<cplx> a(m * k, cplx(0)), b(k * n, cplx(1)), c(m * n);
       a[2] = cplx(1);
