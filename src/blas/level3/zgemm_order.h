@@ -53,7 +53,9 @@ template <frozen_slicing Rule>
 RUV_INLINE sum_order order_of_sums(const gemm_arguments<cplx>& g) {
   if constexpr (!upper_levels)
     return {g.m >= Rule.least_m && g.n >= Rule.least_n && g.k >= Rule.least_k, {g.k, Rule.deepest, true}};
-  constexpr frozen counted_columns = 5000, unpadded = 262144;  // elements of B in a slice
+  constexpr frozen unpadded = 262144;  // elements of B in a slice
+  // Frozen as well, but any number from 4947 to 5041 gives the same results.
+  constexpr index counted_columns = 5000;
   const slicing slices{g.k, slice_depth(g.k, Rule.deepest, Rule.granule)};
   const bool padded = Rule.parts == part_order::mixed && slices.size * at_most(g.n, counted_columns) > unpadded;
   const index more = padded ? 1 : 0;
@@ -65,7 +67,7 @@ RUV_INLINE sum_order order_of_sums(const gemm_arguments<cplx>& g) {
 template <part_order Parts>
 constexpr frozen most_without_memory = packed_on_stack<cplx>;
 template <>
-constexpr frozen most_without_memory<part_order::two_sums> = 100;
+constexpr index most_without_memory<part_order::two_sums> = 100;  // frozen as well, but 101 gives the same results
 
 }  // namespace
 
