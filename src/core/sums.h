@@ -76,7 +76,7 @@ RUV_INLINE double dot_four_sums(double s, index n, const X& x, const Y& y, index
   return lane_sum<grouped<W, 0, 1, 2, 3>>(s, n, add_products<S>(x, y), ahead);
 }
 
-// How a complex sum takes its terms. Where a vector holds two numbers two partial sums take them by turns, one in each
+// How a complex sum takes its terms. Where a vector holds two numbers two partial sums take them in turn, one in each
 // lane, while whole groups of two, four or eight are left; or groups of eight and then, onto their sum, those of two.
 // The last terms follow one by one.
 enum class term_groups : unsigned char {
@@ -122,6 +122,6 @@ RUV_INLINE index terms_to_align(const T* p) {
 }
 
 // The boundary on which real sums start their vectors at the levels that read fast from there only.
-inline constexpr int real_boundary = per_level(0, 16, 16, 16, 0, 0, 0);
+inline constexpr frozen real_boundary = per_level(0, 16, 16, 16, 0, 0, 0);
 
 }  // namespace ruv::RUV_LEVEL
