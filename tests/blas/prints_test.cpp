@@ -288,7 +288,7 @@ const std::vector<dimensions>
     dgemm_limits = {{600, 9, 11},    {601, 9, 107},   {111, 101, 11}, {112, 101, 11}, {111, 599, 11},
                     {111, 601, 11},  {11, 601, 112},  {12, 601, 112}, {299, 81, 299}, {300, 81, 300},
                     {260, 79, 260},  {260, 81, 259},  {249, 9, 107},  {250, 9, 107},  {300, 100, 11},
-                    {120, 100, 107}, {120, 101, 107}, {150, 9, 100},  {150, 9, 101}},
+                    {120, 100, 107}, {120, 101, 107}, {150, 9, 100},  {150, 9, 103}},
     dsymm_limits = {{3, 512}, {3, 513}, {5, 1001}}, zsymm_limits = {{3, 512}, {3, 513}, {5, 1001}},
     dtrmm_limits = {{512, 3}, {513, 3}, {130, 80}, {80, 514}, {140, 514}, {280, 1026}, {520, 1026}, {1026, 140}},
     ztrmm_limits = {{70, 258},   {258, 70},   {140, 514},  {150, 514}, {514, 140}, {70, 1026},
@@ -549,9 +549,9 @@ struct {
      "3adenep3cJyyCz1nj c098AmV-+H-8+hovc 6e167R2z1WsSxQV0I",
      ztbsv_limits},
     {"dgemm", "NT", print_of<dgemm_slot>,
-     "abbdta0oIi5kUl41xHZ7gK220DK ff7eDpq23R5mB+M7yevnUoW2c+J 9a3c-r+0OQeQS+pZ2C9buLLZa5s f011j5PdHseU5xKENuK6ClMZrx0 "
-     "7521fc5iHseU5xkXXuK6j2MZrxy 7173rC9EHseUrk7azwK6Sp6ZrxB 2719sC9EHseUoScSzkK67nKZrxB "
-     "7521fc5iHseU5xkXXuK6j2MZrxy 7173rC9EHseUrk7azwK6Sp6ZrxB 2719sC9EHseUoScSzkK67nKZrxB",
+     "5e3cta0oIi5kU-PFxHZ7g2-20DK ca29Dpq23R5mBWcDyevnUdX2c+J 4d3b-r+0OQeQS4JE2C9bue3Za5s 70b1j5PdHseU5CO7NuK6CIVZrx0 "
+     "011ffc5iHseU5CjYXuK6jkVZrxy 6a6drC9EHseUrgRfzwK6SYWZrxB af7fsC9EHseUoDr1zkK67JxZrxB "
+     "011ffc5iHseU5CjYXuK6jkVZrxy 6a6drC9EHseUrgRfzwK6SYWZrxB af7fsC9EHseUoDr1zkK67JxZrxB",
      dgemm_limits},
     {"dgemm", "NT", print_of<dgemm_slot>,
      "dedcoXRoWQoIh2L aa6doxeQWbKHW5T c259ox-b-bKDo5T 9b70ob996RiBzpR 4106oOG7h0nzjot 2f12oFAiCz4X7f8 "

@@ -65,7 +65,7 @@ inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
   if (!has_crossed_rows) return false;
   if (transposed_b) {
     constexpr frozen columns_if_deep = 80, rows_if_deep = 300;
-    constexpr frozen few_columns = 100, few_rows = 250, terms = 100;
+    constexpr frozen few_columns = 100, few_rows = 250, terms = 102;
     return (m <= k && n >= columns_if_deep && m < rows_if_deep) || (n <= few_columns && m < few_rows && k > terms);
   }
   constexpr frozen few_columns = 100, many_columns = 600, few_rows = 600, difference = 100;
