@@ -182,23 +182,30 @@ element trsm(side at, uplo half, op trans, index order, index length, index i, i
   return triangle_and_matrix<E>(task::solve, at, half, trans, order, length, i, j);
 }
 
-// C := A B + C or B A + C for a symmetric A: the first element of such a row or column
+// C := A B + C or B A + C for a symmetric or Hermitian A: the first element of such a row or column
 template <class E>
-element symm(side at, uplo half, index order, index length, index i) {
+element symmetric_product(bool hermitian, side at, uplo half, index order, index length, index i) {
   return {order, [=](const kernels& level, const numbers& terms) {
             const index m = at == left ? order : length, n = at == left ? length : order;
             filled<E> a(order, order, 0), b(m, n, 1), c(m, n, 0);
             for (index l = 0; l < order; ++l) a(i, l) = a(l, i) = E(terms[l]);
             E& result = at == left ? c(i, 0) : c(0, i);
             result = E(terms[order]);
-            of_type<E>(level.dsymm, level.zsymm)(at, half, m, n, E(1), a, b, E(1), c);
+            of_type<E>(level.dsymm, hermitian ? level.zhemm : level.zsymm)(at, half, m, n, E(1), a, b, E(1), c);
             return real(result);
           }};
 }
-
-// C := op(A) op(A)^T + C, outside of the diagonal
 template <class E>
-element syrk(uplo half, op trans, index n, index k, place at) {
+element symm(side at, uplo half, index order, index length, index i) {
+  return symmetric_product<E>(false, at, half, order, length, i);
+}
+inline element hemm(side at, uplo half, index order, index length, index i) {
+  return symmetric_product<cplx>(true, at, half, order, length, i);
+}
+
+// C := op(A) op(A)^T + C, outside of the diagonal. The terms stand in row i of op(A), and row j is full of ones.
+template <class E, class Update>
+element rank_update(op trans, index n, index k, place at, Update update) {
   return {k, [=](const kernels& level, const numbers& terms) {
             filled<E> a(trans == N ? n : k, trans == N ? k : n, 0), c(n, n, 0);
             for (index l = 0; l < k; ++l) {
@@ -206,7 +213,37 @@ element syrk(uplo half, op trans, index n, index k, place at) {
               a.of(trans, at.j, l) = E(1);
             }
             c(at.i, at.j) = E(terms[k]);
-            of_type<E>(level.dsyrk, level.zsyrk)(half, trans, n, k, E(1), a, E(1), c);
+            update(level, a, c);
+            return real(c(at.i, at.j));
+          }};
+}
+template <class E>
+element syrk(uplo half, op trans, index n, index k, place at) {
+  return rank_update<E>(trans, n, k, at, [=](const kernels& level, matrix<const E> a, matrix<E> c) {
+    of_type<E>(level.dsyrk, level.zsyrk)(half, trans, n, k, E(1), a, E(1), c);
+  });
+}
+// .. and with op(A)^H
+inline element herk(uplo half, op trans, index n, index k, place at) {
+  return rank_update<cplx>(trans, n, k, at, [=](const kernels& level, matrix<const cplx> a, matrix<cplx> c) {
+    level.zherk(half, trans, n, k, 1, a, 1, c);
+  });
+}
+
+// C := op(A) op(B)^T + op(B) op(A)^T + C, outside of the diagonal. The first product has the terms 0 .. k-1, the second
+// one those from k on.
+template <class E>
+element syr2k(uplo half, op trans, index n, index k, place at) {
+  return {2 * k, [=](const kernels& level, const numbers& terms) {
+            const index rows = trans == N ? n : k, columns = trans == N ? k : n;
+            filled<E> a(rows, columns, 0), b(rows, columns, 0), c(n, n, 0);
+            for (index l = 0; l < k; ++l) {
+              a.of(trans, at.i, l) = E(terms[l]);
+              b.of(trans, at.i, l) = E(terms[k + l]);
+              a.of(trans, at.j, l) = b.of(trans, at.j, l) = E(1);
+            }
+            c(at.i, at.j) = E(terms[2 * k]);
+            of_type<E>(level.dsyr2k, level.zsyr2k)(half, trans, n, k, E(1), a, b, E(1), c);
             return real(c(at.i, at.j));
           }};
 }

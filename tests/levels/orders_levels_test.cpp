@@ -588,6 +588,12 @@ TEST(orders, symm) {
        {{compat, "old+(80+..+137)+(0+..+79)"},
         {ssse3, "old+(0+..+69)+(70+..+137)"},
         {avx, "old+(0+..+127)+(128+..+137)"}}},
+      {"B A, a single row, last column",
+       symm<double>(right, upper, 13, 1, 12),
+       {{compat, "old+0+..+12"}, {avx2, "((old+5+7)+(4+6))+((0+2)+(1+3))+10+8+(9+11)+12"}}},
+      {"Hermitian, A B",
+       hemm(left, upper, 138, 8, 130),
+       {{compat, "old+(128+..+137)+(80+..+127)+(0+..+79)"}, {ssse3, "old+(128+..+137)+(0+..+127)"}}},
   });
 }
 
@@ -631,6 +637,36 @@ TEST(orders, syrk) {
        syrk<cplx>(upper, T, 7, 19, {0, 6}),
        {{compat, "old+((0+4+8+12)+(1+3+..+15)+(2+6+10+14)+16+17+18)"},
         {avx, "old+(((0+4+8+12+16)+(2+6+10+14+18))+((1+5+9+13+17)+(3+7+11+15)))"}}},
+  });
+}
+
+// Hermitian diagonal blocks have a sum for each slice of 32 terms.
+TEST(orders, herk) {
+  expect_orders({
+      {"A A^H",
+       herk(upper, N, 7, 45, {0, 3}),
+       {{compat, "old+(0+..+31)+(32+..+44)"},
+        {avx, "old+((0+2+..+30)+(1+3+..+31))+((32+34+36+38)+(33+35+37+39)+40+42+(41+43)+44)"}}},
+      {"A^H A, lower",
+       herk(lower, H, 7, 15, {3, 0}),
+       {{compat, "old+(0+..+14)"}, {avx, "old+(((0+4+8)+(2+6+10))+((1+5+9)+(3+7+11))+12+13+14)"}}},
+      {"A^H A, upper",
+       herk(upper, H, 7, 15, {0, 3}),
+       {{compat, "old+((0+2+..+12)+(1+3+..+13)+14)"},
+        {avx, "old+(((0+4)+(2+6))+((1+5)+(3+7))+8+..+14)"},
+        {avx2, "old+(((0+4)+(2+6))+((1+5)+(3+7))+8+10+(9+11)+12+13+14)"}}},
+      {"beside the diagonal blocks", herk(upper, N, 40, 45, {0, 35}), {{compat, "old+(0+..+44)"}}},
+  });
+}
+
+// C takes the sum of the first product, and then that of the second. But beside the diagonal blocks a few terms go one
+// by one, unless A is transposed.
+TEST(orders, syr2k) {
+  expect_orders({
+      {"in a diagonal block", syr2k<double>(upper, N, 20, 9, {0, 3}), {{compat, "old+(0+..+8)+(9+..+17)"}}},
+      {"few terms, in a diagonal block", syr2k<double>(upper, N, 20, 2, {0, 3}), {{compat, "old+(0+1)+(2+3)"}}},
+      {"few terms, beside it", syr2k<double>(upper, N, 150, 2, {0, 140}), {{compat, "old+0+..+3"}}},
+      {"few terms, A^T B, beside it", syr2k<double>(upper, T, 150, 2, {0, 140}), {{compat, "old+(0+1)+(2+3)"}}},
   });
 }
 
