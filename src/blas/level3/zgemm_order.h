@@ -3,10 +3,12 @@
 //
 // Most sums go in slices: a slice of the depth after the other, each as part_order says. But the last row of an odd
 // number has an order of its own, multiply_row() in zgemm_few_rows.h. Up to sse3 it takes each slice as products do
-// that don't go in slices, and the last column of an odd number takes the whole depth at once.
+// that don't go in slices, and the last column of an odd number takes the whole depth at once, by gemv unless B is
+// conjugated.
 //
 // Products with few rows, columns or terms don't go in slices. They are
-//   updates        is_update(): C takes the columns of op(A) by eights, as `eight_terms` says, and then singly
+//   updates        is_update(): C takes the columns of op(A) by eights, as `eight_terms` says, and then singly;
+//                  those of a transposed A all singly
 //   dot products   all others: dot_orders has a table of their cases
 #pragma once
 
