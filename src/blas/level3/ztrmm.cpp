@@ -3,13 +3,14 @@
 // from the nearest row or column on,
 //
 //   on the left    the other terms first, and that of its own row at last. In row 0 of 8: (t1 + t2 + .. + t7) + t0
-//                  In a walk forward the last rows begin with it if there are less than four
+//                  But where row 0 is finished first, the last rows begin with it if they make no group of four
 //   on the right   the term of its own column first: t0 + t1 + t2 + ..
 //
 // Where a vector holds two complex numbers there are two partial sums, which take every other term: on the left of
 // those beyond the row's group of four, ((t1 + t2 + t3 + t4 + t6) + (t5 + t7)) + t0; on the right of all but the first.
-// There the last rows of B have groups of their own. leading_of() says which factor leads each product. Alpha
-// multiplies the sum.
+//
+// On the right the last rows of B, if they make no group of four, have partial sums of their own at every level: see
+// groups_of_last_rows(). leading_of() says which factor leads each product. Alpha multiplies the sum.
 #include <cassert>
 
 #include "blas/complex_columns.h"
@@ -106,8 +107,9 @@ struct block {
 template <class Columns, side At>
 [[gnu::noinline]] void multiply(const triangular_problem<cplx>& p, cplx alpha, const op_matrix<const cplx>& a,
                                 range columns, term_groups groups) {
-  const block b(p, alpha, a);                      // of this function's own: it stays in registers while B is written
-  if (Columns::contiguous) groups = level_groups;  // as they are: the last rows are too few for these columns
+  const block b(p, alpha, a);  // of this function's own: it stays in registers while B is written
+  // The last rows are too few for contiguous columns, so these have no other groups. The compiler does not see it.
+  if (Columns::contiguous) groups = level_groups;
   while (columns.count > 0) {
     Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), b.forward);
     constexpr int some_rows = At == side::left ? Columns::sums : 1;

@@ -23,7 +23,7 @@ struct summing {
   term_groups groups;
   leaders by;
   bool bare = false;          // does the sum start with its first term, and not with 0? That shows with a -0
-  leader quotient = a_leads;  // of an unknown, which is a product with the reciprocal
+  leader quotient = a_leads;  // of the product with the reciprocal, which finishes an unknown
 };
 // The last unknown of an odd number, and the last rows of B on the right.
 constexpr term_groups last_groups =
@@ -143,7 +143,8 @@ template <class Columns, side At>
   constexpr bool left = At == side::left;
   const cplx alpha = scale ? *scale : cplx(1);
   const index order = p.order;
-  if (Columns::contiguous) leftover = false;  // as it is: rows that are left over are too few for these columns
+  // Rows that are left over are too few for contiguous columns. The compiler does not see it.
+  if (Columns::contiguous) leftover = false;
   while (columns.count > 0) {
     Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), true);
     for (range open{0, order}; open.count > 0;) {
