@@ -53,12 +53,12 @@ struct frozen_nesting {
 constexpr frozen_nesting plain_nesting[] = {{512, 128}, {128, 64}, {32, 32}, {16, 16}};
 constexpr frozen_nesting transposed_nesting[] = {{512, 256}, {128, 128}, {32, 128}, {16, 32}};
 constexpr int innermost = 3;
-// Small matrices are a single block in one slice: all up to the first order, and up to the second one those with so
-// many terms.
+// Small matrices are a single block in one slice: all up to the first order, and up to the second one those with no
+// more terms than these.
 constexpr frozen single_block = 8;
 constexpr frozen short_single_block = 15;
 constexpr frozen terms_of_single_block = 128;
-// .. and such blocks are not cut again; the number of terms is for a plain A.
+// Where there are no more rows than this, or with a plain A no more terms, blocks are not cut again.
 constexpr frozen uncut_order = 16;
 constexpr frozen uncut_terms = 16;
 

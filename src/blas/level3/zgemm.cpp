@@ -92,7 +92,8 @@ RUV_INLINE packed_operands operands_to_pack(const gemm_arguments<cplx>& g) {
   return {.a = pays_to_pack_a<Parts>(g), .b = pays_to_pack_b(g)};
 }
 
-// Updates begin with beta C.
+// Updates begin with beta C, which from ssse3 on is there already. Where beta is 0 they write C without reading it: but
+// not if there are no terms.
 RUV_INLINE gemm_arguments<cplx> begun(gemm_arguments<cplx> g) {
   if (g.k == 0 || !(g.beta == cplx(0))) {
     scale(part::full, g.m, g.n, g.c, g.beta);

@@ -81,13 +81,14 @@ RUV_INLINE bool apply_sign(complex_vector (&sum)[elements], double sign) {
 // stays as it is, if A has to be packed.
 template <part_order Order, int V, int factors, bool Packed>
 [[gnu::noinline]] bool complex_tile(index depth, const op_matrix<const cplx>& in_lanes,
-                                    const op_matrix<const cplx>& apart, double sign, const cplx& beta,
+                                    const op_matrix<const cplx>& taken_apart, double sign, const cplx& beta,
                                     const op_matrix<cplx>& c) {
   constexpr int elements = V * factors, sums = Order == part_order::two_sums ? 2 * elements : elements;
-  const cplx *x = in_lanes.data, *y = apart.data;
+  const cplx *x = in_lanes.data, *y = taken_apart.data;
+  // From one vector to the next, and from one factor. Where vectors hold two numbers, those of x are always contiguous.
   const index next_x = Packed || per_vector<cplx> != 1 ? per_vector<cplx> : in_lanes.row_step,
-              next_y = Packed ? 1 : apart.row_step;
-  const index x_step = in_lanes.column_step, y_step = Packed ? tile_factors<Order> : apart.column_step;
+              next_y = Packed ? 1 : taken_apart.row_step;
+  const index x_step = in_lanes.column_step, y_step = Packed ? tile_factors<Order> : taken_apart.column_step;
   real_vector s[sums];
   unrolled<sums>([&](auto e) { s[e] = real_vector(0.0); });
   do {
@@ -120,8 +121,8 @@ struct complex_blocks {
 
   static constexpr bool rows_in_lanes = Order == part_order::two_sums || Order == part_order::b_first;
   static constexpr int vectors = vectors_in_lanes<Order>, factors = tile_factors<Order>;
-  static constexpr panels in_lanes{vectors * per_vector<cplx>, per_vector<cplx>}, apart{factors, factors};
-  static constexpr panels of_a = rows_in_lanes ? in_lanes : apart, of_b = rows_in_lanes ? apart : in_lanes;
+  static constexpr panels in_lanes{vectors * per_vector<cplx>, per_vector<cplx>}, taken_apart{factors, factors};
+  static constexpr panels of_a = rows_in_lanes ? in_lanes : taken_apart, of_b = rows_in_lanes ? taken_apart : in_lanes;
 
   RUV_INLINE auto for_a() const {
     return [factor = alpha]<class V>(V x) { return cmul<real_part::subtract>(x, V(factor)); };
