@@ -300,35 +300,38 @@ void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<co
     const matrix<const T> first_b = Products == 1 ? first_a
                                     : plain       ? b.block(rows.first, 0)
                                                   : copy(1, b, first_conjugated);
-    const bool same = own || !(plain || hermitian);
-    const matrix<const T> second_b = same ? first_b : copy(plain ? 0 : 2, b, second_conjugated);
+    const bool same_as_first = own || !(plain || hermitian);
+    const matrix<const T> second_b = same_as_first ? first_b : copy(plain ? 0 : 2, b, second_conjugated);
     for (const range columns : blocks(update.n, order)) {
       const auto factors = [&](matrix<const T> x, bool conjugated) {
         return op_matrix<const T>(update.rows(x, columns).data, plain ? 1 : x.ld, plain ? x.ld : 1, conjugated);
       };
       const matrix<T> to = c.block(rows.first, columns.first);
-      const index diagonal = columns.first - rows.first, below = diagonal + columns.count;
-      const index first = upper ? 0 : at_least(0, below), end = upper ? at_most(rows.count, diagonal) : rows.count;
-      if (first < end) {  // beside the diagonal block
+      // Counted from the first of these rows: the diagonal block of these columns, and what lies beside it.
+      const index block_first = columns.first - rows.first, block_end = block_first + columns.count;
+      const index first = upper ? 0 : at_least(0, block_end);
+      const index end = upper ? at_most(rows.count, block_first) : rows.count;
+      if (first < end) {
         const terms_of_product<T> products[] = {
             {first_a, factors(b, second_conjugated), alpha},
             {first_b, factors(a, second_conjugated), hermitian ? conj(alpha) : alpha}};
         beside(products, {.c = to, .columns = columns.count, .first = first, .end = end, .zeros = zeros});
       }
-      if (diagonal < 0 || diagonal >= rows.count) continue;  // the block is among other rows
+      if (block_first < 0 || block_first >= rows.count) continue;  // the block is among other rows
+      // It takes a product and its mirror image, or one of the two.
       const op_matrix<const T> second_factors =
-          own ? factors(a, false) : op_matrix<const T>(&second_b(diagonal, 0), 1, second_b.ld);
+          own ? factors(a, false) : op_matrix<const T>(&second_b(block_first, 0), 1, second_b.ld);
       const terms_of_product<T> product_and_mirror[] = {{first_a, second_factors, alpha},
                                                         {second_b, factors(a, first_conjugated), alpha}};
       if constexpr (is_complex<T> && Products == 2)
         if (hermitian)
-          add_to_diagonal(update, {first_a.block(diagonal, 0), second_factors, alpha}, columns.count,
-                          to.block(diagonal, 0));
+          add_to_diagonal(update, {first_a.block(block_first, 0), second_factors, alpha}, columns.count,
+                          to.block(block_first, 0));
       const index left_out = hermitian ? 1 : 0;  // the diagonal itself
       const part_of_c<T> triangle{.c = to,
                                   .columns = columns.count,
-                                  .first = upper ? diagonal : diagonal + left_out,
-                                  .end = upper ? diagonal + 1 - left_out : below,
+                                  .first = upper ? block_first : block_first + left_out,
+                                  .end = upper ? block_first + 1 - left_out : block_end,
                                   .first_moves = !upper,
                                   .end_moves = upper,
                                   .zeros = zeros,
