@@ -12,6 +12,8 @@
 // the first one.
 #include "blas/few_terms.h"
 
+#include <cassert>
+
 #include "blas/level3/syrk_block.h"
 #include "core/partial_sums.h"
 #include "core/sweep.h"
@@ -284,6 +286,7 @@ void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<co
   const bool mirrored = Products == 1 && !own && upper;
   const auto [beside, inside] = takers_of<Products>(update, mirrored);
   const index most = own && plain ? most_uncopied_rows : most_rows;
+  assert(most % order == 0);  // so that no diagonal block is cut
   T room[own ? most_uncopied_rows : most_rows];
   const T* const zeros = update.from_zero ? room : nullptr;
   for (index i = 0; zeros && i < at_most(most, update.n); ++i) room[i] = T(0);
