@@ -171,7 +171,7 @@ void add_slice(uplo half, index n, index k, double alpha, const slice& terms, ma
 void zherk(uplo half, op trans, index n, index k, double alpha, matrix<const cplx> a, double beta, matrix<cplx> c) {
   if (no_update(n, k, alpha, beta)) return;
   const rank_update<cplx> update{half, trans == op::none, op::conj_trans, n, k, starts_from_zero(k, alpha, beta)};
-  if (beta != 1 && !update.from_zero) scale_hermitian(half, n, c, beta, [](index) { return 0; });
+  if (beta != 1 && !update.from_zero) scale_hermitian(half, n, c, beta, [](index) { return 0; });  // all by parts
   if (alpha == 0) return;
   add_diagonal_blocks(update, alpha, a, c);
   const auto nothing = [](range, matrix<cplx>) {};
