@@ -206,7 +206,8 @@ RUV_INLINE index block_rows(index m, index n, index depth) {
 
 // Packs blocks of A, times alpha, and of B, m rows and n columns in all, and calls multiply(packed, rows, columns,
 // slice, first slice?) for each pair. False if there is no work space for them; that has been reported under the tag.
-// Packed says how they are cut into panels.
+// Packed says how they are cut into panels, and how many rows of A get a place: as that decides whether the stack has
+// room for them, it is frozen.
 template <class Packed, class Multiply>
 bool for_packed_blocks(Packed& packed, index m, index n, const slicing& slices, const char* tag,
                        const Multiply& multiply) {
@@ -216,7 +217,7 @@ bool for_packed_blocks(Packed& packed, index m, index n, const slicing& slices, 
   static_assert(least_rows<T> % 4 == 0 && block_columns<T> % 4 == 0,
                 "rows and columns that fill no vector or pair, summed in orders of their own, are the last of all");
   const index depth = panel_depth(at_most(slices.size, slices.depth)), height = block_rows<T>(m, n, depth);
-  const index size_a = Packed::of_a.places(at_most(m, height)) * depth;
+  const index size_a = packed.places_of_a(at_most(m, height)) * depth;
   const index size_b = packed.packs_b ? Packed::of_b.places(at_most(n, block_columns<T>)) * depth : 0;
   quick_workspace<T, packed_on_stack<T>> space(size_a + size_b, tag);
   if (!space) return false;

@@ -122,6 +122,10 @@ struct real_blocks {
   static constexpr panels of_a{height, lanes, true}, of_b{tile_columns, tile_columns};
 
   RUV_INLINE times_alpha for_a() const { return {alpha}; }
+  // A transposed product has whole panels, though a narrow one would do for the last columns of B.
+  RUV_INLINE index places_of_a(index count) const {
+    return transposed_product ? round_up(count, height) : of_a.places(count);
+  }
   // op(A) and op(B) as the caller has them.
   RUV_INLINE op_matrix<const double> given_a() const { return transposed_product ? b.transposed() : a; }
   RUV_INLINE op_matrix<const double> given_b() const { return transposed_product ? a.transposed() : b; }

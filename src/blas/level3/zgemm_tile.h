@@ -128,6 +128,8 @@ struct complex_blocks {
     return [factor = alpha]<class V>(V x) { return cmul<real_part::subtract>(x, V(factor)); };
   }
 
+  RUV_INLINE static index places_of_a(index count) { return of_a.places(count); }
+
   // Packs the panel to which row i of the block belongs.
   void pack_panel_of_a(range rows, index i, range slice) const {
     const index width = of_a.at(i, rows.count), first = i / width * width;
