@@ -8,6 +8,8 @@
 #include <algorithm>
 
 #include "levels/elements.h"
+#include "support/memory.h"
+#include "support/output.h"
 #include "support/sum_order.h"
 
 namespace ruv::test {
@@ -667,6 +669,32 @@ TEST(orders, syr2k) {
       {"few terms, in a diagonal block", syr2k<double>(upper, N, 20, 2, {0, 3}), {{compat, "old+(0+1)+(2+3)"}}},
       {"few terms, beside it", syr2k<double>(upper, N, 150, 2, {0, 140}), {{compat, "old+0+..+3"}}},
       {"few terms, A^T B, beside it", syr2k<double>(upper, T, 150, 2, {0, 140}), {{compat, "old+(0+1)+(2+3)"}}},
+  });
+}
+
+// Where no work buffer can be had products don't go in slices, and symmetric matrices are not cut into blocks.
+TEST(orders, without_memory) {
+  printed([] {  // which is reported
+    const memory_refused refused;
+    expect_orders({
+        {"A^T B",
+         gemm<double>(T, N, {100, 9, 100}, {0, 0}),
+         {{compat, "old+((0+2+..+98)+(1+3+..+99))"},
+          {avx, "old+(((0+4+..+96)+(2+6+..+98))+((1+5+..+97)+(3+7+..+99)))"}}},
+        {"A B, A symmetric",
+         symm<double>(left, upper, 18, 3, 9),
+         {{compat, "(old+9)+(((0+4)+(2+6))+((1+5)+(3+7))+8)+10+..+17"}, {avx, "(old+9)+(0+..+8)+10+..+17"}}},
+        {"B A, A symmetric", symm<double>(right, upper, 18, 3, 2), {{compat, "old+2+0+1+3+..+17"}}},
+        {"complex, A A^T", syrk<cplx>(upper, N, 18, 15, {0, 3}), {{compat, "old+0+..+14"}}},
+        {"complex, A^T A, rows in pairs",
+         syrk<cplx>(upper, T, 18, 15, {0, 3}),
+         {{compat, "old+(0+..+14)"}, {avx, "old+((0+2+..+10)+(1+3+..+11)+12+13+14)"}}},
+        {"complex, A^T A, last row",
+         syrk<cplx>(lower, T, 18, 15, {17, 3}),
+         {{compat, "old+((0+4+8)+(1+3+..+11)+(2+6+10)+12+13+14)"},
+          {avx, "old+((0+2+4+6)+(1+3+5+7)+8+..+14)"},
+          {avx2, "old+(((0+4+8)+(2+6+10))+((1+5+9)+(3+7+11))+12+13+14)"}}},
+    });
   });
 }
 
