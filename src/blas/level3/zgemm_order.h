@@ -37,10 +37,14 @@ struct frozen_slicing {
   index deepest;      // so many steps at most
   index granule = 1;  // from ssse3 on: where a depth is halved, the first half is a multiple of so many steps
 };
-constexpr frozen_slicing up_to_sse3{part_order::b_first, 4, 4, 8, 80};
-constexpr frozen_slicing up_to_sse42{part_order::a_first, 2, 8, 2, 128, 2};
-constexpr frozen_slicing from_avx{part_order::two_sums, 3, 3, 5, 256, 4};
-constexpr frozen_slicing without_sse41{part_order::mixed, 2, 8, 2, 80, 2};
+constexpr frozen_slicing up_to_sse3{
+    .parts = part_order::b_first, .least_m = 4, .least_n = 4, .least_k = 8, .deepest = 80};
+constexpr frozen_slicing up_to_sse42{
+    .parts = part_order::a_first, .least_m = 2, .least_n = 8, .least_k = 2, .deepest = 128, .granule = 2};
+constexpr frozen_slicing from_avx{
+    .parts = part_order::two_sums, .least_m = 3, .least_n = 3, .least_k = 5, .deepest = 256, .granule = 4};
+constexpr frozen_slicing without_sse41{
+    .parts = part_order::mixed, .least_m = 2, .least_n = 8, .least_k = 2, .deepest = 80, .granule = 2};
 constexpr frozen_slicing level_slicing =
     per_level<frozen_slicing>(up_to_sse3, up_to_sse3, up_to_sse3, up_to_sse42, up_to_sse42, from_avx, from_avx);
 
