@@ -9,8 +9,16 @@
 //   .. and diagonal_last           all at once          in its place   one after the other
 //   by_corners(), otherwise        one after the other  in its place   all at once
 //
-// multiply_symmetric() and zhemm() choose. A few rows on the left of A take their terms in the same orders, but read A
-// in place: see hemm_rows.h. Without memory there are other sums, see hemm_direct.h.
+// Which one it is depends on A, the level and the side:
+//
+//   Hermitian                      by_corners(), joins_before
+//   symmetric, avx and avx2        by_blocks_of_b()
+//   .. up to sse42, on the left    real: by_corners(), a lower A with joins_before and diagonal_last
+//                                  complex: by_blocks_of_c()
+//   .. up to sse42, on the right   by_halves(), and these by_corners(), a lower A with joins_before
+//
+// A few rows on the left of A take their terms in the same orders, but read A in place: see hemm_rows.h. Without memory
+// there are other sums, see hemm_direct.h.
 #include "blas/level3/hemm_direct.h"
 #include "blas/level3/hemm_rows.h"
 #include "blas/scale.h"
