@@ -36,12 +36,12 @@ RUV_INLINE split_vector constant<split_vector>(double x) {
   return {x, x};
 }
 
-inline constexpr leader a_leads = leader::a, b_leads = leader::b;
+inline constexpr leader led_by_a = leader::a, led_by_b = leader::b;
 
 // The product of a factor, an element of A, with one of B.
 RUV_INLINE split_vector times(const cplx* factor, split_vector x, leader leads) {
   const auto re = spread<real_vector>(&factor->re), im = spread<real_vector>(&factor->im);
-  return {madd(re, x.re, -(im * x.im)), leads == a_leads ? madd(re, x.im, im * x.re) : madd(x.re, im, x.im * re)};
+  return {madd(re, x.re, -(im * x.im)), leads == led_by_a ? madd(re, x.im, im * x.re) : madd(x.re, im, x.im * re)};
 }
 
 // The same for vectors as they lie in memory.
@@ -49,10 +49,10 @@ template <class V, int K>
 RUV_INLINE many<V, K> times(const cplx* factor, many<V, K> x, leader leads) {
   const V f(*factor);
   constexpr auto form = real_part::subtract;
-  for (int k = 0; k < K; ++k) x[k] = !fused || leads == a_leads ? cmul<form>(f, x[k]) : cmul<form>(x[k], f);
+  for (int k = 0; k < K; ++k) x[k] = !fused || leads == led_by_a ? cmul<form>(f, x[k]) : cmul<form>(x[k], f);
   return x;
 }
-RUV_INLINE split_vector scaled_sum(split_vector s, const cplx& by) { return times(&by, s, b_leads); }
+RUV_INLINE split_vector scaled_sum(split_vector s, const cplx& by) { return times(&by, s, led_by_b); }
 
 // Their lanes hold other columns, so a partial sum is one more vector.
 template <>
@@ -86,7 +86,7 @@ RUV_INLINE S grouped_sum(term_groups groups, S s, index n, Step step) {
 // The same for products of factors with the rows of B from the first one on, of which the last of an odd number can be
 // led by another factor than the rest. Some sums are formed at once, each with its own row of factors.
 struct leaders {
-  leader rest = b_leads, odd = rest;
+  leader rest = led_by_b, odd = rest;
 };
 template <class S, int Sums, class Columns>
 RUV_INLINE many<S, Sums> sum_of_products(term_groups groups, many<S, Sums> s, index n, const cplx* factors,
@@ -98,12 +98,12 @@ RUV_INLINE many<S, Sums> sum_of_products(term_groups groups, many<S, Sums> s, in
       return s;
     };
   };
-  if constexpr (!fused) return grouped_sum(groups, s, n, step_led_by(b_leads));
+  if constexpr (!fused) return grouped_sum(groups, s, n, step_led_by(led_by_b));
   const index even = n / 2 * 2;
-  if (by.rest == b_leads)
-    s = grouped_sum(groups, s, even, step_led_by(b_leads));
+  if (by.rest == led_by_b)
+    s = grouped_sum(groups, s, even, step_led_by(led_by_b));
   else
-    s = grouped_sum(groups, s, even, step_led_by(a_leads));
+    s = grouped_sum(groups, s, even, step_led_by(led_by_a));
   return even < n ? step_led_by(by.odd)(s, even) : s;
 }
 

@@ -115,14 +115,21 @@ void multiply_as(gemm_arguments<cplx>& g) {
 
   constexpr part_order parts = Rule.parts;
   constexpr bool has_few_rows = parts != part_order::mixed;
-  const bool small_a = has_few_rows && g.m * g.k <= most_without_memory<parts>;
-  const bool by_few_rows = has_few_rows && suits_few_rows<parts>(g);
-  // Where memory for the blocks of a small A is refused it is done by few rows, which need none: nothing to report.
-  const char* const tag = small_a ? nullptr : "xgemm";
-  if (!by_few_rows && multiply_from_ssse3<Rule>(g, operands_to_pack<parts>(g), order, tag)) return;
-  if constexpr (has_few_rows)
-    if ((by_few_rows || small_a) && multiply_few_rows<parts>(g, order.slices.size)) return;
-  multiply_unpacked(g);
+  const auto by_few_rows = [&] {
+    if constexpr (has_few_rows) return multiply_few_rows<parts>(g, order.slices.size);
+    return false;
+  };
+  const auto in_blocks = [&](const char* tag) {
+    return multiply_from_ssse3<Rule>(g, operands_to_pack<parts>(g), order, tag);
+  };
+  bool done;
+  if (has_few_rows && suits_few_rows<parts>(g))
+    done = by_few_rows();
+  else if (has_few_rows && g.m * g.k <= most_without_memory<parts>)
+    done = in_blocks(nullptr) || by_few_rows();  // which needs no memory for so small an A: nothing to report
+  else
+    done = in_blocks("xgemm");
+  if (!done) multiply_unpacked(g);
 }
 
 }  // namespace

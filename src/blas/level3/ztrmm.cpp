@@ -34,17 +34,17 @@ constexpr frozen small_block = 16;
 
 // What leads the product with the diagonal, that with the last of a group of four rows, and those in sums.
 struct leading {
-  leader diagonal = b_leads, fourth = b_leads;
+  leader diagonal = led_by_b, fourth = led_by_b;
   leaders summed;
 };
 leading leading_of(const triangular_problem<cplx>& p) {
   const bool upper = p.half == uplo::upper, plain = p.trans == op::none, conjugated = p.trans == op::conj_trans;
   if (p.at == side::right)
-    return {conjugated ? b_leads : a_leads, b_leads, {plain && !upper ? a_leads : b_leads, b_leads}};
-  if (conjugated) return {b_leads, b_leads, {upper ? a_leads : b_leads, b_leads}};
-  if (upper && plain) return {b_leads, b_leads, {b_leads, a_leads}};
+    return {conjugated ? led_by_b : led_by_a, led_by_b, {plain && !upper ? led_by_a : led_by_b, led_by_b}};
+  if (conjugated) return {led_by_b, led_by_b, {upper ? led_by_a : led_by_b, led_by_b}};
+  if (upper && plain) return {led_by_b, led_by_b, {led_by_b, led_by_a}};
   const bool fourth = p.unit == diag::unit && plain != upper;
-  return {b_leads, fourth ? a_leads : b_leads, {a_leads, a_leads}};
+  return {led_by_b, fourth ? led_by_a : led_by_b, {led_by_a, led_by_a}};
 }
 
 // On the right the last rows of B, which make no group of four, have sums of their own.
@@ -78,7 +78,7 @@ struct block {
     const index group = i / 4 * 4, end = at_most(group + 4, order);
     const auto diagonal = [&](index i) { return unit ? x[i] : times(a.at(i, i), x[i], by.diagonal); };
     const auto inside = [&](index i, S s) {
-      for (index k = i + 1; k < end; ++k) s = s + times(a.at(i, k), x[k], k == group + 3 ? by.fourth : b_leads);
+      for (index k = i + 1; k < end; ++k) s = s + times(a.at(i, k), x[k], k == group + 3 ? by.fourth : led_by_b);
       return s;
     };
     const auto put = [&](index i, const S& s) { x.put(i, scaled_sum(s, alpha)); };

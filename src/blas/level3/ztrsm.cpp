@@ -22,8 +22,8 @@ constexpr frozen largest_block = 32;  // rows of a block
 struct summing {
   term_groups groups;
   leaders by;
-  bool bare = false;          // does the sum start with its first term, and not with 0? That shows with a -0
-  leader quotient = a_leads;  // of the product with the reciprocal, which finishes an unknown
+  bool bare = false;           // does the sum start with its first term, and not with 0? That shows with a -0
+  leader quotient = led_by_a;  // of the product with the reciprocal, which finishes an unknown
 };
 // The last unknown of an odd number, and the last rows of B on the right.
 constexpr term_groups last_groups =
@@ -32,17 +32,17 @@ constexpr term_groups last_groups =
 
 // On the left: the last unknown of an odd number has an order of its own.
 summing left_sum(op trans, bool last) {
-  if (!last) return {level_groups, {b_leads, b_leads}};
-  if (trans == op::none) return {last_groups, {b_leads, b_leads}};
-  if (trans == op::trans) return {fused ? term_groups::more_sums : last_groups, {a_leads, a_leads}};
-  return {lanes == 4 ? term_groups::more_sums : term_groups::none, {b_leads, b_leads}};
+  if (!last) return {level_groups, {led_by_b, led_by_b}};
+  if (trans == op::none) return {last_groups, {led_by_b, led_by_b}};
+  if (trans == op::trans) return {fused ? term_groups::more_sums : last_groups, {led_by_a, led_by_a}};
+  return {lanes == 4 ? term_groups::more_sums : term_groups::none, {led_by_b, led_by_b}};
 }
 // On the right: rows of B in groups of four ..
 summing group_sum(const triangular_problem<cplx>& p) {
   const bool plain = p.trans == op::none, conjugated = p.trans == op::conj_trans;
   const bool lower_unit = p.half == uplo::lower && p.unit == diag::unit;
   return {level_groups,
-          {conjugated && lower_unit ? b_leads : a_leads, conjugated || (plain && lower_unit) ? b_leads : a_leads}};
+          {conjugated && lower_unit ? led_by_b : led_by_a, conjugated || (plain && lower_unit) ? led_by_b : led_by_a}};
 }
 // .. and those that are left over.
 summing leftover_sum(const triangular_problem<cplx>& p, index terms) {
@@ -50,13 +50,13 @@ summing leftover_sum(const triangular_problem<cplx>& p, index terms) {
   const term_groups groups = lanes == 4 ? (conjugated ? term_groups::eights_and_twos : last_groups)
                              : plain    ? last_groups
                                         : term_groups::none;
-  if (p.order < 3 || p.order > 5) return {groups, {plain ? a_leads : b_leads, b_leads}};
+  if (p.order < 3 || p.order > 5) return {groups, {plain ? led_by_a : led_by_b, led_by_b}};
   // Blocks of three to five unknowns add one by one, unless there are four terms for sums that take pairs.
   const bool pairs = terms == 4 && groups == term_groups::eights_and_twos;
   return {pairs ? groups : term_groups::none,
-          {plain && terms == 4 ? a_leads : b_leads, b_leads},
+          {plain && terms == 4 ? led_by_a : led_by_b, led_by_b},
           terms > 0 && !pairs,
-          b_leads};
+          led_by_b};
 }
 
 // A block along the diagonal of the triangle.
@@ -102,7 +102,7 @@ struct block {
       many<S, Columns::sums> some;
       for (S& s : some.s) s = constant<S>(0);
       some = sum_of_products(level_groups, some, solved.count, a.at(i, solved.first), a.row_step, a.column_step, x,
-                             solved.first, {b_leads, b_leads});
+                             solved.first, {led_by_b, led_by_b});
       for (int r = 0; r < Columns::sums; ++r) sums[i - group.first + r] = some[r];
     }
   }
@@ -124,7 +124,7 @@ struct block {
       const bool neighbour_apart = !unit && (!forward || v == group.count - 1);
       S s = sums[i - group.first], t = x[i];
       unrolled<v>([&](auto u) {
-        const S term = times(own.at(v, u), found[u], conjugated ? b_leads : a_leads);
+        const S term = times(own.at(v, u), found[u], conjugated ? led_by_b : led_by_a);
         if (neighbour_apart && u == v - 1)
           t = t - term;
         else
@@ -174,7 +174,7 @@ template <class Columns, side At>
 void solve_single_row(const triangular_problem<cplx>& p, cplx alpha) {
   if (p.unit == diag::unit) return each_number(p, [=](auto x) { return scaled_sum(x, alpha); });
   const cplx reciprocal = xdiv(cplx(1), p.factors()(0, 0));
-  each_number(p, [=](auto x) { return scaled_sum(times(&reciprocal, x, a_leads), alpha); });
+  each_number(p, [=](auto x) { return scaled_sum(times(&reciprocal, x, led_by_a), alpha); });
 }
 
 void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
