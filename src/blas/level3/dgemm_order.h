@@ -1,5 +1,6 @@
-// In which order an element of a real product takes its terms. That depends on the shape alone, whatever is really
-// packed, and is part of the results: all numbers here are frozen.
+// In which order an element of a real product takes its terms. That depends on the shape and the options, up to sse3 on
+// beta, and from sse2 to ssse3 on where the matrices begin; but never on what is really packed. It is part of the
+// results: all numbers here are frozen.
 //
 // Most sums go in slices: through tiles, a slice of the depth after the other. Those of products with few rows, columns
 // or terms don't, and have their orders beside their loops:
@@ -26,7 +27,9 @@ inline constexpr bool has_crossed_rows = level_up_to(processor_type::sse2);
 struct sum_order {
   bool in_slices;
   slicing slices;
-  // Up to sse2: does the last column of an odd number go through the same slices? It has the whole depth otherwise.
+  // Up to sse2: does the last column of an odd number go through the same slices? It has the whole depth otherwise. The
+  // answer also decides whether the other columns cross the steps of their first slice, even if there is no such
+  // column: see multiply_up_to_sse3().
   bool last_column_sliced = false;
   // From ssse3 on, for the last rows, which fill no vector. Either their slices are padded with zeros to a multiple of
   // so many steps; or they end with the last term, and their vectors start where a column of B lies on a boundary.

@@ -27,8 +27,9 @@ inline bool multiply_up_to_sse3(gemm_arguments<double> g, packed_operands worth_
   real_blocks packed{g, worth_packing};
   packed.lower_half = g.lower_half;
   const auto fill_tiles = [&](const auto& packed, range rows, range columns, range slice, bool first) {
-    // The slices behind the first are whole groups of four steps, and crossed. When the first one is, too, is frozen;
-    // a group that lacks one step counts as whole.
+    // Frozen as well: the slices behind the first are whole groups of four steps, and crossed. The first one is if it
+    // is whole, too, and C is added as it is or would have a last column in slices. A group that lacks one step counts
+    // as whole.
     const bool whole = slice.count % 4 == 0 || slice.count % 4 == 3;
     const bool crossed = !first || (whole && (order.last_column_sliced || g.beta == 1));
     packed.fill_tiles(rows, columns, slice, first ? g.beta : 1, crossed ? step_order::crossed : step_order::in_turn);
