@@ -43,13 +43,19 @@ inline constexpr index kilobyte = 1024 / sizeof(double);  // in elements
 // From ssse3 on: the smallest product that goes in slices, and how they are taken.
 struct frozen_slicing {
   index least_m, least_n, least_k;  // where slices are padded it takes one more of each
-  index unpadded;                   // they are not while B has up to so many kilobytes in one
+  index largest_unpadded;           // in kilobytes of B: slices that have more are padded
   index granule;
   step_order steps = step_order::in_turn;
 };
+inline constexpr frozen_slicing of_ssse3{
+    .least_m = 2, .least_n = 4, .least_k = 4, .largest_unpadded = 4096, .granule = 4};
+inline constexpr frozen_slicing of_sse42{
+    .least_m = 2, .least_n = 4, .least_k = 4, .largest_unpadded = 6144, .granule = 4};
+inline constexpr frozen_slicing from_avx{.least_m = 4, .least_n = 4, .least_k = 4, .largest_unpadded = 0, .granule = 4};
+inline constexpr frozen_slicing without_sse41{
+    .least_m = 2, .least_n = 8, .least_k = 2, .largest_unpadded = 4096, .granule = 2, .steps = step_order::in_pairs};
 inline constexpr frozen_slicing level_slicing =
-    per_level<frozen_slicing>({}, {}, {}, {2, 4, 4, 4096, 4}, {2, 4, 4, 6144, 4}, {4, 4, 4, 0, 4}, {4, 4, 4, 0, 4});
-inline constexpr frozen_slicing without_sse41{2, 8, 2, 4096, 2, step_order::in_pairs};
+    per_level<frozen_slicing>({}, {}, {}, of_ssse3, of_sse42, from_avx, from_avx);
 
 RUV_INLINE const frozen_slicing& slicing_in_force() {
   if constexpr (asks_for_sse41)
@@ -60,7 +66,8 @@ RUV_INLINE const frozen_slicing& slicing_in_force() {
 inline constexpr frozen deepest_slice = 256, deepest_slice_of_sse3 = 128, deepest_slice_of_sse2 = 104;
 static_assert(deepest_slice % depth_granule == 0 && deepest_slice_of_sse2 % depth_granule == 0,
               "all slices but one are whole groups of steps, which may be padded or crossed");
-// Of B in a slice, at most. Frozen as well, but any number from 4994 to 5009 gives the same results.
+// So many columns of B count for the size of a slice, at most. Frozen as well, but any number from 4994 to 5009 gives
+// the same results.
 inline constexpr index counted_columns = 5000;
 
 // Does the last column of an odd number go through the slices? sse3 has no such column.
@@ -86,14 +93,20 @@ RUV_INLINE sum_order order_of_sums(const gemm_arguments<double>& g) {
     constexpr frozen rows = 4, columns = 8, terms = 8;
     const bool in_slices = m >= rows && n >= columns && k >= terms;
     const index deepest = level_is(processor_type::sse3) ? deepest_slice_of_sse3 : deepest_slice_of_sse2;
-    return {in_slices, {k, deepest, true}, in_slices && slices_last_column(m, n, k, g.transb != op::none)};
+    return {.in_slices = in_slices,
+            .slices = {.depth = k, .size = deepest, .rest_first = true},
+            .last_column_sliced = in_slices && slices_last_column(m, n, k, g.transb != op::none)};
   }
   const frozen_slicing& rule = slicing_in_force();
   const index slice = slice_depth(k, deepest_slice, rule.granule);
-  const bool padded = slice * at_most(n, counted_columns) > rule.unpadded * kilobyte;
+  const bool padded = slice * at_most(n, counted_columns) > rule.largest_unpadded * kilobyte;
   const index more = padded ? 1 : 0;
   const bool in_slices = m >= rule.least_m + more && n >= rule.least_n + more && k >= rule.least_k + more;
-  return {in_slices, {k, slice}, false, padded, rule.granule, rule.steps};
+  return {.in_slices = in_slices,
+          .slices = {.depth = k, .size = slice},
+          .padded = padded,
+          .granule = rule.granule,
+          .steps = rule.steps};
 }
 
 }  // namespace ruv::RUV_LEVEL

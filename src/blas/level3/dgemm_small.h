@@ -9,7 +9,7 @@ namespace ruv::RUV_LEVEL {
 struct small_product : gemm_arguments<double> {
   // At some levels all slices are padded, at the others none of so few terms. Frozen where they are: with more terms
   // the last columns would have groups of four vectors, and another order.
-  static constexpr bool padded = level_slicing.unpadded == 0;
+  static constexpr bool padded = level_slicing.largest_unpadded == 0;
   static constexpr index most_terms = padded ? 4 * lanes - 4 : 32;
 
   // Some rows of C from column j on; x has their terms, and sum(s, step) adds them to s. Returns the first column that
