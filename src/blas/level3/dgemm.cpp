@@ -28,7 +28,7 @@ enum class way {
   rows_in_turn,      // few terms and rows: some elements at a time
   sums_of_columns,   // many terms, B as it is
   sums_in_groups,    // .. B transposed
-  sums_in_pairs      // .. up to sse3
+  rows_in_pairs      // .. up to sse3
 };
 
 // All limits in this file choose between ways to the same bits, and were measured. On either side of one both ways take
@@ -64,7 +64,7 @@ RUV_INLINE bool pays_to_pack_b(const gemm_arguments<double>& g) {
   constexpr free_limit rows_for_b = 96, rows_for_transposed_b = 32, rows_for_colliding_b = 16;
   const index m = tiled_rows(g.m), elements = tiled_columns(g.n) * g.k;
   if (!sixteen_registers) return true;
-  if (g.transb == op::none) return m > rows_for_b && !stays_near(g, 1);
+  if (g.transb == op::none) return m > rows_for_b && !stays_near(g, 1);  // its columns are read from end to end
   // Tiles use a part of each line of a transposed B, and the rest when they come again: meanwhile it has to stay in a
   // cache. There is room for half as much if rows that fill no vector pass over it once more.
   const bool has_last_rows = m % lanes != 0;
@@ -85,7 +85,7 @@ RUV_INLINE way way_of(const gemm_arguments<double>& g) {
   if (g.k == 0) return way::no_terms;
   const bool plain_b = g.transb == op::none;
   if (g.k > dot_products::most_unrolled_terms(plain_b)) {
-    if (!plain_b) return upper_levels ? way::sums_in_groups : way::sums_in_pairs;
+    if (!plain_b) return upper_levels ? way::sums_in_groups : way::rows_in_pairs;
     return g.m == 1 && g.k <= dot_products::most_in_turn ? way::rows_in_turn : way::sums_of_columns;
   }
   if (g.m >= rows_for_lanes || g.n == 1) return way::rows_in_lanes;
@@ -111,8 +111,8 @@ void multiply_by(way chosen, const gemm_arguments<double>& g) {
     case way::sums_in_groups:
       if constexpr (upper_levels) dot_products{g}.sums_in_groups();
       return;
-    case way::sums_in_pairs:
-      if constexpr (!upper_levels) dot_products{g}.sums_in_pairs();
+    case way::rows_in_pairs:
+      if constexpr (!upper_levels) dot_products{g}.rows_in_pairs();
       return;
   }
 }

@@ -134,7 +134,7 @@ struct dot_products : gemm_arguments<double> {
   // Rows by Columns elements of C at a time. Columns stand in the lanes, as their terms are contiguous in B; where
   // there are several rows, squares of results are transposed, as the columns of C are contiguous, too.
   template <int Rows, int Columns>
-  [[gnu::noinline]] void sum_groups(range rows, range columns) const {
+  [[gnu::noinline]] void sum_elements(range rows, range columns) const {
     constexpr int partial = Columns == 1 ? 4 : 2, period = Columns == 1 ? 8 : 2;  // the last of an odd number
     constexpr int W = at_most(Columns, lanes), vectors = Columns / W, side = at_most(Rows, W);
     using V = std::conditional_t<W == 1, double, vec<double, W>>;
@@ -172,17 +172,17 @@ struct dot_products : gemm_arguments<double> {
     constexpr free_limit columns_in_cache = 64;  // for all rows
     for (const range some : blocks(n / 4 * 4, round_up(columns_in_cache, 8))) {
       const index eights = some.count / 8 * 8;
-      sum_groups<4, 4>(fours, some);
-      sum_groups<1, 8>(rest, {some.first, eights});
-      sum_groups<1, 4>(rest, {some.first + eights, some.count - eights});
+      sum_elements<4, 4>(fours, some);
+      sum_elements<1, 8>(rest, {some.first, eights});
+      sum_elements<1, 4>(rest, {some.first + eights, some.count - eights});
     }
     if (const range pair{n / 4 * 4, 2}; pair.end() <= n) {
-      sum_groups<4, 2>(fours, pair);
-      sum_groups<1, 2>(rest, pair);
+      sum_elements<4, 2>(fours, pair);
+      sum_elements<1, 2>(rest, pair);
     }
     if (paired < n) {
-      sum_groups<4, 1>(fours, {paired, 1});
-      sum_groups<1, 1>(rest, {paired, 1});
+      sum_elements<4, 1>(fours, {paired, 1});
+      sum_elements<1, 1>(rest, {paired, 1});
     }
   }
 
@@ -259,7 +259,7 @@ struct dot_products : gemm_arguments<double> {
 
   // B transposed, up to sse3: rows go in pairs. Where C is not read, all sums go strictly in turn: frozen, like the
   // other orders.
-  void sums_in_pairs() const {
+  void rows_in_pairs() const {
     for (index j = 0; j < n; ++j) {
       const strided<const double> x(&b(j, 0), 1, b.ld);
       for (index i = 0; i < m; ++i) {

@@ -8,7 +8,7 @@
 //                  of C that have a neighbour take them in other orders where the level fuses: update_paired() in
 //                  dgemm_updates.h
 //   A transposed   rows and columns of C go in pairs: column_pairs(), single_column() and edge_sum() in dgemm_dots.h
-//   A and B, too   terms go in groups of four: sum_in_groups() there; up to sse3 sums_in_pairs()
+//   A and B, too   terms go in groups of four: sum_in_groups() there; up to sse3 rows_in_pairs()
 #pragma once
 
 #include "blas/gemm_blocks.h"
