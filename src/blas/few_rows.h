@@ -37,8 +37,8 @@ struct far_op_matrix : op_matrix<T> {
 template <class T>
 inline constexpr bool fetched<far_op_matrix<T>> = true;
 
-// The columns j .. end-1 of C, so many at a time while they last: c(i, j) := sum(c, p), where c() reads it and p(l) is
-// its term l, x(i, l) y(l, j). The columns of x are contiguous. Returns the first column that is left.
+// The columns j .. end-1 of C, so many at a time while they last: c(i, j) := sum(read, p), where read() is what it
+// holds and p(l) its term l, x(i, l) y(l, j). The columns of x are contiguous. Returns the first column that is left.
 template <int Rows, int Columns, class T, class Y, class C, class Sum>
 RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, const C& c, index j, index end, Sum sum) {
   using rows = few_rows<T, Rows>;
