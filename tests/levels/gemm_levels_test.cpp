@@ -111,7 +111,8 @@ std::ostream& operator<<(std::ostream& out, const element& e) {
              << " (" << e.i << ", " << e.j << ")";
 }
 
-// x x - (1 + 2^-29) is 2^-60 if the product is not rounded.
+// Of all terms two are not 0: `product` is x x with x = 1 + 2^-30, and `other` is -(1 + 2^-29). They add up to 2^-60 if
+// the product is not rounded, and to 0 if it is.
 TEST(gemm, only_avx2_fuses_and_never_in_whole_rows) {
   constexpr op N = op::none, T = op::trans;
   const struct {
