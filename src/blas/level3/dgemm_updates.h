@@ -135,7 +135,7 @@ struct column_updates : gemm_arguments<double> {
     }
     if constexpr (Rows == lanes && lanes == 4) return j;  // whole vectors are faster column by column
     j = rows_in_lanes<Rows, 4, 2>(j, paired, orders);
-    return real_boundary == 0 || Rows == 1 ? rows_in_lanes<Rows, 1>(j, n, {Rows == 4 ? octet : octet_tail, quad}) : j;
+    return real_boundary == 0 || Rows == 1 ? rows_in_lanes<Rows, 1>(j, n, {octet_tail, quad}) : j;
   }
 
   // The arguments are a copy of its own, which cannot change when C is written.
