@@ -169,9 +169,10 @@ RUV_INLINE Y add_all_terms(Y y, group_orders orders, index terms, Term p) {
   return y;
 }
 
-// Rows take the orders of full blocks only where x and y are `contiguous`. At some levels these differ from other
-// orders in the rows ahead of a boundary alone. There full blocks serve all vectors, as no step is whole if `all` rows
-// are ahead, and then all rows take their terms in turn.
+// y := y + A (alpha x). The orders of full blocks hold only where x and y are `contiguous`; for others columns go by
+// fours. But at some levels a full block has an order of its own for nothing but the rows ahead of a boundary. There it
+// serves all vectors: if `all` rows are ahead no step is whole, so that they count as left and take their terms in
+// turn.
 template <class T, class A>
 RUV_INLINE void add_columns(index m, index n, T alpha, A a, strided<const T> x, T* y, bool contiguous, index ahead) {
   index j = 0;
