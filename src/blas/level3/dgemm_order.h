@@ -28,8 +28,7 @@ struct sum_order {
   bool in_slices;
   slicing slices;
   // Up to sse2: does the last column of an odd number go through the same slices? It has the whole depth otherwise. The
-  // answer also decides whether the other columns cross the steps of their first slice, even if there is no such
-  // column: see multiply_up_to_sse3().
+  // answer has a say in the order of the other columns, too: see crosses_steps().
   bool last_column_sliced = false;
   // From ssse3 on, for the last rows, which fill no vector. Either their slices are padded with zeros to a multiple of
   // so many steps; or they end with the last term, and their vectors start where a column of B lies on a boundary.
@@ -86,6 +85,14 @@ inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
 
 // Then it takes so many rows at a time.
 inline constexpr frozen rows_of_sliced_column = 260;
+
+// Up to sse2: are the steps of a slice crossed, in the first two of every four rows? They are in all slices behind the
+// first, which are whole groups of four. In the first one they are if it is whole, too, and C is added as it is or
+// would have a last column in slices, whether there is one or not. A group that lacks one step counts as whole.
+RUV_INLINE bool crosses_steps(const sum_order& order, range slice, bool first, double beta) {
+  const bool whole = slice.count % 4 == 0 || slice.count % 4 == 3;
+  return !first || (whole && (order.last_column_sliced || beta == 1));
+}
 
 RUV_INLINE sum_order order_of_sums(const gemm_arguments<double>& g) {
   const index m = g.m, n = g.n, k = g.k;

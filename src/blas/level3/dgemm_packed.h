@@ -27,11 +27,7 @@ inline bool multiply_up_to_sse3(gemm_arguments<double> g, packed_operands worth_
   real_blocks packed{g, worth_packing};
   packed.lower_half = g.lower_half;
   const auto fill_tiles = [&](const auto& packed, range rows, range columns, range slice, bool first) {
-    // Frozen as well: the slices behind the first are whole groups of four steps, and crossed. The first one is if it
-    // is whole, too, and C is added as it is or would have a last column in slices. A group that lacks one step counts
-    // as whole.
-    const bool whole = slice.count % 4 == 0 || slice.count % 4 == 3;
-    const bool crossed = !first || (whole && (order.last_column_sliced || g.beta == 1));
+    const bool crossed = crosses_steps(order, slice, first, g.beta);
     packed.fill_tiles(rows, columns, slice, first ? g.beta : 1, crossed ? step_order::crossed : step_order::in_turn);
   };
   if (!for_packed_blocks(packed, m, n, order.slices, "xdgemm", fill_tiles)) return false;

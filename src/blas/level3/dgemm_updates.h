@@ -42,6 +42,22 @@ struct column_updates : gemm_arguments<double> {
     return l;
   }
 
+  // Some terms of op(B) for as many columns as a vector has lanes: x[q] has number q of each, from `first` on. Where
+  // the terms of a column are contiguous they come in squares, which are transposed.
+  template <bool TransposedB, int Terms>
+  RUV_INLINE static void load_terms(real_vector (&x)[Terms], const double* first, index next_term, index next_column) {
+    if constexpr (TransposedB)
+      unrolled<Terms>([&](auto q) { x[q] = load<real_vector>(first + q * next_term, 0); });
+    else
+      unrolled<Terms / lanes>([&](auto s) {
+        real_vector square[lanes];
+        unrolled<lanes>(
+            [&](auto j) { square[j] = in_register(load<real_vector>(first + j * next_column, s * lanes)); });
+        transpose(square);
+        unrolled<lanes>([&](auto q) { x[s * lanes + q] = square[q]; });
+      });
+  }
+
   // A few rows stay in registers while they take all terms. Here columns stand in the lanes, V vectors of them at a
   // time. Returns the first column that is left.
   template <int Rows, int V, bool TransposedB>
@@ -69,20 +85,8 @@ struct column_updates : gemm_arguments<double> {
       index l = 0;
       for (; terms - l >= group; l += group, from += group * next_term)
         unrolled<V>([&](auto v) {
-          // Term q of as many columns as a vector has lanes. Where the terms of a column are contiguous they come in
-          // squares, which are transposed.
           real_vector x[group];
-          const double* const first = from + v * lanes * next_column;
-          if constexpr (TransposedB)
-            unrolled<group>([&](auto q) { x[q] = load<real_vector>(first + q * next_term, 0); });
-          else
-            unrolled<group / lanes>([&](auto s) {
-              real_vector square[lanes];
-              unrolled<lanes>(
-                  [&](auto j) { square[j] = in_register(load<real_vector>(first + j * next_column, s * lanes)); });
-              transpose(square);
-              unrolled<lanes>([&](auto q) { x[s * lanes + q] = square[q]; });
-            });
+          load_terms<TransposedB>(x, from + v * lanes * next_column, next_term, next_column);
           if (multiplied)
             for (real_vector& e : x) e = e * alphas;
           unrolled<Rows>([&](auto i) {
