@@ -86,7 +86,7 @@ RUV_INLINE S grouped_sum(term_groups groups, S s, index n, Step step) {
 // The same for products of factors with the rows of B from the first one on, of which the last of an odd number can be
 // led by another factor than the rest. Some sums are formed at once, each with its own row of factors.
 struct leaders {
-  leader rest = led_by_b, odd = rest;
+  leader rest = led_by_b, odd = led_by_b;
 };
 template <class S, int Sums, class Columns>
 RUV_INLINE many<S, Sums> sum_of_products(term_groups groups, many<S, Sums> s, index n, const cplx* factors,

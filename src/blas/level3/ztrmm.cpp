@@ -39,12 +39,19 @@ struct leading {
 };
 leading leading_of(const triangular_problem<cplx>& p) {
   const bool upper = p.half == uplo::upper, plain = p.trans == op::none, conjugated = p.trans == op::conj_trans;
-  if (p.at == side::right)
-    return {conjugated ? led_by_b : led_by_a, led_by_b, {plain && !upper ? led_by_a : led_by_b, led_by_b}};
-  if (conjugated) return {led_by_b, led_by_b, {upper ? led_by_a : led_by_b, led_by_b}};
-  if (upper && plain) return {led_by_b, led_by_b, {led_by_b, led_by_a}};
-  const bool fourth = p.unit == diag::unit && plain != upper;
-  return {led_by_b, fourth ? led_by_a : led_by_b, {led_by_a, led_by_a}};
+  leading by;  // B leads all products but these:
+  if (p.at == side::right) {
+    if (!conjugated) by.diagonal = led_by_a;
+    if (plain && !upper) by.summed.rest = led_by_a;
+  } else if (conjugated) {
+    if (upper) by.summed.rest = led_by_a;
+  } else if (plain && upper) {
+    by.summed.odd = led_by_a;
+  } else {
+    by.summed = {.rest = led_by_a, .odd = led_by_a};
+    if (p.unit == diag::unit && plain != upper) by.fourth = led_by_a;
+  }
+  return by;
 }
 
 // On the right the last rows of B, which make no group of four, have sums of their own.

@@ -21,7 +21,7 @@ constexpr frozen largest_block = 32;  // rows of a block
 // How the sums for some columns are formed, and what leads the products.
 struct summing {
   term_groups groups;
-  leaders by;
+  leaders by = {};
   bool bare = false;           // does the sum start with its first term, and not with 0? That shows with a -0
   leader quotient = led_by_a;  // of the product with the reciprocal, which finishes an unknown
 };
@@ -32,17 +32,19 @@ constexpr term_groups last_groups =
 
 // On the left: the last unknown of an odd number has an order of its own.
 summing left_sum(op trans, bool last) {
-  if (!last) return {level_groups, {led_by_b, led_by_b}};
-  if (trans == op::none) return {last_groups, {led_by_b, led_by_b}};
-  if (trans == op::trans) return {fused ? term_groups::more_sums : last_groups, {led_by_a, led_by_a}};
-  return {lanes == 4 ? term_groups::more_sums : term_groups::none, {led_by_b, led_by_b}};
+  if (!last) return {.groups = level_groups};
+  if (trans == op::none) return {.groups = last_groups};
+  if (trans == op::trans)
+    return {.groups = fused ? term_groups::more_sums : last_groups, .by = {.rest = led_by_a, .odd = led_by_a}};
+  return {.groups = lanes == 4 ? term_groups::more_sums : term_groups::none};
 }
 // On the right: rows of B in groups of four ..
 summing group_sum(const triangular_problem<cplx>& p) {
   const bool plain = p.trans == op::none, conjugated = p.trans == op::conj_trans;
   const bool lower_unit = p.half == uplo::lower && p.unit == diag::unit;
-  return {level_groups,
-          {conjugated && lower_unit ? led_by_b : led_by_a, conjugated || (plain && lower_unit) ? led_by_b : led_by_a}};
+  return {.groups = level_groups,
+          .by = {.rest = conjugated && lower_unit ? led_by_b : led_by_a,
+                 .odd = conjugated || (plain && lower_unit) ? led_by_b : led_by_a}};
 }
 // .. and those that are left over.
 summing leftover_sum(const triangular_problem<cplx>& p, index terms) {
@@ -50,13 +52,14 @@ summing leftover_sum(const triangular_problem<cplx>& p, index terms) {
   const term_groups groups = lanes == 4 ? (conjugated ? term_groups::eights_and_twos : last_groups)
                              : plain    ? last_groups
                                         : term_groups::none;
-  if (p.order < 3 || p.order > 5) return {groups, {plain ? led_by_a : led_by_b, led_by_b}};
+  if (p.order < 3 || p.order > 5)
+    return {.groups = groups, .by = {.rest = plain ? led_by_a : led_by_b, .odd = led_by_b}};
   // Blocks of three to five unknowns add one by one, unless there are four terms for sums that take pairs.
   const bool pairs = terms == 4 && groups == term_groups::eights_and_twos;
-  return {pairs ? groups : term_groups::none,
-          {plain && terms == 4 ? led_by_a : led_by_b, led_by_b},
-          terms > 0 && !pairs,
-          led_by_b};
+  return {.groups = pairs ? groups : term_groups::none,
+          .by = {.rest = plain && terms == 4 ? led_by_a : led_by_b, .odd = led_by_b},
+          .bare = terms > 0 && !pairs,
+          .quotient = led_by_b};
 }
 
 // A block along the diagonal of the triangle.
