@@ -29,9 +29,9 @@ enum class way {
   sums_of_columns  // many terms
 };
 
-// All limits in this file choose between ways to the same bits, signs of NaN apart, and were measured. On either side
-// of one both ways take about the same time; `bench limits` shows it. But what is packed asks for memory, and where
-// that is refused results are others.
+// All free limits in this file choose between ways to the same bits, signs of NaN apart, and were measured. On either
+// side of one both ways take about the same time; `bench limits` shows it. But what is packed asks for memory, and
+// where that is refused results are others.
 
 way way_of_update(const gemm_arguments<cplx>& g) {
   using namespace complex_updates;
@@ -56,7 +56,9 @@ way way_of(const gemm_arguments<cplx>& g) {
 // Are there too few rows to fill tiles, or to pay for a packed B?
 template <part_order Parts>
 RUV_INLINE bool suits_few_rows(const gemm_arguments<cplx>& g) {
-  constexpr free_limit rows_for_tiles = 6, rows_for_plain_b = 4, rows_for_far_b = 8, rows_for_far_c = 9;
+  // These were chosen for speed, but are frozen: few rows keep their order where the memory for tiles is refused.
+  constexpr frozen rows_for_tiles = 6, rows_for_plain_b = 4, rows_for_far_b = 8;
+  constexpr free_limit rows_for_far_c = 9;
   index enough_rows = rows_for_tiles;
   if (Parts == part_order::two_sums && g.transb == op::none)
     enough_rows = rows_for_plain_b;
