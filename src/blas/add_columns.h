@@ -39,30 +39,30 @@ RUV_INLINE Y add_terms(Y y, Terms... terms) {
 }
 
 // The orders in which rows take the terms of a block of columns: `head` for those ahead of a boundary, `body` for whole
-// steps of rows, and `tail` for those left. Where no step is whole all rows count as left. Where there are fewer than
-// `tested_from` the steps start at row 0, wherever it lies.
+// groups of so many rows behind it, and `tail` for those left. If no group is whole all rows are tail, also those
+// ahead. With fewer rows than `tested_from` nobody looks for the boundary: the groups start at row 0.
 struct column_block {
   int columns;
   row_order head, body = head, tail = head;
-  frozen step = 1, tested_from = 0;
+  frozen group = 1, tested_from = 0;
   constexpr bool uniform() const { return head == body && body == tail; }
 };
 inline constexpr frozen real_rows_tested = 149;
 inline constexpr frozen complex_rows_tested = 39;
-inline constexpr frozen step_of_four_columns = 16;
-inline constexpr frozen complex_step = per_level<frozen>(1, 1, 1, 1, 8, 2, 2);
+inline constexpr frozen group_beside_four_columns = 16;
+inline constexpr frozen complex_group = per_level<frozen>(1, 1, 1, 1, 8, 2, 2);
 
 inline constexpr column_block eight_real_columns{.columns = 8,
                                                  .head = fused ? row_order::octet_head : row_order::halves,
                                                  .body = fused ? row_order::octet : row_order::in_turn,
                                                  .tail = fused ? row_order::octet_tail : row_order::in_turn,
-                                                 .step = lanes,
+                                                 .group = lanes,
                                                  .tested_from = fused ? real_rows_tested : 0};
 inline constexpr column_block four_complex_columns{.columns = 4,
                                                    .head = row_order::halves,
                                                    .body = lanes == 4 ? row_order::in_turn : row_order::halves,
                                                    .tail = row_order::in_turn,
-                                                   .step = complex_step,
+                                                   .group = complex_group,
                                                    .tested_from = fused ? complex_rows_tested : 0};
 template <class T>
 inline constexpr column_block full_block = is_complex<T> ? four_complex_columns : eight_real_columns;
@@ -74,7 +74,7 @@ inline constexpr column_block four_columns<double>{.columns = 4,
                                                    .head = fused ? row_order::quad : row_order::in_turn,
                                                    .body = row_order::in_turn,
                                                    .tail = fused ? row_order::quad : row_order::in_turn,
-                                                   .step = fused ? step_of_four_columns : 1};
+                                                   .group = fused ? group_beside_four_columns : 1};
 inline constexpr column_block one_column{1, row_order::in_turn};
 
 // load() for the factor of a product: a complex one is used twice.
@@ -121,12 +121,12 @@ RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index ahead)
   range body{0, m};
   if constexpr (!B.uniform()) {
     if (m < B.tested_from) ahead = 0;
-    body = ahead > m - B.step ? range{0, 0} : range{ahead, (m - ahead) / B.step * B.step};
+    body = ahead > m - B.group ? range{0, 0} : range{ahead, (m - ahead) / B.group * B.group};
     add_rows<B.head, one_number<T>>(0, body.first, a, alpha, x, j, y, columns);
   }
   index left = body.first;
   if constexpr (B.body != B.tail) {
-    static_assert(B.step % lanes_of<V> == 0, "steps are whole vectors");
+    static_assert(B.group % lanes_of<V> == 0, "groups of rows are whole vectors");
     left = add_rows<B.body, V>(left, body.end(), a, alpha, x, j, y, columns);
   }
   left = add_rows<B.tail, V>(left, m, a, alpha, x, j, y, columns);
@@ -169,10 +169,9 @@ RUV_INLINE Y add_all_terms(Y y, group_orders orders, index terms, Term p) {
   return y;
 }
 
-// y := y + A (alpha x). The orders of full blocks hold only where x and y are `contiguous`; for others columns go by
-// fours. But at some levels a full block has an order of its own for nothing but the rows ahead of a boundary. There it
-// serves all vectors: if `all` rows are ahead no step is whole, so that they count as left and take their terms in
-// turn.
+// y := y + A (alpha x). Where x or y is not `contiguous` a row takes its terms in the order of four columns at a time.
+// At some levels that is in turn, and so is a full block but for its head. There full blocks serve these vectors, too,
+// if they have no head: with `all` rows ahead no group is whole, and all rows are tail.
 template <class T, class A>
 RUV_INLINE void add_columns(index m, index n, T alpha, A a, strided<const T> x, T* y, bool contiguous, index ahead) {
   index j = 0;
@@ -180,10 +179,11 @@ RUV_INLINE void add_columns(index m, index n, T alpha, A a, strided<const T> x, 
     for (; n - j >= B.columns; j += B.columns) add_block<B>(m, alpha, a, x, j, y, ahead);
   };
   constexpr column_block full = full_block<T>;
-  constexpr bool serve_all = full.body == row_order::in_turn && full.tail == row_order::in_turn;
-  if (serve_all && !contiguous) ahead = all;
-  if (serve_all || contiguous) blocks_of(std::integral_constant<column_block, full>());
-  if constexpr (!serve_all || full.columns > 4) blocks_of(std::integral_constant<column_block, four_columns<T>>());
+  constexpr bool in_turn_but_for_head = full.body == row_order::in_turn && full.tail == row_order::in_turn;
+  if (in_turn_but_for_head && !contiguous) ahead = all;  // no head
+  if (in_turn_but_for_head || contiguous) blocks_of(std::integral_constant<column_block, full>());
+  if constexpr (!in_turn_but_for_head || full.columns > 4)
+    blocks_of(std::integral_constant<column_block, four_columns<T>>());
   // Two or three columns in one pass over y, which may come from memory.
   blocks_of(std::integral_constant<column_block, column_block{3, row_order::in_turn}>());
   blocks_of(std::integral_constant<column_block, column_block{2, row_order::in_turn}>());

@@ -71,7 +71,8 @@ RUV_INLINE bool loses_lines_of_b(const gemm_arguments<T>& g) {
 // place of its own if it would collide.
 template <class T, class Multiply>
 void multiply_well_spaced(const gemm_arguments<T>& g, Multiply multiply) {
-  constexpr index granule = 8, room = (1 << 20) / sizeof(T);
+  constexpr index granule = 8;  // even: only the last column of an odd number has an order of its own
+  constexpr index room = (1 << 20) / sizeof(T);
   for (const range columns : blocks(g.n, at_least(1, room / g.k / granule) * granule)) {
     const well_spaced<const T> b(part::full, columns.count, g.k, g.b.block(columns.first, 0));
     gemm_arguments<T> some = subproduct(g, {0, g.m}, columns, {0, g.k});

@@ -73,8 +73,8 @@ TEST(gemm, large_slices_are_padded) {
   }
 }
 
-// The two lowest levels leave the last of an odd number of columns to gemv: in one call or, for shapes whose B need not
-// be packed, in one for each slice. Beside a long B such shapes end at 600 rows.
+// The two lowest levels leave the last of an odd number of columns to gemv: in one call or, for some shapes, in one for
+// each slice. Beside a long B these end at 600 rows: see slices_last_column().
 TEST(gemm, lowest_levels_take_the_last_column_apart) {
   constexpr index n = 601;
   for (const auto& [m, k, sliced] : {std::tuple<index, index, bool>{600, 701, true}, {601, 702, false}}) {
@@ -88,7 +88,7 @@ TEST(gemm, lowest_levels_take_the_last_column_apart) {
   }
 }
 
-// The rows of a single term are neighbours in a transposed matrix, if that has no gaps.
+// The elements of a single term are contiguous in a transposed matrix, too, if that has no gaps.
 TEST(gemm, single_terms_may_lie_without_gaps) {
   constexpr index m = 133, n = 3;
   random_numbers numbers;

@@ -92,22 +92,22 @@ struct dot_products : gemm_arguments<double> {
     for (; j < n; ++j) single_column(j);
   }
 
-  // B transposed. Here the upper levels take the depth in groups of four products, each summed on its own. Each partial
-  // sum takes every second of them, or every fourth, while whole periods last. Where the level fuses, those that are
-  // left have another order.
+  // B transposed. Here the upper levels take the depth by fours: four products are added to each other before the sum
+  // takes them. While whole periods of fours last these go to two partial sums by turns, or to four; those behind the
+  // last period go to the total, one after the other, and where the level fuses have another order inside.
   template <class Term>
-  RUV_INLINE static auto group(Term p) {
+  RUV_INLINE static auto four_in_period(Term p) {
     if constexpr (fused) return chain(product(p(3)), p(2), p(1), p(0));
     return sum_of(p(0), p(1), p(2), p(3));
   }
   template <class Term>
-  RUV_INLINE static auto group_left(Term p) {
+  RUV_INLINE static auto four_behind_periods(Term p) {
     if constexpr (fused) return chain(product(p(1)), p(0), p(2), p(3));
     return sum_of(p(0), p(1), p(2), p(3));
   }
   // The loops stay rolled: unrolled they are three times as large, and no faster.
   template <int Partial, int Period, class S, class Term>
-  RUV_INLINE static S sum_in_groups(S s, index k, Term p) {
+  RUV_INLINE static S sum_by_fours(S s, index k, Term p) {
     const auto from = [&](index l) __attribute__((always_inline)) {
       return [&p, l ](int q) __attribute__((always_inline)) { return p(l + q); };
     };
@@ -119,13 +119,13 @@ struct dot_products : gemm_arguments<double> {
         __asm__("" : "+r"(first));  // or GCC has a loop for each of them
         S t{};
 #pragma GCC unroll 1
-        for (index l = 4 * first; l < whole; l += 4 * Partial) t = t + group(from(l));
+        for (index l = 4 * first; l < whole; l += 4 * Partial) t = t + four_in_period(from(l));
         part[first] = t;
       }
       s = Partial == 2 ? part[0] + part[1] : (part[0] + part[2]) + (part[1] + part[3]);
     }
 #pragma GCC unroll 1
-    for (index l = whole; l < groups; l += 4) s = s + group_left(from(l));
+    for (index l = whole; l < groups; l += 4) s = s + four_behind_periods(from(l));
 #pragma GCC unroll 1
     for (index l = groups; l < k; ++l) s = s + product(p(l));
     return s;
@@ -152,7 +152,7 @@ struct dot_products : gemm_arguments<double> {
           });
           return p;
         };
-        const S s = sum_in_groups<partial, period>(S{}, own.k, p);
+        const S s = sum_by_fours<partial, period>(S{}, own.k, p);
         unrolled<vectors>([&](auto v) {
           alignas(32) double given[Rows * W];
           unrolled<Rows>([&](auto r) { store(&given[0], r * W, s[v * Rows + r]); });
@@ -225,7 +225,7 @@ struct dot_products : gemm_arguments<double> {
           };
           V s{};
           if constexpr (Terms == 4)
-            s = s + group_left(p);
+            s = s + four_behind_periods(p);
           else
             unrolled<Terms>([&](auto l) { s = s + product(p(l)); });
           store(to, i, own.finished(s * V(own.alpha), [&] { return load<V>(to, i); }));

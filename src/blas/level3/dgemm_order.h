@@ -8,7 +8,7 @@
 //                  of C that have a neighbour take them in other orders where the level fuses: update_paired() in
 //                  dgemm_updates.h
 //   A transposed   rows and columns of C go in pairs: column_pairs(), single_column() and edge_sum() in dgemm_dots.h
-//   A and B, too   terms go in groups of four: sum_in_groups() there; up to sse3 rows_in_pairs()
+//   A and B, too   terms go by fours: sum_by_fours() there; up to sse3 rows_in_pairs()
 #pragma once
 
 #include "blas/gemm_blocks.h"
@@ -50,6 +50,7 @@ inline constexpr frozen_slicing of_ssse3{
     .least_m = 2, .least_n = 4, .least_k = 4, .largest_unpadded = 4096, .granule = 4};
 inline constexpr frozen_slicing of_sse42{
     .least_m = 2, .least_n = 4, .least_k = 4, .largest_unpadded = 6144, .granule = 4};
+// These are always padded: so the smallest product has five rows, columns and terms.
 inline constexpr frozen_slicing from_avx{.least_m = 4, .least_n = 4, .least_k = 4, .largest_unpadded = 0, .granule = 4};
 inline constexpr frozen_slicing without_sse41{
     .least_m = 2, .least_n = 8, .least_k = 2, .largest_unpadded = 4096, .granule = 2, .steps = step_order::in_pairs};

@@ -5,6 +5,8 @@
 
 namespace ruv::RUV_LEVEL {
 
+// Chosen for speed. But panels are as wide as tiles, so these numbers have a say in how much memory is asked for, and
+// where that is refused results are others.
 inline constexpr int tile_columns = 6, tile_vectors = tile_sums / tile_columns;
 static_assert(tile_vectors > 0, "a tile has at least one vector of rows");
 static_assert(tile_columns % 2 == 0, "rows that fill no vector read the columns of a panel in pairs");

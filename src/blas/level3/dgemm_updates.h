@@ -61,7 +61,7 @@ struct column_updates : gemm_arguments<double> {
   // A few rows stay in registers while they take all terms. Here columns stand in the lanes, V vectors of them at a
   // time. Returns the first column that is left.
   template <int Rows, int V, bool TransposedB>
-  [[gnu::noinline]] index columns_in_lanes(index j) const {
+  [[gnu::noinline]] index add_to_vectors_of_columns(index j) const {
     using enum row_order;
     constexpr group_orders orders = orders_in_pairs(Rows);
     constexpr row_order order = !fused ? in_turn : orders.eight == in_turn ? orders.four : orders.eight;
@@ -108,14 +108,15 @@ struct column_updates : gemm_arguments<double> {
   }
 
   template <int Rows, int V>
-  RUV_INLINE index columns_in_lanes(index j) const {
+  RUV_INLINE index add_to_vectors_of_columns(index j) const {
     if (n - j < V * lanes) return j;
-    return transb == op::none ? columns_in_lanes<Rows, V, false>(j) : columns_in_lanes<Rows, V, true>(j);
+    return transb == op::none ? add_to_vectors_of_columns<Rows, V, false>(j)
+                              : add_to_vectors_of_columns<Rows, V, true>(j);
   }
 
   // .. and here the rows, with as many columns at a time as each number says.
   template <int Rows, int... Columns>
-  RUV_INLINE index rows_in_lanes(index j, index end, group_orders orders) const {
+  RUV_INLINE index add_to_vectors_of_rows(index j, index end, group_orders orders) const {
     return compute_columns<Rows, Columns...>(
         a, op_matrix<const double>(b, transb), c, j, end, [&](auto read, auto p) __attribute__((always_inline)) {
           using Y = decltype(read());
@@ -134,12 +135,12 @@ struct column_updates : gemm_arguments<double> {
     constexpr group_orders orders = orders_in_pairs(Rows);
     index j = 0;
     if (k >= 4) {
-      if constexpr (Rows == 1 || (Rows == 2 && lanes == 4)) j = columns_in_lanes<Rows, 4>(j);
-      j = columns_in_lanes<Rows, 2>(j);
+      if constexpr (Rows == 1 || (Rows == 2 && lanes == 4)) j = add_to_vectors_of_columns<Rows, 4>(j);
+      j = add_to_vectors_of_columns<Rows, 2>(j);
     }
     if constexpr (Rows == lanes && lanes == 4) return j;  // whole vectors are faster column by column
-    j = rows_in_lanes<Rows, 4, 2>(j, paired, orders);
-    return real_boundary == 0 || Rows == 1 ? rows_in_lanes<Rows, 1>(j, n, {octet_tail, quad}) : j;
+    j = add_to_vectors_of_rows<Rows, 4, 2>(j, paired, orders);
+    return real_boundary == 0 || Rows == 1 ? add_to_vectors_of_rows<Rows, 1>(j, n, {octet_tail, quad}) : j;
   }
 
   // The arguments are a copy of its own, which cannot change when C is written.

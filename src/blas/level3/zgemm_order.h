@@ -101,15 +101,15 @@ struct dot_order {
 struct orders_of_case {
   dot_order added, stored;  // to C, or as C, where beta is 0
 };
-// Only the levels up to sse3 tell the two apart, and sse3 not by the leader.
-constexpr orders_of_case by_level(dot_order added, dot_order stored, dot_order up_to_sse42, dot_order avx,
-                                  dot_order avx2) {
+// What the levels have. Only those up to sse3 tell the first two apart, and sse3 not by the leader.
+constexpr orders_of_case by_level(dot_order added, dot_order stored, dot_order ssse3, dot_order avx, dot_order avx2) {
   const orders_of_case lowest{added, stored}, sse3{added, {added.leads, stored.last_row}};
-  const orders_of_case middle{up_to_sse42, up_to_sse42};
+  const orders_of_case middle{ssse3, ssse3};
   return per_level<orders_of_case>(lowest, lowest, sse3, middle, middle, {avx, avx}, {avx2, avx2});
 }
 
-// A column for each parameter of by_level().
+// Each case has five orders: up to sse3 where the sum is added to C, and where it is stored; at ssse3 and sse42; at
+// avx; and at avx2. {b, eights} says that B leads, and that the last row takes its terms in groups of eight.
 inline constexpr orders_of_case cases[2][3] = {
     {// A^T B
      by_level({b, more_sums}, {b, more_sums}, {either, more_sums}, {either, eights}, {b, more_sums}),
