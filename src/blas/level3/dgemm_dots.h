@@ -9,13 +9,14 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Two rows or columns next to each other are summed in different orders, and so is one that stays alone.
-enum class place { first, second, alone };
+// Rows, or columns, go in pairs. The members of a pair are summed in different orders, and one without a neighbour in a
+// third: sums.h has examples.
+enum class pair_member { first, second, alone };
 
 template <class X, class Y>
-RUV_INLINE double edge_sum(place p, index n, const X& x, const Y& y, index ahead) {
-  if (p == place::first) return dot_two_sums<lanes>(0.0, n, x, y, ahead);
-  if (p == place::second) return dot_one_sum<lanes>(0.0, n, x, y, ahead);
+RUV_INLINE double member_sum(pair_member p, index n, const X& x, const Y& y, index ahead) {
+  if (p == pair_member::first) return dot_two_sums<lanes>(0.0, n, x, y, ahead);
+  if (p == pair_member::second) return dot_one_sum<lanes>(0.0, n, x, y, ahead);
   return dot_four_sums<lanes>(0.0, n, x, y, ahead);
 }
 
@@ -50,8 +51,8 @@ struct dot_products : gemm_arguments<double> {
     for (int r = 0; r < R; ++r)
       for (int q = 0; q < C; ++q) finish(i + r, j + q, s[r * C + q]);
   }
-  RUV_INLINE void edge(place p, index i, index j, index ahead) const {
-    finish(i, j, edge_sum(p, k, a.column(i), b.column(j), ahead));
+  RUV_INLINE void add_member(pair_member p, index i, index j, index ahead) const {
+    finish(i, j, member_sum(p, k, a.column(i), b.column(j), ahead));
   }
 
   // B not transposed. An even number of columns. A pair of rows goes by the address of its second column of A.
@@ -70,18 +71,19 @@ struct dot_products : gemm_arguments<double> {
       i += 2;
     }
     if (i < m)
-      for (int q = 0; q < Columns; ++q) edge(q % 2 == 0 ? place::first : place::second, i, j + q, ahead(i));
+      for (int q = 0; q < Columns; ++q)
+        add_member(q % 2 == 0 ? pair_member::first : pair_member::second, i, j + q, ahead(i));
   }
   void single_column(index j) const {
     const index ahead = terms_before_boundary<real_boundary>(b.column(j));
     index i = 0;
     for (; i + 4 <= m; i += 4) block<4, 1>(i, j, ahead);
     if (i + 2 <= m) {
-      edge(place::first, i, j, ahead);
-      edge(place::second, i + 1, j, ahead);
+      add_member(pair_member::first, i, j, ahead);
+      add_member(pair_member::second, i + 1, j, ahead);
       i += 2;
     }
-    if (i < m) edge(place::alone, i, j, ahead);
+    if (i < m) add_member(pair_member::alone, i, j, ahead);
   }
   void sums_of_columns() const {
     index j = 0;
@@ -92,16 +94,17 @@ struct dot_products : gemm_arguments<double> {
     for (; j < n; ++j) single_column(j);
   }
 
-  // B transposed. Here the upper levels take the depth by fours: four products are added to each other before the sum
-  // takes them. While whole periods of fours last these go to two partial sums by turns, or to four; those behind the
-  // last period go to the total, one after the other, and where the level fuses have another order inside.
+  // B transposed, from ssse3 on. Four terms make a group, which is summed on its own. Partial sums take the groups in
+  // turn, while whole periods of groups last; the last groups, and then the last terms, follow one by one. So 21 terms,
+  // five groups and t20, are ((g0 + g2) + (g1 + g3)) + g4 + t20 in two partial sums. Where the level fuses, the last
+  // groups have another order inside.
   template <class Term>
-  RUV_INLINE static auto four_in_period(Term p) {
+  RUV_INLINE static auto group(Term p) {
     if constexpr (fused) return chain(product(p(3)), p(2), p(1), p(0));
     return sum_of(p(0), p(1), p(2), p(3));
   }
   template <class Term>
-  RUV_INLINE static auto four_behind_periods(Term p) {
+  RUV_INLINE static auto last_group(Term p) {
     if constexpr (fused) return chain(product(p(1)), p(0), p(2), p(3));
     return sum_of(p(0), p(1), p(2), p(3));
   }
@@ -119,13 +122,13 @@ struct dot_products : gemm_arguments<double> {
         __asm__("" : "+r"(first));  // or GCC has a loop for each of them
         S t{};
 #pragma GCC unroll 1
-        for (index l = 4 * first; l < whole; l += 4 * Partial) t = t + four_in_period(from(l));
+        for (index l = 4 * first; l < whole; l += 4 * Partial) t = t + group(from(l));
         part[first] = t;
       }
       s = Partial == 2 ? part[0] + part[1] : (part[0] + part[2]) + (part[1] + part[3]);
     }
 #pragma GCC unroll 1
-    for (index l = whole; l < groups; l += 4) s = s + four_behind_periods(from(l));
+    for (index l = whole; l < groups; l += 4) s = s + last_group(from(l));
 #pragma GCC unroll 1
     for (index l = groups; l < k; ++l) s = s + product(p(l));
     return s;
@@ -225,7 +228,7 @@ struct dot_products : gemm_arguments<double> {
           };
           V s{};
           if constexpr (Terms == 4)
-            s = s + four_behind_periods(p);
+            s = s + last_group(p);
           else
             unrolled<Terms>([&](auto l) { s = s + product(p(l)); });
           store(to, i, own.finished(s * V(own.alpha), [&] { return load<V>(to, i); }));
@@ -263,11 +266,13 @@ struct dot_products : gemm_arguments<double> {
     for (index j = 0; j < n; ++j) {
       const strided<const double> x(&b(j, 0), 1, b.ld);
       for (index i = 0; i < m; ++i) {
-        const place p = i == m / 2 * 2 ? place::alone : i % 2 == 0 ? place::first : place::second;
-        const index decides = p == place::first ? i + 1 : i;  // a pair goes by the address of its second column
+        const pair_member p = i == m / 2 * 2 ? pair_member::alone
+                              : i % 2 == 0   ? pair_member::first
+                                             : pair_member::second;
+        const index decides = p == pair_member::first ? i + 1 : i;  // a pair goes by the address of its second column
         finish(i, j,
                beta == 0 ? lane_sum(0.0, k, add_products(a.column(i), x))
-                         : edge_sum(p, k, a.column(i), x, terms_before_boundary<real_boundary>(a.column(decides))));
+                         : member_sum(p, k, a.column(i), x, terms_before_boundary<real_boundary>(a.column(decides))));
       }
     }
   }

@@ -2,13 +2,19 @@
 // beta, and from sse2 to ssse3 on where the matrices begin; but never on what is really packed. It is part of the
 // results: all numbers here are frozen.
 //
-// Most sums go in slices: through tiles, a slice of the depth after the other. Those of products with few rows, columns
-// or terms don't, and have their orders beside their loops:
+// Most sums go in slices: through tiles, a slice of the depth after the other, as step_order says. What fills no tile
+// has an order of its own:
+//   from ssse3 on   rows that fill no vector have partial sums in each slice: multiply_last_rows() in dgemm_last_rows.h
+//   at sse3         the last row of an odd number takes each slice as products do that don't go in slices; up to three
+//                   last columns take the whole depth at once, by gemv
+//   up to sse2      the last column of an odd number goes by gemv, too, see slices_last_column()
+//
+// Products with few rows, columns or terms don't go in slices, and have their orders beside their loops:
 //   A as it is     C takes the columns of A by eights, by fours and singly: see column_block in add_columns.h. Columns
 //                  of C that have a neighbour take them in other orders where the level fuses: update_paired() in
 //                  dgemm_updates.h
-//   A transposed   rows and columns of C go in pairs: column_pairs(), single_column() and edge_sum() in dgemm_dots.h
-//   A and B, too   terms go by fours: sum_by_fours() there; up to sse3 rows_in_pairs()
+//   A transposed   rows and columns of C go in pairs: column_pairs(), single_column() and member_sum() in dgemm_dots.h
+//   A and B, too   terms go in groups of four: sum_by_fours() there; up to sse3 rows_in_pairs()
 #pragma once
 
 #include "blas/gemm_blocks.h"

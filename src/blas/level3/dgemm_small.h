@@ -7,10 +7,11 @@
 namespace ruv::RUV_LEVEL {
 
 struct small_product : gemm_arguments<double> {
-  // At some levels all slices are padded, at the others none of so few terms. Frozen where they are: with more terms
-  // the last columns would have groups of four vectors, and another order.
+  // At some levels all slices are padded, at the others none of so small a B. Where they are padded no more terms may
+  // come, or the last columns would have groups of four vectors, and another order. Elsewhere the number is free.
   static constexpr bool padded = level_slicing.largest_unpadded == 0;
-  static constexpr index most_terms = padded ? 4 * lanes - 4 : 32;
+  static constexpr free_limit most_unpadded_terms = 32;
+  static constexpr index most_terms = padded ? 4 * lanes - 4 : most_unpadded_terms;
 
   // Some rows of C from column j on; x has their terms, and sum(s, step) adds them to s. Returns the first column that
   // is left.
@@ -44,8 +45,8 @@ struct small_product : gemm_arguments<double> {
       compute_in_turn<Rows, 2, 1>(x, c, j);
     else
       for (; j < n; ++j)
-        merge(edge_sum(place::alone, k, strided<const double>(x.data, 1, x.ld),
-                       strided<const double>(y.at(0, j), 1, y.row_step), terms_ahead(y, j, padded)),
+        merge(member_sum(pair_member::alone, k, strided<const double>(x.data, 1, x.ld),
+                         strided<const double>(y.at(0, j), 1, y.row_step), terms_ahead(y, j, padded)),
               beta, &c(0, j));
   }
 

@@ -20,11 +20,13 @@ RUV_INLINE void merge(V s, double beta, double* c) {
   store(c, 0, beta == 0 ? s : s + load<V>(c, 0) * V(beta));
 }
 
-// C := P + beta C or beta C - P, where P is the product of V vectors of rows of A with some columns of B; each lies
-// some steps apart in memory. An element of P is a sum from +0, or two of them. Where several steps make a group, the
-// last one reads the zeros behind packed rows. Nothing else lives in this function, and it calls none: the sums need
-// every register. So beta is volatile, and read after them; a compiler that reads it first keeps a sum in memory for
-// it.
+// C := P + beta C, or beta C - P if `minus`, where P is the product of V vectors of rows of A with some columns of B.
+// The next term lies a_step further in A and b_step further in B, and the next column of B b_next further. An element
+// of P is a sum from +0; in_pairs it is two, joined at the end. Crossed steps are taken four at a time, and pairs two
+// at a time: the last ones may reach behind the depth, where packed panels have zeros.
+//
+// Nothing else lives in this function, and it calls none: the sums need every register. So beta is volatile, and read
+// after them; a compiler that reads it first keeps a sum in memory for it.
 template <int V, int Columns, step_order Order, bool Far = false>
 [[gnu::noinline, gnu::flatten]] void tile(index depth, const double* a, index a_step, const double* b, index b_step,
                                           index b_next, bool minus, const volatile double& beta, double* c, index ld) {

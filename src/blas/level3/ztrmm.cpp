@@ -3,7 +3,8 @@
 // from the nearest row or column on,
 //
 //   on the left    the other terms first, and that of its own row at last. In row 0 of 8: (t1 + t2 + .. + t7) + t0
-//                  But where row 0 is finished first, the last rows begin with it if they make no group of four
+//                  But if row 0 is finished first, rows behind the last whole group of four begin with their own term.
+//                  In row 4 of 7: t4 + t5 + t6
 //   on the right   the term of its own column first: t0 + t1 + t2 + ..
 //
 // Where a vector holds two complex numbers there are two partial sums, which take every other term: on the left of
