@@ -1,17 +1,17 @@
-// Rank updates with few terms. A product of matrices takes them in the same order in every element, whatever its shape
-// is: so the elements of C may take them in a single pass over the triangle, and get the same bits.
+// Rank updates with few terms. gemm adds up so few in the same order whatever the shape of the product is. So C can
+// take them in a single pass over the triangle, instead of one gemm for each block, and gets the same bits.
 #pragma once
 
 #include "blas/rank_update.h"
 
 namespace ruv::RUV_LEVEL {
 
-// So many terms have the same order in all sums of gemm.
+// Up to this many terms gemm has a single order.
 inline constexpr frozen real_terms = 3;
 inline constexpr frozen complex_terms = 4;
-inline constexpr frozen transposed_terms = 3;  // complex: unless the level fuses the fourth has its place in groups
-inline constexpr frozen unsliced_terms = 1;    // complex, from ssse3 to sse42: more may go in slices, part by part
-// Two complex products would find too few registers for more; with A transposed gemm is as fast with a third term.
+inline constexpr frozen transposed_terms = 3;  // complex: unless the level fuses, four terms have several orders
+inline constexpr frozen unsliced_terms = 1;    // complex, from ssse3 to sse42: from two on a product may go in slices
+// For the two products of a complex rank-2k update: more terms lack registers, and with A transposed gemm is as fast.
 inline constexpr free_limit terms_of_two = 3;
 inline constexpr free_limit terms_of_two_transposed = 2;
 
@@ -31,10 +31,10 @@ RUV_INLINE bool has_few_terms(const rank_update<T>& update) {
   return update.k > 0 && update.k <= (update.plain ? most_terms<T, true, Products> : most_terms<T, false, Products>);
 }
 
-// C += alpha op(A) op(A)^T, with B = A, or both products of syr2k and her2k. `order` is that of the diagonal blocks, a
-// power of two: there a product is finished before C takes it.
+// Adds alpha op(A) op(A)^T to C, where B = A, or both products of syr2k and her2k. The diagonal blocks of C, in which a
+// product is finished before C takes it, have `block_order` rows: a power of two.
 template <int Products, class T>
-void add_few_terms(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<const T> b,
+void add_few_terms(const rank_update<T>& update, index block_order, T alpha, matrix<const T> a, matrix<const T> b,
                    matrix<T> c);
 
 }  // namespace ruv::RUV_LEVEL

@@ -1,6 +1,6 @@
 // What the rank-k and rank-2k updates share: products of rows of op(A) with rows of op(B), and the walk down the
-// diagonal of C. Each routine has its own sums in the diagonal blocks. What lies beside one of them is one gemm for
-// each product: its shape decides how sums are formed, so none may be merged, split or transposed.
+// diagonal of C. In the diagonal blocks each routine forms sums of its own. The strip beside a block is one gemm for
+// each product. The shape of a gemm decides how its sums are formed: so none may be merged, split or transposed.
 #pragma once
 
 #include "blas/scale.h"
@@ -22,14 +22,14 @@ RUV_INLINE bool starts_from_zero(index k, T alpha, Beta beta) {
   return beta == Beta(0) && k > 0 && !(alpha == T(0));
 }
 
-// An update of one triangle of C, which has n rows, as have op(A) and op(B). These have k columns.
+// An update of one triangle of C, which is n by n, by products of op(A) and op(B), which are n by k.
 template <class T>
 struct rank_update {
   uplo half;
-  bool plain;  // op(X) is X
-  op mirror;   // the second factor of a product is transposed, or conjugated too
+  bool plain;  // op(X) is X; otherwise it is X^mirror
+  op mirror;   // trans, or conj_trans: the products are op(X) op(Y)^mirror
   index n, k;
-  bool from_zero = false;  // C is not read; otherwise it has been scaled
+  bool from_zero = false;  // C counts as zero and is not read; otherwise it has been scaled by beta
 
   // to := beta to + alpha (rows r of op(X)) (rows s of op(Y))^mirror
   void multiply_rows(matrix<const T> x, range r, matrix<const T> y, range s, T alpha, T beta, matrix<T> to) const {
@@ -40,18 +40,18 @@ struct rank_update {
     return plain ? x.block(r.first, 0) : x.block(0, r.first);
   }
 
-  // A block of C beside the diagonal ones, ready for its products.
+  // A block of C beside the diagonal blocks, to which gemm can add its products.
   RUV_INLINE matrix<T> beside(matrix<T> c, range rows, range columns) const {
     const matrix<T> to = c.block(rows.first, columns.first);
     if (from_zero) scale(part::full, rows.count, columns.count, to, T(0));
     return to;
   }
 
-  // For each diagonal block b of C diagonal(b, its place), then strip(rows, columns, its place) for what lies beside
-  // it: to its right in the upper triangle, below it in the lower one.
+  // Calls diagonal(b, block) for each diagonal block of C, where b are its rows, and then strip(rows, columns, block)
+  // for what lies beside it: to its right in the upper triangle, below it in the lower one.
   template <class Diagonal, class Strip>
-  RUV_INLINE void walk(index order, matrix<T> c, Diagonal diagonal, Strip strip) const {
-    for (const range b : blocks(n, order)) {
+  RUV_INLINE void walk(index block_order, matrix<T> c, Diagonal diagonal, Strip strip) const {
+    for (const range b : blocks(n, block_order)) {
       diagonal(b, c.block(b.first, b.first));
       const range rest{b.end(), n - b.end()};
       if (rest.count == 0) return;
@@ -61,8 +61,8 @@ struct rank_update {
   }
 };
 
-// Room for a diagonal block as a full square, and the order of these blocks. Small ones stand on the stack; where
-// memory is refused all are as small.
+// Room for one diagonal block as a full square, and the order of the diagonal blocks: the one wanted, or 16 where C has
+// no more rows or memory is refused. A square of that order stands on the stack.
 template <class T>
 class diagonal_square {
   static constexpr frozen few = 16;  // decides where memory is refused

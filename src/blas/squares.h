@@ -1,5 +1,5 @@
-// Squares of a matrix, with as many rows and columns as a vector has lanes, and their mirror images: with these one
-// triangle is brought to the other. sweep_squares() cuts a triangle into squares.
+// Squares of a matrix, with as many rows and columns as a vector has lanes. They are transposed in registers, to copy
+// or add one triangle to the other. sweep_squares() cuts a triangle into such squares.
 #pragma once
 
 #include "blas/panels.h"
@@ -31,7 +31,7 @@ struct square {
   }
 };
 
-// to := to + x + .. at its rows from i on and columns from j on, or 0 + x + .. without reading it.
+// Adds the squares x, .. to the one whose first element is to(i, j). `from_zero` stores 0 + x + .. without reading it.
 template <class T, class V, class... Squares>
 RUV_INLINE void add_squares(matrix<T> to, index i, index j, bool from_zero, const square<V>& x,
                             const Squares&... more) {
@@ -42,7 +42,7 @@ RUV_INLINE void add_squares(matrix<T> to, index i, index j, bool from_zero, cons
   }
 }
 
-// Element i, j of a symmetric or Hermitian matrix.
+// Element (i, j) of a symmetric or Hermitian matrix of which A has one triangle.
 template <class T>
 RUV_INLINE T full_element(uplo half, bool hermitian, matrix<const T> a, index i, index j) {
   const bool stored = is_stored(half, i, j);
@@ -74,7 +74,7 @@ template <class T>
       s.put(full, i, j);
       (hermitian ? image.each([](V x) { return conj(x); }) : image).put(full, j, i);
     }
-    // On the diagonal by full vectors, too, as they are soon read again.
+    // The square on the diagonal is stored by vectors, too: vectors that soon read it would wait for single elements.
     unrolled<W>([&](auto q) __attribute__((always_inline)) {
       const auto element = [ =, corner = a.block(j, j) ](int w) __attribute__((always_inline)) {
         return full_element(half, hermitian, corner, w, q);
@@ -82,7 +82,7 @@ template <class T>
       store(full.column(j + q), j, value(in_lanes<V>(element)));
     });
   }
-  // The last columns and rows.
+  // The last columns and rows, which fill no square.
   for (index j = whole; j < n; ++j)
     for (index i = 0; i <= j; ++i) {
       const one_number<T> x = value(one_number<T>(full_element(half, hermitian, a, i, j)));

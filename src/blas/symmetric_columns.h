@@ -1,5 +1,5 @@
-// Columns of a triangle that stands for a whole symmetric or Hermitian matrix: each is used on both sides of the
-// diagonal. One pass over its rows adds A t to y and returns the sums A^H x.
+// Columns of a symmetric or Hermitian matrix of which one triangle is stored. A stored column is also the row that
+// mirrors it. So one pass over some columns A, which reads each element once, adds A t to y and returns the sums A^H x.
 #pragma once
 
 #include "core/sums.h"
@@ -8,7 +8,7 @@
 
 namespace ruv::RUV_LEVEL {
 
-// The terms in turn; but exactly four real ones of a single row by `quad` where the level fuses.
+// y takes the terms in turn. But where the level fuses a single real row takes four terms as quad() does.
 template <class Y, class... Terms>
 RUV_INLINE Y chain_or_quad(Y y, Terms... terms) {
   if constexpr (fused && std::is_same_v<Y, double> && sizeof...(Terms) == 4)
@@ -17,14 +17,15 @@ RUV_INLINE Y chain_or_quad(Y y, Terms... terms) {
     return chain(y, terms...);
 }
 
-// The order in which a row takes the terms of the columns. Where rows go by vectors that is from the first column to
-// the last, but backwards where one complex number fills a vector.
+// The order in which a row takes the terms of the columns. Rows that are taken by whole vectors go from the first
+// column to the last, but backwards where one complex number fills a vector.
 template <int... Columns>
 struct column_order {};
 template <class T>
 using order_by_vectors = std::conditional_t<per_vector<T> == 1, column_order<3, 2, 1, 0>, column_order<0, 1, 2, 3>>;
 
-// Fetches the rows from i on of four columns, each cache line once: a step of W rows asks for its share of the lines.
+// Prefetches four columns for a loop that takes W rows in a step, each cache line once: where a line lasts for two
+// steps the first of these fetches two columns, and the second the other two.
 template <int W, class T>
 RUV_INLINE void fetch_share(const T* column, index ld, index i) {
   constexpr std::size_t rows_in_line = 64 / sizeof(T);  // unsigned: remainders take fewer steps
@@ -33,9 +34,9 @@ RUV_INLINE void fetch_share(const T* column, index ld, index i) {
   for (index k = 0; k < lines; ++k) __builtin_prefetch(column + i + (share + k) * ld);
 }
 
-// y(i) takes a_k(i) t_k from each column, and s_k takes conj(a_k(i)) x(i), for the rows given. The sums are
-// grouped as stated; their products are always rounded. `next` is the distance to the four columns that follow, which
-// are fetched meanwhile: from memory that takes half to three quarters of the time, and elsewhere it costs little.
+// In each row y(i) takes a_k(i) t_k from every column k, and the sum s_k takes conj(a_k(i)) x(i), rounded first.
+// `Groups` split these sums as in lane_sum(). The four columns at the distance `next` are prefetched meanwhile: those
+// that come from memory then take half to three quarters of the time, and others hardly longer.
 template <class... Groups, int... Columns, class T, class X, class Y, class... Next>
 RUV_INLINE auto both_ways(column_order<Columns...>, many<T, sizeof...(Columns)> s, range rows, const T* const* a,
                           const many<T, sizeof...(Columns)>& t, X x, Y y, index ahead = 0, Next... next) {
@@ -56,8 +57,8 @@ RUV_INLINE auto both_ways(column_order<Columns...>, many<T, sizeof...(Columns)> 
   return lane_sum<Groups...>(s, rows.count, step, ahead);
 }
 
-// The same for a single column, y += t a, which returns s + a^H x; a real sum has the order of dot_two_sums(). Here a,
-// x and y start at the first row of the pass.
+// The same for a single column a: y += t a, and s + a^H x is returned. A real sum has the order of dot_two_sums(). Here
+// a, x and y start at the first row of the pass.
 RUV_INLINE double column_both_ways(double s, index n, const double* a, double t, const double* x, double* y,
                                    index ahead = 0) {
   s = dot_two_sums<lanes>(s, n, a, x, ahead);
