@@ -1,6 +1,6 @@
-// C := alpha op(A) op(B)^H + conj(alpha) op(B) op(A)^H + beta C on one triangle, and its twins without conjugation. An
-// element takes its sum in the first product, and then that in the second one, which is the first one mirrored. Beside
-// the diagonal blocks gemm adds both to C; in these both come from one gemm, which is finished before C takes them.
+// C := alpha op(A) op(B)^H + conj(alpha) op(B) op(A)^H + beta C on one triangle, and the same without conjugation. C
+// takes the first product, and then the second, which is the first one mirrored. Beside the diagonal blocks these are
+// two calls of gemm, which add to C. For a diagonal block gemm finishes the first product, and C takes it both ways.
 #include "blas/few_terms.h"
 #include "blas/rank_update.h"
 #include "blas/scale.h"
@@ -20,14 +20,14 @@ void add_both_products(const rank_update<T>& update, index order, T alpha, matri
   const bool hermitian = update.mirror == op::conj_trans;
   const diagonal_square<T> w(update.n, order);
   const matrix<T> product = w.square;
-  const auto block = [&](range d, matrix<T> to) {
+  const auto diagonal = [&](range d, matrix<T> to) {
     const bool from_zero = update.from_zero;
     update.multiply_rows(a, d, b, d, alpha, T(0), product);
     sweep_squares<T>(update.half, d.count, [&]<class V>(V, index i, index j) {
       auto mirrored = square<V>(product, j, i).mirrored();
       if constexpr (is_complex<T>)
         if (hermitian) {
-          if (i == j) {  // the real part twice
+          if (i == j) {  // x + conj(x) is twice the real part
             to(j, j) = (from_zero ? T(0) : to(j, j)) + T(product(j, j).re + product(j, j).re);
             return;
           }
@@ -40,7 +40,7 @@ void add_both_products(const rank_update<T>& update, index order, T alpha, matri
     update.multiply_rows(a, rows, b, columns, alpha, T(1), to);
     update.multiply_rows(b, rows, a, columns, hermitian ? conj(alpha) : alpha, T(1), to);
   };
-  update.walk(w.order, c, block, strip);
+  update.walk(w.order, c, diagonal, strip);
 }
 
 }  // namespace
@@ -56,7 +56,7 @@ void dsyr2k(uplo half, op trans, index n, index k, double alpha, matrix<const do
 
 void zher2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, double beta,
             matrix<cplx> c) {
-  constexpr bool scales_by_parts = level_from(processor_type::avx);  // but for rows that make no group of four
+  constexpr bool scales_by_parts = level_from(processor_type::avx);  // but for the last rows, fewer than four
   if (no_update(n, k, alpha, beta)) return;
   const bool from_zero = starts_from_zero(k, alpha, beta);
   if (!from_zero) scale_hermitian(half, n, c, beta, [](index count) { return scales_by_parts ? count % 4 : count; });

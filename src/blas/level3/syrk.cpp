@@ -1,11 +1,11 @@
 // C := alpha op(A) op(A)^T + beta C on one triangle, real and complex. What lies beside the blocks on the diagonal is
-// left to gemm, in place and with all terms at once. How elements of these blocks take their terms is frozen:
+// left to gemm, in place and with all terms at once. How elements of diagonal blocks take their terms is frozen:
 //
 //   zsyrk, and dsyrk up to sse3   a gemm for the block is finished first; then C takes it
 //   dsyrk from ssse3 on           a sum for each slice of the depth, see frozen_nesting
-//   zsyrk without memory          see syrk_direct() and syrk_direct_transposed(), also for what lies beside
+//   zsyrk without memory          see syrk_direct() and syrk_direct_transposed(), which make all of C
 //
-// For a few terms all this is done in one pass: see few_terms.h.
+// Few terms are added to all of C in one pass: see few_terms.h.
 #include "blas/few_terms.h"
 #include "blas/gemm_blocks.h"
 #include "blas/level3/syrk_block.h"
@@ -17,7 +17,7 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// A diagonal block is multiplied as a full square, though only its lower half is needed. An upper C takes it mirrored.
+// The product for a diagonal block is a full square. Only its lower half is needed: an upper C takes that mirrored.
 template <class T>
 void syrk_by_squares(const rank_update<T>& update, T alpha, matrix<const T> a, matrix<T> c,
                      const diagonal_square<T>& w) {
@@ -40,44 +40,45 @@ void syrk_by_squares(const rank_update<T>& update, T alpha, matrix<const T> a, m
   });
 }
 
-// Diagonal blocks stand within larger ones. Elements of a block of this order get a sum for each such slice of the
-// depth, whether they are in smaller blocks or beside these. So with a plain A of 512 rows, or more, an element gets
-//   beside the blocks of 512          one gemm with all terms,
-//   beside those of 128 within them   one for every 128 terms,
-//   beside those of 32 within these   one for every 64 terms,
-//   beside those of 16 within these   one for every 32 terms, and
-//   in these                          a sum of syrk_block for every 16 terms.
+// Diagonal blocks are nested. One with `order` rows takes a slice of the depth at a time, and for each slice it is cut
+// into blocks of the next order. So with a plain A of 512 rows or more an element gets
+//   beside the blocks of 512 rows             one gemm with all terms,
+//   in these, but beside the blocks of 128    one gemm for every 128 terms,
+//   in these, but beside the blocks of 32     one gemm for every 64 terms,
+//   in these, but beside the blocks of 16     one gemm for every 32 terms, and
+//   in the blocks of 16                       a sum of syrk_block for every 16 terms.
 struct frozen_nesting {
   index order, slice;
 };
 constexpr frozen_nesting plain_nesting[] = {{512, 128}, {128, 64}, {32, 32}, {16, 16}};
 constexpr frozen_nesting transposed_nesting[] = {{512, 256}, {128, 128}, {32, 128}, {16, 32}};
 constexpr int innermost = 3;
-// Small matrices are a single block in one slice: all up to the first order, and up to the second one those with no
-// more terms than these.
+// A small C is a single block, and takes all terms in one slice: with up to 8 rows always, with up to 15 if there are
+// no more than 128 terms.
 constexpr frozen single_block = 8;
 constexpr frozen short_single_block = 15;
 constexpr frozen terms_of_single_block = 128;
-// Where there are no more rows than this, or with a plain A no more terms, blocks are not cut again.
+// Blocks are cut again only in a C of more rows than this, and with a plain A only for more terms than this.
 constexpr frozen uncut_order = 16;
 constexpr frozen uncut_terms = 16;
 
-// The first blocks of a matrix of order n: the largest that it fills. One that fills none is a block of the largest.
+// Which blocks of the table a C of n rows is cut into first: the largest that it fills. A C that fills none goes as a
+// single block of the largest kind.
 template <bool Plain>
 int first_nesting(index n) {
-  const auto fills = [n](int at) { return Plain ? n >= plain_nesting[at].order : n > transposed_nesting[at].order; };
+  const auto fills = [n](int i) { return Plain ? n >= plain_nesting[i].order : n > transposed_nesting[i].order; };
   if (!fills(innermost)) return 0;
-  int at = innermost;
-  while (at > 0 && fills(at - 1)) --at;
-  return at;
+  int entry = innermost;
+  while (entry > 0 && fills(entry - 1)) --entry;
+  return entry;
 }
 
-// `at` is the place of the blocks in the table.
+// Cuts C into the blocks of this entry of the table.
 template <bool Plain>
-void syrk_nested(int at, uplo half, index n, index k, double alpha, matrix<const double> a, matrix<double> c,
+void syrk_nested(int entry, uplo half, index n, index k, double alpha, matrix<const double> a, matrix<double> c,
                  bool from_zero) {
-  const auto [order, slice] = (Plain ? plain_nesting : transposed_nesting)[at];
-  const bool cut_again = at != innermost && n > uncut_order && !(Plain && k <= uncut_terms);
+  const auto [order, slice] = (Plain ? plain_nesting : transposed_nesting)[entry];
+  const bool cut_again = entry != innermost && n > uncut_order && !(Plain && k <= uncut_terms);
   const rank_update<double> update{half, Plain, op::trans, n, k, from_zero};
   const bool lower = half == uplo::lower;
   for (const range b : blocks(n, order)) {
@@ -86,11 +87,11 @@ void syrk_nested(int at, uplo half, index n, index k, double alpha, matrix<const
       const well_spaced slice_of_a(part::full, b.count, l.count,
                                    Plain ? a.block(b.first, l.first) : a.block(l.first, b.first),
                                    Plain && cut_again ? largest_copy : 0);
-      const bool first = from_zero && l.first == 0;
+      const bool slice_from_zero = from_zero && l.first == 0;
       if (cut_again)
-        syrk_nested<Plain>(at + 1, half, b.count, l.count, alpha, slice_of_a.block, to, first);
+        syrk_nested<Plain>(entry + 1, half, b.count, l.count, alpha, slice_of_a.block, to, slice_from_zero);
       else
-        syrk_block<Plain>{half, b.count, l.count, alpha, slice_of_a.block, to, first}.run();
+        syrk_block<Plain>{half, b.count, l.count, alpha, slice_of_a.block, to, slice_from_zero}.run();
     }
     const range before{0, b.first}, after{b.end(), n - b.end()};
     const range rows = lower ? after : Plain ? before : b, columns = lower || Plain ? b : after;
@@ -106,8 +107,8 @@ void syrk_from_the_top(uplo half, index n, index k, double alpha, matrix<const d
   syrk_nested<Plain>(first_nesting<Plain>(n), half, n, k, alpha, a, c, from_zero);
 }
 
-// The product without work space and without gemm, added to a triangle that is scaled already. Elements take one term
-// after the other; in a lower triangle those with a zero in row j are left out.
+// Adds the product to a C that is scaled already, without work space and without gemm. Elements take one term after the
+// other. In a lower triangle column j skips the terms in which a(j, l) is 0.
 void syrk_direct(uplo half, index n, index k, cplx alpha, matrix<const cplx> a, matrix<cplx> c) {
   for (index j = 0; j < n; ++j) {
     const range rows = stored(half, j, n);
@@ -119,8 +120,8 @@ void syrk_direct(uplo half, index n, index k, cplx alpha, matrix<const cplx> a, 
   }
 }
 
-// The same with A transposed. Rows are taken in pairs; a single one at the end of a column has sums of its own, and so
-// has a C that starts from zero and is not read.
+// The same with A transposed. Rows are taken in pairs, and the last one of an odd number has an order of its own. But
+// all rows have the same order where C starts from zero and is not read.
 void syrk_direct_transposed(uplo half, index n, index k, cplx alpha, matrix<const cplx> a, bool from_zero,
                             matrix<cplx> c) {
   for (index j = 0; j < n; ++j) {
@@ -142,7 +143,7 @@ void syrk_direct_transposed(uplo half, index n, index k, cplx alpha, matrix<cons
   }
 }
 
-// The largest diagonal squares.
+// The orders of the diagonal blocks in syrk_by_squares().
 constexpr frozen plain_square = 128;
 constexpr frozen transposed_square = 64;
 constexpr frozen transposed_complex_square = 32;
@@ -157,8 +158,8 @@ void dsyrk(uplo half, op trans, index n, index k, double alpha, matrix<const dou
   if (!update.from_zero) scale(part_of(half), n, n, c, beta);
   if (alpha == 0) return;
   if constexpr (nested) {
-    // Which order an element has still depends on the blocks. With few terms the first ones of a plain A are not cut
-    // again; those of a transposed A are, down to the innermost.
+    // In diagonal blocks few terms, too, have another order than beside them. With a plain A the first blocks are not
+    // cut again for so few terms; with a transposed one they are, down to the innermost.
     if (n > single_block && has_few_terms<1>(update)) {
       const index order = plain ? plain_nesting[first_nesting<true>(n)].order : transposed_nesting[innermost].order;
       return add_few_terms<1>(update, order, alpha, a, a, c);

@@ -1,10 +1,10 @@
 // C := C + alpha op(A) op(A)^T for a small triangle, without gemm: the diagonal blocks of dsyrk. An element takes alpha
 // times a sum of products, which are rounded first. Its place decides how the sum is formed, and that is frozen:
 //
-//   in groups of four columns   each lane of a vector sums up a share of the terms, as far as they fill vectors; those
-//                               left follow one by one. For the products that are fused see fused_rows()
-//   in the columns left         rows are taken in pairs: the first as in dot_two_sums(), the second as in
-//                               dot_one_sum(), and a last one without a neighbour as in dot_four_sums()
+//   in groups of four columns   each lane of a vector sums up its share of the terms; the last terms, which fill no
+//                               vector, follow one by one. Some rows fuse the products, see fused_rows()
+//   in the last columns         rows are taken in pairs: the first has the order of dot_two_sums(), the second that of
+//                               dot_one_sum(), and a last one without a neighbour that of dot_four_sums()
 #pragma once
 
 #include "blas/column_products.h"
@@ -14,8 +14,8 @@
 
 namespace ruv::RUV_LEVEL {
 
-// With op(A) = A^T the rows of four columns are taken in eights, then in fours, then one by one. The products of those
-// in eights are fused where the level fuses. `j` is one of the columns.
+// With op(A) = A^T each group of four columns takes its rows in eights, then in fours, then one by one. Returned are
+// the rows in eights for the group of column j: where the level fuses, it fuses their products.
 RUV_INLINE range fused_rows(uplo half, index j, index n) {
   const index first = j / 4 * 4;
   if (n - first < 4) return {half == uplo::upper ? 0 : j, 0};
@@ -44,31 +44,32 @@ struct syrk_block {
       return a.column(i);
   }
   RUV_INLINE index ahead_of(index j) const { return by_address ? terms_before_boundary<16>(a.column(j)) : 0; }
-  // One sum, or a vector of them for the rows from i on.
+  // Adds alpha times a sum to C(i, j), or a vector of sums to the rows from i on.
   template <class V>
   RUV_INLINE void add(index i, index j, V sum) const {
     double* const to = &c(i, j);
     store(to, 0, madd(V(alpha), sum, from_zero ? V(0.0) : load<V>(to, 0)));
   }
 
-  // V vectors of rows from i on of four columns from j on, op(A) = A: the sums of the rows stand side by side. C takes
-  // the rows from `first` on, and where the diagonal cuts a vector its elements one by one.
-  template <int V>
+  // op(A) = A: whole vectors of rows from i on, in four columns from j on. C takes the sums of the rows from `first`
+  // on, and those in a vector that the diagonal cuts one by one.
+  template <int Vectors>
   void rows_of_plain(index i, index first, index j) const {
-    using sums = many<real_vector, 4 * V>;
+    using sums = many<real_vector, 4 * Vectors>;
     const double *const x = &a(i, 0), *const y = &a(j, 0);
     const index ld = a.ld;
     const auto step = [=](sums s, index l) {
-      for (int v = 0; v < V; ++v) {
+      for (int v = 0; v < Vectors; ++v) {
         const real_vector rows = load<real_vector>(x, l * ld + v * W);
-        for (int q = 0; q < 4; ++q) s[q * V + v] = s[q * V + v] + rows * spread<real_vector>(y + l * ld + q);
+        for (int q = 0; q < 4; ++q)
+          s[q * Vectors + v] = s[q * Vectors + v] + rows * spread<real_vector>(y + l * ld + q);
       }
       return s;
     };
     sums s{};
     for (index l = add_interleaved<W>(s, 0, k, step); l < k; ++l) s = step(s, l);
-    unrolled<4 * V>([=, this](auto e) {
-      const index r = i + e % V * W, q = j + e / V;
+    unrolled<4 * Vectors>([=, this](auto e) {
+      const index r = i + e % Vectors * W, q = j + e / Vectors;
       if (r >= first && is_stored(half, r, q) && is_stored(half, r + W - 1, q))
         add(r, q, s[e]);
       else
@@ -88,7 +89,7 @@ struct syrk_block {
     if (i < end) rows_of_plain<1>(end - W, i, j);  // goes back over finished rows, so as not to read past the last one
   }
 
-  // op(A) = A^T. Whole vectors of rows of four columns from j on.
+  // op(A) = A^T: whole vectors of rows, in four columns from j on.
   template <bool Fused>
   void rows(index from, index to, index j, index ahead) const {
     for (index i = from; i < to; i += W)
@@ -102,7 +103,7 @@ struct syrk_block {
     const auto sums = products_of_columns<1, 4>(k, a.block(0, i), a.block(0, j), ahead_of(i));
     for (int q = 0; q < 4; ++q) add(i, j + q, sums[q]);
   }
-  // The triangle of three columns on the diagonal.
+  // The triangle of three rows and columns on the diagonal.
   void corner(index j, index ahead) const {
     constexpr int x[] = {0, 0, 0, 1, 1, 2}, y[] = {0, 1, 2, 1, 2, 2};
     const auto sums = lane_sum<grouped<W, 0>>(
@@ -116,7 +117,7 @@ struct syrk_block {
     for (int e = 0; e < 6; ++e)
       half == uplo::upper ? add(j + x[e], j + y[e], sums[e]) : add(j + y[e], j + x[e], sums[e]);
   }
-  // One column decides for many rows how many terms come before the groups.
+  // The address of one column decides for many rows how many terms come before the first whole group.
   void columns_of_transposed(index j) const {
     const index last = ahead_of(j + 3), eights = fused_rows(half, j, n).end();
     if (half == uplo::upper) {
@@ -134,12 +135,12 @@ struct syrk_block {
   }
 
   // A column outside the groups of four: rows in pairs, then a single one.
-  void single(index j) const {
+  void single_column(index j) const {
     const auto y = row(j);
     const index ahead = ahead_of(j);
     const range rows = stored(half, j, n);
     index i = rows.first;
-    // Short sums take their terms in turn, whatever the place: so rows may be in the lanes.
+    // Short sums take their terms in turn in every row: so neighbouring rows may go side by side.
     if (!Plain && k < 4 * W)
       for (; rows.end() - i >= W; i += W)
         add(i, j, products_for_neighbouring_rows<1>(k, a.block(0, i), a.block(0, j), all)[0]);
@@ -151,7 +152,7 @@ struct syrk_block {
   }
 
   [[gnu::noinline]] void run() const {
-    // An empty sum is added in one case only: there -0 becomes +0, and an infinite alpha leaves NaN.
+    // An empty sum is added only to an upper C with a plain A: -0 becomes +0, and an infinite alpha leaves NaN.
     if (k == 0 && !(Plain && half == uplo::upper)) return;
     index j = 0;
     for (; n - j >= 4; j += 4)
@@ -159,7 +160,7 @@ struct syrk_block {
         columns_of_plain(j);
       else
         columns_of_transposed(j);
-    for (; j < n; ++j) single(j);
+    for (; j < n; ++j) single_column(j);
   }
 };
 
