@@ -1,9 +1,9 @@
 // C := alpha A B + beta C or alpha B A + beta C for a symmetric or Hermitian A, without work space and without gemm. An
-// element of C first takes the term of A's diagonal, and then the others. This order is frozen:
+// element of C first takes the term with the diagonal of A. The order of its other terms is frozen:
 //
-//   on the left    first alpha times the sum over the rows that are finished, then the terms of the others one by one.
-//                  Rows are finished from the first to the last, with a lower triangle backwards
-//   on the right   one by one, in ascending order
+//   A on the left    rows of C are finished from the first to the last, but backwards if A is lower. A row takes alpha
+//                    times one sum over the rows before it, and then a single term with each row that follows
+//   A on the right   one by one, in ascending order
 #pragma once
 
 #include "blas/scale.h"
@@ -42,8 +42,8 @@ struct hemm_direct {
     return mul(a(i, i), x);
   }
 
-  // The part of column i of A on one side of the diagonal: `rows` of C take A(k, i) t, and the sum of A(k, i) B(k, j)
-  // is returned.
+  // Column i of A off the diagonal, used for both triangles: for all k in `rows` C(k, j) takes A(k, i) t, and the sum
+  // of A(k, i) B(k, j) is returned.
   T pass_both_ways(range rows, index i, index j, T t) const {
     const T *x = &a(rows.first, i), *y = &b(rows.first, j);
     T* const to = &c(rows.first, j);
