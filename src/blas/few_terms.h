@@ -1,5 +1,5 @@
-// Rank updates with few terms. gemm adds up so few in the same order whatever the shape of the product is. So C can
-// take them in a single pass over the triangle, instead of one gemm for each block, and gets the same bits.
+// Rank updates with up to four terms. gemm adds up so few in the same order whatever the shape of the product is. So C
+// can take them in a single pass over the triangle, instead of one gemm for each block, and gets the same bits.
 #pragma once
 
 #include "blas/rank_update.h"

@@ -138,7 +138,7 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
   using all_lanes = vec<T, per_vector<T>>;
   constexpr int vectors = is_complex<T> && Terms > 1 ? 1 : 4 / lanes;  // at a time
   // Local copies, which no store to C can change. Read one by one, as they were written: a vector of two would wait.
-  const index columns = part.columns, ld = part.c.ld, first_step = part.first_moves, end_step = part.end_moves;
+  const index columns = part.columns, ld = part.c.ld, first_moves_by = part.first_moves, end_moves_by = part.end_moves;
   const T* const zeros = part.zeros;
   index first = part.first, end = part.end;
   T* to = part.c.data;
@@ -159,7 +159,7 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
         if constexpr (std::is_same_v<Order, in_turn>) y[p][l] = product(column_term(y[p][l], all_lanes(alpha[p])));
       });
     const T* const from = zeros ? zeros : to;
-    const auto take_rows = [&]<class By>(By, range rows) __attribute__((always_inline)) {
+    const auto take_rows = [&]<class RowsOrder>(RowsOrder, range rows) __attribute__((always_inline)) {
       const auto step = [&]<class W>(W, index i) __attribute__((always_inline)) {
         using V = std::conditional_t<std::is_same_v<W, T>, one_number<T>, W>;
         if constexpr (is_complex<T>) __builtin_prefetch(to + 8 * ld + i);  // short columns of a C from memory
@@ -173,14 +173,14 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
             else
               column_factors[l] = V(y[p][l][0]);
           });
-          c = By::template take<p>(c, row_factors, column_factors, alpha[p], V(signs[0]));
+          c = RowsOrder::template take<p>(c, row_factors, column_factors, alpha[p], V(signs[0]));
         });
         store(to, i, c);
       };
       sweep<T, vectors>(rows, step);
     };
     if constexpr (std::is_same_v<Order, finished_by_transposed_syrk>) {
-      range with_fused_terms = fused_rows(first_step ? uplo::lower : uplo::upper, j, columns);
+      range with_fused_terms = fused_rows(first_moves_by ? uplo::lower : uplo::upper, j, columns);
       with_fused_terms.first += part.first;
       take_rows(Order(), {first, with_fused_terms.first - first});
       take_rows(finished_by_syrk<term_of::update>(), with_fused_terms);
@@ -188,8 +188,8 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
     } else {
       take_rows(Order(), {first, end - first});
     }
-    first += first_step;
-    end += end_step;
+    first += first_moves_by;
+    end += end_moves_by;
   }
 }
 
@@ -213,7 +213,7 @@ constexpr auto order_inside() {
     return finished_by_transposed_syrk();
 }
 
-// take_terms() for a certain number of terms and an order: for what lies beside the diagonal blocks, and for these.
+// A take_terms() for one number of terms; and the two that an update needs, beside diagonal blocks and inside them.
 template <class T>
 using term_loop = void (*)(const terms_of_product<T>*, const part_of_c<T>&);
 template <class T>
@@ -253,7 +253,7 @@ void add_to_diagonal(const rank_update<cplx>& update, const terms_of_product<cpl
   for (index j = 0; j < n; ++j) c(j, j) = (update.from_zero ? cplx(0) : c(j, j)) + cplx(x[j].re + x[j].re);
 }
 
-// Copies the factors in some rows of op(X), so that those of each term are contiguous. With a plain A only B is copied,
+// Copies some rows of op(X), so that the factors of each term are contiguous. With a plain A only B is copied,
 // whose factors have alpha in them.
 template <class T>
 matrix<const T> copy_factors(const rank_update<T>& update, T alpha, matrix<const T> x, range rows, bool conjugated,
@@ -300,7 +300,7 @@ void add_few_terms(const rank_update<T>& update, index block_order, T alpha, mat
     const auto copy = [&](index number, matrix<const T> x, bool conjugated) {
       return copy_factors(update, alpha, x, rows, conjugated, copies[number * update.k]);
     };
-    // These rows of A and of B in the form that the first factor of a product has, and those of B as the second factor.
+    // These rows of A and B as the first factor of a product, and of B as the second: conjugation may differ.
     const matrix<const T> first_a = plain ? a.block(rows.first, 0) : copy(0, a, first_conjugated);
     const matrix<const T> first_b = Products == 1 ? first_a
                                     : plain       ? b.block(rows.first, 0)

@@ -127,11 +127,12 @@ void add_slice(uplo half, index n, index k, double alpha, const slice& terms, ma
         if (diagonal >= n) return;
         cplx* const column = c.column(diagonal);
         const range off_diagonal = outside({diagonal, 1}, upper, n);
-        put_together(s.re[q] * real_vector(alpha), s.im[q] * real_vector(alpha), [&](int r, one_number<cplx> x) {
+        const auto add = [&](int r, one_number<cplx> x) {
           const index row = i + r;
           if (row < off_diagonal.first || row >= off_diagonal.end()) return;
           store(column, row, (from_zero ? one_number<cplx>{} : load<one_number<cplx>>(column, row)) + x);
-        });
+        };
+        put_together(s.re[q] * real_vector(alpha), s.im[q] * real_vector(alpha), add);
         if (diagonal < i || diagonal >= i + tile_rows) return;
         const double sum = Order == term_order::upper ? squares_of_slice(terms, diagonal, k) : s.re[q][diagonal - i];
         column[diagonal] = cplx(madd(alpha, sum, from_zero ? 0.0 : column[diagonal].re));

@@ -1,5 +1,5 @@
 // C := C + alpha op(A) op(A)^T for a small triangle, without gemm: the diagonal blocks of dsyrk. An element takes alpha
-// times a sum of products, which are rounded first. Its place decides how the sum is formed, and that is frozen:
+// times a sum of products, which are rounded first. How the sum is formed depends on row and column, and is frozen:
 //
 //   in groups of four columns   each lane of a vector sums up its share of the terms; the last terms, which fill no
 //                               vector, follow one by one. Some rows fuse the products, see fused_rows()
@@ -105,17 +105,17 @@ struct syrk_block {
   }
   // The triangle of three rows and columns on the diagonal.
   void corner(index j, index ahead) const {
-    constexpr int x[] = {0, 0, 0, 1, 1, 2}, y[] = {0, 1, 2, 1, 2, 2};
+    constexpr int first[] = {0, 0, 0, 1, 1, 2}, second[] = {0, 1, 2, 1, 2, 2};  // column of each product
     const auto sums = lane_sum<grouped<W, 0>>(
         many<double, 6>{}, k,
         [&]<class V>(many<V, 6> s, index l) {
           const V column[] = {load<V>(a.column(j), l), load<V>(a.column(j + 1), l), load<V>(a.column(j + 2), l)};
-          for (int e = 0; e < 6; ++e) s[e] = s[e] + column[x[e]] * column[y[e]];
+          for (int e = 0; e < 6; ++e) s[e] = s[e] + column[first[e]] * column[second[e]];
           return s;
         },
         ahead);
     for (int e = 0; e < 6; ++e)
-      half == uplo::upper ? add(j + x[e], j + y[e], sums[e]) : add(j + y[e], j + x[e], sums[e]);
+      half == uplo::upper ? add(j + first[e], j + second[e], sums[e]) : add(j + second[e], j + first[e], sums[e]);
   }
   // The address of one column decides for many rows how many terms come before the first whole group.
   void columns_of_transposed(index j) const {
