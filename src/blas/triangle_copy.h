@@ -1,4 +1,4 @@
-// Which triangles are worth a copy whose columns do not collide, and what of them.
+// Copies of triangles whose columns collide in the cache, and when such a copy pays.
 #pragma once
 
 #include "blas/triangular_problem.h"
@@ -6,18 +6,18 @@
 
 namespace ruv::RUV_LEVEL {
 
-// How a triangle is read across its columns: by single rows; by a few rows at a time, which share their cache lines; or
-// by single rows in blocks that are small enough for the stack.
+// How a triangle is read across its columns: row by row; a few rows at a time, which share their cache lines; or row by
+// row in blocks that are small enough for the stack.
 enum class reading { rows, groups_of_rows, small_blocks };
 
-// Free limits. A copy takes as long as a few columns of B do, each of which reads the whole triangle: so it pays where
-// there are more. With fewer it pays where the columns of the triangle are so many bytes apart that all elements of a
-// row belong to one or two sets of the first cache: then their lines are driven out before the next row needs them.
+// Free limits. Each column of B reads the whole triangle, and a copy takes as long as a few columns do: so it pays for
+// many. For few it pays only if the columns of the triangle are so many bytes apart that all elements of a row fall
+// into one or two sets of the first cache: then their lines are driven out before the next row needs them.
 inline bool is_worth_a_copy(reading how, index order, index width, index bytes_apart) {
   constexpr free_limit columns_for_copy = 16;
   constexpr free_limit columns_for_small_copy = 5;
-  constexpr free_limit crowd = 3;       // times as many elements as collide
-  constexpr free_limit large_sum = 48;  // of the order and twice the width
+  constexpr free_limit crowd = 3;       // the row has to be so many times as long as one that collides
+  constexpr free_limit large_sum = 48;  // order + 2 width
   constexpr index one_set = 64 * cache_line, two_sets = one_set / 2;
   if (!collide(order, bytes_apart)) return false;
   switch (how) {
@@ -30,7 +30,7 @@ inline bool is_worth_a_copy(reading how, index order, index width, index bytes_a
   }
 }
 
-// A real triangle that is read along its columns or across them: a copy, or the original where that will do.
+// The triangle of p, which is read along its columns or `across` them: a copy where one pays, otherwise the original.
 inline well_spaced<const double> spaced_triangle(const triangular_problem<double>& p, bool across, reading how) {
   const bool copied = across && is_worth_a_copy(how, p.order, p.width, p.a.ld * sizeof(double));
   const outline unit(p.half == uplo::upper ? outline(0, 0, 0, 1) : outline(1, all, 1, 0));  // the diagonal is not read

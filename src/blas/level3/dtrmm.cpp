@@ -1,12 +1,13 @@
 // B := alpha op(A) B or B := alpha B op(A) for a triangular A. The order in which an element takes its terms is frozen:
-// first those of its innermost block, then the others by gemm, see by_nested_blocks(). Inside a block it takes
+// first the terms of its innermost block, then those of other blocks by gemm, see by_nested_blocks(). Inside a block
 //
-//   on the left    the term of its own row, that of the next one if the two are a pair, and the others in a partial sum
-//                  for each lane. In row 0 of 8, with two lanes: (t0 + t1 + t2 + t4 + t6) + (t3 + t5 + t7)
-//   on the right   the term of its own column, and the others in turn from the nearest column on; but from the farthest
-//                  if A is upper and not transposed. In column 3 of 4 that is t3 + t0 + t1 + t2
+//   A on the left    rows go in pairs. An element takes the term of its own row, then that of the other row of the pair
+//                    if it depends on it, and the remaining terms in as many partial sums as a vector has lanes. In row
+//                    0 of 8, with two lanes: (t0 + t1 + t2 + t4 + t6) + (t3 + t5 + t7)
+//   A on the right   an element takes the term of its own column, and then one column after the other from the nearest
+//                    on; but from the farthest if A is upper and not transposed. In column 3 of 4: t3 + t0 + t1 + t2
 //
-// Alpha multiplies B on the left, and the elements of A on the right.
+// Alpha multiplies B if A is on the left, and the elements of A if A is on the right.
 #include <cassert>
 
 #include "blas/panels.h"
@@ -33,16 +34,19 @@ RUV_INLINE const frozen_blocks* sizes_of(const triangular_problem<double>& p) {
   return on_left[plain ? 0 : p.half == uplo::upper ? 1 : 2];
 }
 
-// The rows of a block of B for K vectors or numbers of columns, each row contiguous: row i starts at x + i width.
+// A block of the triangle times `width` columns of B. These are stored by rows: row i stands in K vectors (or numbers)
+// V from x + i width on.
 template <class V, int K>
-struct rows_of_columns {
+struct left_product {
   static constexpr int at_once = lanes_of<V>, width = K * at_once;
   using row = many<V, K>;
   const triangular_problem<double>& p;
   op_matrix<const double> a;
   double* x;
-  index odd_last;  // the lane of an odd last column, which is in the last vector, or -1
-  index ahead;     // terms that are added one by one, ahead of the vectors
+  // If B has an odd number of columns, its last one is rounded in another way: this is its lane in the last vector, or
+  // -1 if it is not among these columns.
+  index odd_last;
+  index ahead;  // so many terms are added one by one before the partial sums begin
 
   RUV_INLINE row at(index i) const {
     row r;
@@ -50,21 +54,21 @@ struct rows_of_columns {
     return r;
   }
 
-  // x in the lane of an odd last column, and the others elsewhere.
-  RUV_INLINE V in_odd_lane(V x, V others) const {
+  // x in lane `odd_last`, and `elsewhere` in the other lanes.
+  RUV_INLINE V in_odd_lane(V x, V elsewhere) const {
     if constexpr (at_once == 1) {
       return x;
     } else {
       constexpr double numbers[] = {0, 1, 2, 3};
       const auto odd = load<V>(&numbers[0], 0).v == V(odd_last).v;
       using bits = std::decay_t<decltype(odd)>;
-      return typename V::native((odd & bits(x.v)) | (~odd & bits(others.v)));
+      return typename V::native((odd & bits(x.v)) | (~odd & bits(elsewhere.v)));
     }
   }
 
-  // The sums of two rows of a single column, whose terms would wait for each other. Partial sums are joined as lanes
-  // are, so neighbouring terms fill a vector if the triangle is transposed; else both rows do. Returns the first term
-  // left.
+  // Adds the terms of `rest` to a pair of rows that have a single column: number by number each addition would wait for
+  // the one before it. If A is transposed a vector holds neighbouring terms of one row, and its lanes are the partial
+  // sums; otherwise a vector holds both rows. Returns the first term that remains.
   RUV_INLINE index add_to_single_column(many<double, 2>& s, index k, index first, index second, range rest) const {
     const double* const y = x + rest.first;
     if (a.column_step == 1) {
@@ -88,17 +92,17 @@ struct rows_of_columns {
     return k;
   }
 
-  // Rows i and i + 1: the first of them takes the second, and both take the rows of `rest`, in partial sums.
-  RUV_INLINE void pair(index i, range rest) const {
+  // Multiplies rows i and i + 1. One of them, called `first`, depends on the other, and both depend on the rows `rest`.
+  RUV_INLINE void multiply_pair(index i, range rest) const {
     const bool forward = !p.depends_on_earlier(), unit = p.unit == diag::unit;
-    const index first = forward ? i : i + 1, second = forward ? i + 1 : i;  // the first takes the second
+    const index first = forward ? i : i + 1, second = forward ? i + 1 : i;
     const V between = a(first, second), diagonal = unit ? 1 : a(first, first),
             second_diagonal = unit ? 1 : a(second, second);
     many<V, 2 * K> s;
     for (int v = 0; v < K; ++v) {
       const V f = at(first)[v], g = at(second)[v];
       s[v] = unit ? madd(between, g, diagonal * f) : madd(diagonal, f, between * g);
-      if (fused && !unit && v == K - 1 && odd_last >= 0)  // there the other product is rounded first
+      if (fused && !unit && v == K - 1 && odd_last >= 0)  // here diagonal * f is the product that is rounded
         s[v] = in_odd_lane(madd(between, g, diagonal * f), s[v]);
       s[K + v] = second_diagonal * g;
     }
@@ -129,7 +133,7 @@ struct rows_of_columns {
     const bool forward = !p.depends_on_earlier();
     for (index done = 0; done < m - odd; done += 2) {
       const index behind = m - done - 2;
-      pair(forward ? done : behind, {forward ? done + 2 : 0, behind});
+      multiply_pair(forward ? done : behind, {forward ? done + 2 : 0, behind});
     }
     const index last = forward ? m - 1 : 0;
     if (odd && p.unit == diag::non_unit)
@@ -137,7 +141,8 @@ struct rows_of_columns {
   }
 };
 
-// Multiplies columns while they need V vectors. Not inline: the caller would need the stack for all widths together.
+// Multiplies V vectors of columns at a time, while so many remain that they need V vectors. Not inline: the caller
+// would need stack for all V together.
 template <int V>
 [[gnu::noinline]] void multiply_columns(const triangular_problem<double>& p, matrix<const double> a, range& columns,
                                         double alpha, index ahead) {
@@ -150,17 +155,18 @@ template <int V>
     pack_panel<width>(some.count, p.order, p.order, op_matrix<const double>(b, op::trans), x,
                       [=](auto e) { return alpha * e; });
     const index odd_last = p.width % 2 != 0 && some.end() == p.width ? (some.count - 1) % lanes : -1;
-    rows_of_columns<real_vector, V>{p, {a, p.trans}, x, odd_last, ahead}.multiply();
+    left_product<real_vector, V>{p, {a, p.trans}, x, odd_last, ahead}.multiply();
     unpack_panel<width>(some.count, p.order, x, b);
   }
 }
 
-// A single column, in place, without lanes that hold nothing. Not inline: other widths would save its registers, too.
+// Multiplies a single column in place, as numbers: it would leave most lanes of its vectors empty. Not inline: the
+// caller would save its registers for all other columns, too.
 [[gnu::noinline]] void multiply_column(const triangular_problem<double>& p, matrix<const double> a, index j,
                                        double alpha, index ahead) {
   const matrix<double> b = p.b.block(0, j);
   scale(part::full, p.order, 1, b, alpha);
-  rows_of_columns<double, 1>{p, {a, p.trans}, b.data, 0, ahead}.multiply();
+  left_product<double, 1>{p, {a, p.trans}, b.data, 0, ahead}.multiply();
 }
 
 void multiply_on_left(const triangular_problem<double>& p, double alpha) {
@@ -168,19 +174,20 @@ void multiply_on_left(const triangular_problem<double>& p, double alpha) {
   const auto ahead = [&](index j) {
     return p.trans == op::none ? 0 : terms_before_boundary<real_boundary>(p.b.column(j));
   };
-  // An odd last column goes with the others if its sums start as theirs do.
-  const bool apart = p.width == 1 || (p.width % 2 != 0 && ahead(p.width - 1) != ahead(1));
-  range columns{0, apart ? p.width - 1 : p.width};
+  // Column 1 decides how many terms come ahead in all columns but an odd last one. If that differs it is multiplied
+  // alone.
+  const bool alone = p.width == 1 || (p.width % 2 != 0 && ahead(p.width - 1) != ahead(1));
+  range columns{0, alone ? p.width - 1 : p.width};
   unrolled<4>([&](auto fewer) {
     constexpr int V = 4 - fewer;
     if (columns.count > (V - 1) * lanes) multiply_columns<V>(p, a.block, columns, alpha, ahead(1));
   });
-  if (apart) multiply_column(p, a.block, p.width - 1, alpha, ahead(p.width - 1));
+  if (alone) multiply_column(p, a.block, p.width - 1, alpha, ahead(p.width - 1));
 }
 
-// Few rows on the right, from `row` on as many as V has lanes. Columns are numbered in the order in which they are
-// finished: each takes those behind it, from the nearest or from the farthest on. These are still unchanged, so four
-// columns are summed at once: one alone would wait for every term.
+// Multiplies as many rows of B as V has lanes, from `row` on, by a triangle on the right. Columns are numbered here in
+// the order in which they are finished: each takes the columns with higher numbers, which are still unchanged, from the
+// nearest or from the farthest on. Four columns are summed at once: one alone would wait for every term.
 template <class V>
 void multiply_few_rows(const triangular_problem<double>& p, index row, double alpha) {
   const bool forward = !p.depends_on_earlier(), farthest_first = !forward && p.trans == op::none;
@@ -195,9 +202,9 @@ void multiply_few_rows(const triangular_problem<double>& p, index row, double al
       x[c] = load<V>(b.column(j + c), 0);
       s[c] = V(alpha * (unit ? 1 : *factors.at(j + c, j + c))) * x[c];
     });
-    // Takes a column for the first so many of these; f points to what it contributes to the first.
-    const auto take = [&](auto columns, V other, const double* f) __attribute__((always_inline)) {
-      unrolled<columns>([&](auto c) { s[c] = madd(other, V(f[c * factors.row_step] * alpha), s[c]); });
+    // The first `count` of these columns take the column `other`; f points to its factor for the first of them.
+    const auto take = [&](auto count, V other, const double* f) __attribute__((always_inline)) {
+      unrolled<count>([&](auto c) { s[c] = madd(other, V(f[c * factors.row_step] * alpha), s[c]); });
     };
     const auto take_each_other = [&]() __attribute__((always_inline)) {
       unrolled<Columns - 1>([&](auto n) {
@@ -222,12 +229,12 @@ void multiply_few_rows(const triangular_problem<double>& p, index row, double al
   for (; j < order; ++j) multiply(j, std::integral_constant<int, 1>());
 }
 
-// Not inline, like the next one: the loops around them would take their registers.
+// Not inline, like multiply_on_right(): the loops of by_nested_blocks() around them would take their registers.
 [[gnu::noinline]] void multiply_few_rows(const triangular_problem<double>& p, double alpha) {
   if (p.width == lanes) return multiply_few_rows<real_vector>(p, 0, alpha);
-  const index pair = p.width / 2 * 2;
-  if (pair > 0) multiply_few_rows<vec<double, 2>>(p, 0, alpha);
-  if (pair < p.width) multiply_few_rows<double>(p, pair, alpha);
+  const index even = p.width / 2 * 2;
+  if (even > 0) multiply_few_rows<vec<double, 2>>(p, 0, alpha);
+  if (even < p.width) multiply_few_rows<double>(p, even, alpha);
 }
 [[gnu::noinline]] void multiply_on_right(const triangular_problem<double>& p, double alpha) {
   take_columns<task::multiply>(p, p.b, alpha);
@@ -241,7 +248,7 @@ void dtrmm(side at, uplo half, op trans, diag unit, index m, index n, double alp
   if (alpha == 0) return scale(part::full, m, n, b, alpha);
   const auto whole = triangular_problem<double>::of_call(at, half, trans, unit, m, n, a, b);
   const frozen_blocks* const sizes = sizes_of(whole);
-  // Where the smallest blocks hold all rows no gemm joins them, and the columns need not be cut to their width.
+  // If one of the smallest blocks holds all rows no gemm follows, and the columns need not be cut for its shape.
   const int count = whole.order <= sizes[2].order ? 1 : 3;
   by_nested_blocks<task::multiply>(whole, sizes, count, alpha, [=](const triangular_problem<double>& p) {
     if (at == side::left) return multiply_on_left(p, alpha);
