@@ -74,8 +74,8 @@ RUV_INLINE bool is_finite(const many<vec<T, W>, K>& x) {
   return sum == 0;
 }
 
-// What takes W terms of a sum at a time, one in each lane. `first` makes one with the start value of the sum in the
-// first lane and +0 in the others; `join` adds the lanes up.
+// An accumulator takes W terms of a sum at a time, one in each lane. first(s) makes one with the start value s in the
+// first lane and +0 in the others; join() adds the lanes up.
 template <class T, int W>
 struct accumulator {
   using type = vec<T, W>;
@@ -107,12 +107,12 @@ struct accumulator<many<T, K>, W> {
   }
 };
 
-// A sum that is a vector itself, over rows or columns: each of its W lanes is such a vector.
+// For sums of several rows or columns at a time, which are vectors themselves: here each of the W lanes is a vector.
 template <class T, int V, int W>
 struct accumulator<vec<T, V>, W> {
   using type = many<vec<T, V>, W>;
   RUV_INLINE static type first(vec<T, V> s) {
-    type r;  // one by one: what is initialized as a whole GCC 14 copies in memory, and waits
+    type r;  // set one by one: if initialized as a whole, GCC 14 copies it in memory, and waits
     r[0] = s;
     for (int w = 1; w < W; ++w) r[w] = vec<T, V>(T{});
     return r;
@@ -128,8 +128,8 @@ struct accumulator<vec<T, V>, W> {
 // How accumulators are joined: in pairs, (a+b)+(c+d), or from the left, ((a+b)+c)+d. Up to three it is the same.
 enum class joining { pairs, left };
 
-// Does this step take its terms from the last to the first? Then vectors may hold them as they lie in memory: the lanes
-// are exchanged, which no sum over all of them can tell, and the start value belongs to the last one.
+// Does this step take its terms from the last to the first? Vectors hold them as they lie in memory, so the lanes are
+// in reverse order: that does not change the sum of all lanes, but the start value belongs in the last one.
 template <class Step>
 RUV_INLINE bool descends(const Step& step) {
   if constexpr (requires { step.descends(); })
@@ -139,7 +139,7 @@ RUV_INLINE bool descends(const Step& step) {
 }
 
 // A accumulators of W lanes each, all +0 but for the start value s in the lane of the first term.
-// A step(v, i) returns v with the terms from i on taken in, one for each lane of v.
+// step(v, i) adds the terms from i on to v, one to each lane, and returns the result.
 template <class T, int W, int A>
 class partial_sums {
   using registers = accumulator<T, W>;
@@ -151,8 +151,8 @@ class partial_sums {
     if (descending) sum[0] = other_way_round(sum[0]);
     for (int a = 1; a < A; ++a) sum[a] = registers::first(T{});
   }
-  // Adds groups of terms while whole ones last: the v-th W terms of a group go to accumulator To[v], lane by lane.
-  // Returns the first term that is left.
+  // Adds whole groups of terms from i on. To lists the accumulators that take W terms each of a group, one after the
+  // other. Returns the first term that remains.
   template <int... To, class Step>
   RUV_INLINE index add(index i, index n, Step step) {
     static_assert(((To >= 0 && To < A) && ...), "a term goes to an accumulator that does not exist");
@@ -164,17 +164,17 @@ class partial_sums {
     }
     return i;
   }
-  // Adds groups while they last, then a last single term to lane 0 of the first accumulator.
+  // Adds all terms: a last one that fills no group goes to lane 0 of the first accumulator.
   template <int... To, class Step>
   RUV_INLINE void add_all(index i, index n, Step step) {
     static_assert(W * sizeof...(To) == 2, "no more than one term is left");
     if (i = add<To...>(i, n, step); i >= n) return;
-    auto first = sum[0];  // a copy, for GCC 14 sets a lane of an array's element in memory, and waits
+    auto first = sum[0];  // a copy: GCC 14 would set the lane of an array element in memory, and wait
     first.set(0, step(first[0], i));
     sum[0] = first;
   }
-  // Joins the accumulators into the first and clears the others. Each pass adds pairs of neighbours; the last one of an
-  // odd number only moves up.
+  // Adds all accumulators up in the first one and clears the others. In pairs, each pass adds neighbours; if their
+  // number is odd the last one only moves up.
   template <joining how = joining::pairs>
   RUV_INLINE void join() {
     if constexpr (how == joining::left)
@@ -184,7 +184,7 @@ class partial_sums {
         for (int a = 0; a < (width + 1) / 2; ++a) sum[a] = 2 * a + 1 < width ? sum[2 * a] + sum[2 * a + 1] : sum[2 * a];
     for (int a = 1; a < A; ++a) sum[a] = registers::first(T{});
   }
-  // What the lanes of the first add up to: all, once the accumulators are joined.
+  // The sum of the first accumulator's lanes: the whole sum, once the accumulators are joined.
   RUV_INLINE T lanes() const { return registers::join(sum[0]); }
   template <joining how = joining::pairs>
   RUV_INLINE T total() {
@@ -193,7 +193,7 @@ class partial_sums {
   }
 };
 
-// Groups of terms, W for each of the accumulators To in turn, while whole ones are left.
+// Adds whole groups of terms to s, with W terms for each of the accumulators To. Returns the first term that remains.
 template <joining How, int W, int... To>
 struct grouped_and_joined {
   template <class T, class Step>
@@ -215,7 +215,7 @@ template <int W, int... To>
 using grouped = grouped_and_joined<joining::pairs, W, To...>;
 template <int W, int... To>
 using grouped_from_left = grouped_and_joined<joining::left, W, To...>;
-// No groups: all terms are left to be added one by one.
+// No groups: all terms remain, to be added one by one.
 struct one_by_one {
   template <class T, class Step>
   RUV_INLINE static index add(T&, index i, index, Step) {
@@ -223,8 +223,8 @@ struct one_by_one {
   }
 };
 
-// s and the terms 0 .. n-1. The first `ahead` terms are added one by one, then each grouping takes the whole groups
-// that are left, then the rest follows one by one. Where no group was whole nothing is joined, so a -0 survives.
+// The sum of s and the terms 0 .. n-1: the first `ahead` one by one, then as many whole groups as remain for each of
+// the Groups, then the last terms one by one. Without a whole group nothing is joined, so a -0 survives.
 template <class... Groups, class T, class Step>
 RUV_INLINE T lane_sum(T s, index n, Step step, index ahead = 0) {
   index i = 0;
@@ -236,9 +236,9 @@ RUV_INLINE T lane_sum(T s, index n, Step step, index ahead = 0) {
   return s;
 }
 
-// The terms from i to end, of which the partial sums take one each in turn: with four of them the first is s + ti +
-// t(i+4) + .., and they are joined as lanes are, (0 + 2) + (1 + 3). One is finished after the other, so that a sum can
-// be a whole tile and fill the registers.
+// The sum of s and the terms i .. end-1, which go to the partial sums in turn: the first of four is s + ti + t(i+4) +
+// .., and they are joined as lanes are, (0 + 2) + (1 + 3). Each partial sum is finished before the next one begins, so
+// that it can be a whole tile and fill the registers.
 template <int Sums, int Stride = 1, class S, class Step>
 RUV_INLINE S interleaved_sum(S s, index i, index end, Step step) {
   if constexpr (Stride < Sums) {
@@ -250,7 +250,7 @@ RUV_INLINE S interleaved_sum(S s, index i, index end, Step step) {
   }
 }
 
-// Adds the terms of whole groups to s, interleaved. Returns the first term that is left.
+// Adds the terms of whole groups to s by interleaved_sum(). Returns the first term that remains.
 template <int Sums, int Group = Sums, class S, class Step>
 RUV_INLINE index add_interleaved(S& s, index i, index n, Step step) {
   static_assert(Group % Sums == 0, "the partial sums take equal shares of a group");

@@ -29,8 +29,9 @@ RUV_INLINE bool descends(const product_step<S, X, Y>& step) {
   return descends(step.x);
 }
 
-// How levels that fuse add a group of four vectors of products: only one that begins a chain is rounded first. Two
-// accumulators take a chain each, a + (p2 + p0) and b + (p3 + p1); one takes a quad, or (a - p0 - p2) - (p1 + p3).
+// Levels that fuse add a group of four vectors of products, p0 to p3, and round only the product that begins a chain.
+// Two accumulators become a + (p2 + p0) and b + (p3 + p1). A single one takes a quad() if products are added, and
+// becomes (a - p0 - p2) - (p1 + p3) if they are subtracted.
 template <int W, bool TwoSums>
 struct fused_groups {
   template <sign S, class X, class Y>
@@ -56,8 +57,8 @@ struct fused_groups {
   }
 };
 
-// s + x.y or s - x.y. Of rows or columns that are summed in pairs, the first has two accumulators and the second one; a
-// row without a neighbour has four. W = 2 lanes and eight terms:
+// s + x.y or s - x.y. Where rows or columns are summed in pairs the first of a pair has two accumulators, and the
+// second has one; a row that is in no pair has four. With W = 2 lanes and eight terms, at a level that does not fuse:
 //   two:   ((s + t0 + t4) + (t2 + t6)) + ((t1 + t5) + (t3 + t7))
 //   one:   (s + t0 + t2 + t4 + t6) + (t1 + t3 + t5 + t7)
 //   four:  (((s + t0) + t2) + (t4 + t6)) + ((t1 + t3) + (t5 + t7))
@@ -76,18 +77,18 @@ RUV_INLINE double dot_four_sums(double s, index n, const X& x, const Y& y, index
   return lane_sum<grouped<W, 0, 1, 2, 3>>(s, n, add_products<S>(x, y), ahead);
 }
 
-// How a complex sum takes its terms. Where a vector holds two numbers two partial sums take them in turn, one in each
-// lane, while whole groups of two, four or eight are left; or groups of eight and then, onto their sum, those of two.
-// The last terms follow one by one.
+// How a complex sum takes its terms. Where a vector holds two complex numbers, whole groups of two, four or eight terms
+// go to two partial sums in turn, and the remaining terms follow one by one. With `eights_and_twos` the groups of eight
+// are joined first, and groups of two are added to their sum.
 enum class term_groups : unsigned char {
   none,
   twos,
   fours,
   eights,
   eights_and_twos,
-  more_sums  // at all levels: the terms go as more_partial_sums has them
+  more_sums  // at all levels: three or four partial sums, see more_partial_sums
 };
-// The end of the first groups, and of all.
+// How many terms are in the first kind of groups, and how many in groups of any kind.
 RUV_INLINE constexpr index end_of_first(term_groups groups, index terms) {
   constexpr signed char size[] = {0, 2, 4, 8, 8, 4};
   return terms & -index(size[static_cast<int>(groups)]);
@@ -95,7 +96,7 @@ RUV_INLINE constexpr index end_of_first(term_groups groups, index terms) {
 RUV_INLINE constexpr index end_of_all(term_groups groups, index terms) {
   return groups == term_groups::eights_and_twos ? terms & -2 : end_of_first(groups, terms);
 }
-// Four partial sums, or three, of which the second takes every other term.
+// Four partial sums where vectors have four lanes, otherwise three, of which the second takes every other term.
 using more_partial_sums = std::conditional_t<lanes == 4, grouped<2, 0, 1>, grouped<1, 0, 1, 2, 1>>;
 
 // How many elements stand between p and the next boundary of so many bytes: 0 on a boundary and for 0 bytes, `all` if
@@ -103,15 +104,15 @@ using more_partial_sums = std::conditional_t<lanes == 4, grouped<2, 0, 1>, group
 template <class T>
 RUV_INLINE index terms_before_boundary(int bytes, const T* p) {
   if (bytes == 0) return 0;
-  const std::size_t past = reinterpret_cast<std::size_t>(p) & (bytes - 1), left = bytes - past;
+  const std::size_t past = reinterpret_cast<std::size_t>(p) & (bytes - 1), ahead = bytes - past;
   if (past == 0) return 0;
-  return left % sizeof(T) == 0 ? static_cast<index>(left / sizeof(T)) : all;
+  return ahead % sizeof(T) == 0 ? static_cast<index>(ahead / sizeof(T)) : all;
 }
 template <int Bytes, class T>
 RUV_INLINE index terms_before_boundary(const T* p) {
   return terms_before_boundary(Bytes, p);
 }
-// The same while results may depend on addresses, and 0 in a reproducible run.
+// The same, but 0 in a reproducible run: its results do not depend on addresses.
 template <class T>
 RUV_INLINE index terms_to_align(int bytes, const T* p) {
   return bytes > 0 && !reproducible() ? terms_before_boundary(bytes, p) : 0;

@@ -17,7 +17,7 @@ template <class A, class T>
 struct term {
   A a;
   T t;
-  // The multiplier in every lane of the element; a real element takes a complex one as it is.
+  // The multiplier in every lane of the element's type. Beside a real element a complex multiplier stays as it is.
   RUV_INLINE auto factor() const {
     if constexpr (std::is_constructible_v<A, T>)
       return A(t);
@@ -28,21 +28,21 @@ struct term {
 template <class A, class T>
 term(A, T) -> term<A, T>;
 
-// Which factor of a complex product leads, that of A or that of B: it is taken apart into its parts, as the first one
-// of mul() is. That shows where products are fused, and in signs of NaN, which are fixed up to sse3.
+// The factor that leads a complex product, that of A or that of B, is taken apart into its parts, as the first argument
+// of mul() is. Which one leads shows where products are fused, and in signs of NaN, which are frozen up to sse3.
 enum class leader : unsigned char { b, a, either };
 
-// An element and the factor of its column, for many rows. Products that are not fused are the same in either order, but
-// for the signs of NaN. Then it is the factor that is taken apart, or has its sign changed, once for all rows.
+// An element a and the factor t of its column, which serves many rows. Products that are not fused are the same
+// whichever leads, but for the signs of NaN. So there t is taken apart, or has a sign changed, once for all rows.
 template <class V>
 RUV_INLINE term<V, V> column_term(V a, V t) {
   constexpr bool a_leads = fused || level_real_part == real_part::add_negated;
   return a_leads ? term<V, V>{a, t} : term<V, V>{t, a};
 }
 
-// An element of a vector x, or some in lanes, as the factor of elements of A: it is taken apart, or has its parts
-// exchanged, once for all columns. im_sign is 0, or -0 for products with conjugates of A, so that one loop serves both.
-// Where the level does not fuse either may lead, and x does.
+// An element of a vector x, or several in lanes, by which elements of A are multiplied. If x leads it is taken apart,
+// otherwise its parts are exchanged: once for all columns. im_sign is 0, or -0 for products with conjugates of A, so
+// that one loop serves both. Where the level does not fuse either factor may lead, and x does.
 template <class V, bool XLeads = !fused>
 struct vector_factor {
   V re_half, im_half;  // what x brings into the halves of a product, as cmul() has them
@@ -101,7 +101,7 @@ template <class Y, class P>
 RUV_INLINE Y quad(Y y, P p0, P p1, P p2, P p3) {
   return chain(y, p2, p0) + chain(product(p3), p1);
 }
-// Without y, p2 is rounded in its place.
+// Without y: (p2 + p0) + (p3 + p1), where p2 is rounded, too.
 template <class P>
 RUV_INLINE auto quad(P p0, P p1, P p2, P p3) {
   return chain(product(p2), p0) + chain(product(p3), p1);

@@ -11,7 +11,7 @@ namespace ruv::RUV_LEVEL {
 struct range {
   index first, count;
   RUV_INLINE index end() const { return first + count; }
-  // Takes off, and returns, the k rows at the end where the walk starts.
+  // Cuts off and returns k rows: the first ones if a walk goes forward, the last ones if it goes backwards.
   RUV_INLINE range cut(index k, bool forward) {
     const range taken{forward ? first : end() - k, k};
     if (forward) first += k;
@@ -20,7 +20,7 @@ struct range {
   }
 };
 
-// The rows 0 .. n-1 in blocks, whole ones in walking order and the short one last:
+// The rows 0 .. n-1 in blocks, from the first row on or from the last row back; only the last block may be shorter:
 // for (range block : blocks(n, 64, forward))
 class blocks {
   range rest;
@@ -68,7 +68,7 @@ RUV_INLINE part part_of(uplo half) { return half == uplo::upper ? part::upper : 
 RUV_INLINE range stored(uplo half, index j, index n) { return stored(part_of(half), j, n, n); }
 RUV_INLINE bool is_stored(uplo half, index i, index j) { return half == uplo::upper ? i <= j : i >= j; }
 
-// The rows of a triangle that the columns of a group reach outside the group itself.
+// The rows above the diagonal block of a group in an upper triangle, or below that block in a lower one.
 RUV_INLINE range outside(range group, bool upper, index n) {
   return upper ? range{0, group.first} : range{group.end(), n - group.end()};
 }
@@ -84,7 +84,7 @@ struct op_matrix {
   RUV_INLINE op_matrix(matrix<T> a, op o)
       : op_matrix(a.data, o == op::none ? 1 : a.ld, o == op::none ? a.ld : 1, o == op::conj_trans) {}
   RUV_INLINE T* at(index i, index j) const { return data + (i * row_step + j * column_step); }
-  // Built part by part: a copy in which some are then changed costs small problems much of their time.
+  // Built member by member: to change members of a copy would cost small problems much of their time.
   RUV_INLINE op_matrix block(index i, index j) const { return {at(i, j), row_step, column_step, conjugated}; }
   RUV_INLINE op_matrix transposed() const { return {data, column_step, row_step, conjugated}; }
   RUV_INLINE std::remove_const_t<T> operator()(index i, index j) const {
@@ -105,7 +105,7 @@ struct triangle {
   RUV_INLINE static triangle band(uplo u, matrix<T> ab, index k) {
     return {ab.data + (u == uplo::upper ? k : 0), 2 * (ab.ld - 1), 0};
   }
-  // Shifted: GCC would keep the 2 in a register, and divide by it.
+  // A shift halves it: GCC would keep the 2 in a register, and divide by it.
   RUV_INLINE T* column(index j) const { return base + (j * (step + bend * j) >> 1); }
   RUV_INLINE T& operator()(index i, index j) const { return column(j)[i]; }
 };
@@ -118,7 +118,7 @@ struct strided {
   RUV_INLINE strided(T* array, index n, index inc)
       : first(inc < 0 && n > 0 ? array - (n - 1) * inc : array), inc(inc) {}
   RUV_INLINE T& operator[](index i) const { return first[i * inc]; }
-  // The array to pass, with the same increment, for the elements of r.
+  // The pointer to pass to a routine, with the same increment, for the elements r.
   RUV_INLINE T* lowest(range r) const { return first + (inc < 0 ? r.end() - 1 : r.first) * inc; }
 };
 
