@@ -17,7 +17,7 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// The blocks of A and B, from the outermost.
+// The sizes of the blocks, {order, width}, from the outermost.
 constexpr frozen_blocks on_left[][3] = {
     {{256, 2048}, {128, 512}, {128, 128}},           // A as it is
     {{256, 1024}, {128, 512}, {64, 128}},            // upper, transposed
@@ -66,9 +66,9 @@ struct left_product {
     }
   }
 
-  // Adds the terms of `rest` to a pair of rows that have a single column: number by number each addition would wait for
-  // the one before it. If A is transposed a vector holds neighbouring terms of one row, and its lanes are the partial
-  // sums; otherwise a vector holds both rows. Returns the first term that remains.
+  // Adds the terms of `rest` to a pair of rows of a single column, in vectors, as single additions would wait for each
+  // other. If A is transposed a vector holds neighbouring terms of one row, and its lanes are the partial sums;
+  // otherwise a vector holds both rows. Returns the first term that remains.
   RUV_INLINE index add_to_single_column(many<double, 2>& s, index k, index first, index second, range rest) const {
     const double* const y = x + rest.first;
     if (a.column_step == 1) {
@@ -106,7 +106,7 @@ struct left_product {
         s[v] = in_odd_lane(madd(between, g, diagonal * f), s[v]);
       s[K + v] = second_diagonal * g;
     }
-    const auto step = [&](many<V, 2 * K> s, index k) {
+    const auto add_term = [&](many<V, 2 * K> s, index k) {
       const row r = at(rest.first + k);
       const V c = spread<V>(a.at(first, rest.first + k)), d = spread<V>(a.at(second, rest.first + k));
       for (int v = 0; v < K; ++v) {
@@ -116,12 +116,12 @@ struct left_product {
       return s;
     };
     index k = 0;
-    for (; k < at_most(ahead, rest.count); ++k) s = step(s, k);
+    for (; k < at_most(ahead, rest.count); ++k) s = add_term(s, k);
     if constexpr (at_once == 1)
       k = add_to_single_column(s, k, first, second, rest);
     else
-      k = add_interleaved<lanes>(s, k, rest.count, step);
-    for (; k < rest.count; ++k) s = step(s, k);
+      k = add_interleaved<lanes>(s, k, rest.count, add_term);
+    for (; k < rest.count; ++k) s = add_term(s, k);
     for (int v = 0; v < K; ++v) {
       store(x + first * width, v * at_once, s[v]);
       store(x + second * width, v * at_once, s[K + v]);
@@ -132,8 +132,8 @@ struct left_product {
     const index m = p.order, odd = m % 2;
     const bool forward = !p.depends_on_earlier();
     for (index done = 0; done < m - odd; done += 2) {
-      const index behind = m - done - 2;
-      multiply_pair(forward ? done : behind, {forward ? done + 2 : 0, behind});
+      const index remaining = m - done - 2;
+      multiply_pair(forward ? done : remaining, {forward ? done + 2 : 0, remaining});
     }
     const index last = forward ? m - 1 : 0;
     if (odd && p.unit == diag::non_unit)
@@ -174,8 +174,7 @@ void multiply_on_left(const triangular_problem<double>& p, double alpha) {
   const auto ahead = [&](index j) {
     return p.trans == op::none ? 0 : terms_before_boundary<real_boundary>(p.b.column(j));
   };
-  // Column 1 decides how many terms come ahead in all columns but an odd last one. If that differs it is multiplied
-  // alone.
+  // All columns take as many terms ahead as column 1 does. An odd last one that needs another number goes alone.
   const bool alone = p.width == 1 || (p.width % 2 != 0 && ahead(p.width - 1) != ahead(1));
   range columns{0, alone ? p.width - 1 : p.width};
   unrolled<4>([&](auto fewer) {
@@ -237,7 +236,7 @@ void multiply_few_rows(const triangular_problem<double>& p, index row, double al
   if (even < p.width) multiply_few_rows<double>(p, even, alpha);
 }
 [[gnu::noinline]] void multiply_on_right(const triangular_problem<double>& p, double alpha) {
-  take_columns<task::multiply>(p, p.b, alpha);
+  column_by_column<task::multiply>(p, p.b, alpha);
 }
 
 }  // namespace
