@@ -1,9 +1,9 @@
 // B := alpha op(A) B or B := alpha B op(A) for a triangular A. The order in which an element takes its terms is frozen:
 // first the terms of its innermost block, then those of other blocks by gemm, see by_nested_blocks(). Inside a block
 //
-//   A on the left    rows go in pairs. An element takes the term of its own row, then that of the other row of the pair
-//                    if it depends on it, and the remaining terms in as many partial sums as a vector has lanes. In row
-//                    0 of 8, with two lanes: (t0 + t1 + t2 + t4 + t6) + (t3 + t5 + t7)
+//   A on the left    rows go in pairs. An element takes the term of its own row, that of the other row of the pair if
+//                    it depends on that, and the others in a partial sum for each lane of a vector. In row 0 of 8, with
+//                    two lanes: (t0 + t1 + t2 + t4 + t6) + (t3 + t5 + t7)
 //   A on the right   an element takes the term of its own column, and then one column after the other from the nearest
 //                    on; but from the farthest if A is upper and not transposed. In column 3 of 4: t3 + t0 + t1 + t2
 //
@@ -43,10 +43,8 @@ struct left_product {
   const triangular_problem<double>& p;
   op_matrix<const double> a;
   double* x;
-  // If B has an odd number of columns, its last one is rounded in another way: this is its lane in the last vector, or
-  // -1 if it is not among these columns.
-  index odd_last;
-  index ahead;  // so many terms are added one by one before the partial sums begin
+  index odd_last;  // where the last vector has an odd last column of B, which is rounded in another way; -1 without one
+  index ahead;     // so many terms are added one by one before the partial sums begin
 
   RUV_INLINE row at(index i) const {
     row r;
