@@ -56,13 +56,13 @@ RUV_INLINE void join_columns(const matrix<T>& a, index& m, index& n) {
   n = 1;
 }
 
-// Which elements of an m by n matrix are meant, column by column.
+// The elements of an m by n matrix that are meant. stored() has their rows in column j.
 enum class part { full, upper, lower, hessenberg };
 RUV_INLINE range stored(part p, index j, index m, index n) {
   if (j >= n) return {0, 0};
-  const index below = p == part::upper ? j + 1 : p == part::hessenberg ? j + 2 : m;  // rows up to here
+  const index end = p == part::upper ? j + 1 : p == part::hessenberg ? j + 2 : m;
   const index first = p == part::lower ? at_most(j, m) : 0;
-  return {first, at_most(below, m) - first};
+  return {first, at_most(end, m) - first};
 }
 RUV_INLINE part part_of(uplo half) { return half == uplo::upper ? part::upper : part::lower; }
 RUV_INLINE range stored(uplo half, index j, index n) { return stored(part_of(half), j, n, n); }
