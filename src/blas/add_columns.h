@@ -169,8 +169,8 @@ RUV_INLINE Y add_all_terms(Y y, group_orders orders, index terms, Term p) {
 }
 
 // y := y + A (alpha x). Only `contiguous` vectors have the order of full blocks, others take four columns at a time. At
-// some levels both mean that rows take their terms in turn, except in the head of a full block. There full blocks serve
-// all vectors, but without a head: with `all` rows ahead no group is whole, and all rows are tail.
+// some levels both mean that rows take their terms in turn, except in the head of a full block. There the others
+// take full blocks, too, but without the head: with `all` rows ahead no group is whole, and all rows are tail.
 template <class T, class A>
 RUV_INLINE void add_columns(index m, index n, T alpha, A a, strided<const T> x, T* y, bool contiguous, index ahead) {
   index j = 0;
