@@ -6,10 +6,10 @@
 
 namespace ruv::RUV_LEVEL {
 
-// So many columns of Y at once leave registers for the factors.
+// How many columns of Y are summed at once: their sums leave enough registers for the factors.
 inline constexpr int columns_at_once = (sixteen_registers ? 8 : 4) / lanes;
 
-// X^T Y for R columns of X and C of Y; element (r, c) is number r C + c.
+// X^T Y for R columns of X and C columns of Y. The result has element (r, c) at r C + c.
 template <int R, int C>
 RUV_INLINE many<double, R * C> products_of_columns(index k, matrix<const double> x, matrix<const double> y,
                                                    index ahead) {
@@ -21,8 +21,8 @@ RUV_INLINE many<double, R * C> products_of_columns(index k, matrix<const double>
   return lane_sum<grouped<lanes, 0>>(many<double, R * C>{}, k, step, ahead);
 }
 
-// The sums of as many neighbouring rows as a vector holds, for each of some columns. Their accumulators are joined for
-// all rows at once.
+// A vector of sums for each of some columns of X^T Y: those of as many neighbouring rows as it has lanes. Each sum has
+// an accumulator of its own, and the lanes of these are added up for all rows at once.
 template <int Columns>
 struct neighbouring_sums : many<real_vector, Columns> {};
 template <int Columns>
@@ -53,7 +53,8 @@ struct accumulator<neighbouring_sums<Columns>, lanes> {
   }
 };
 
-// The first columns of X, as many as a vector has lanes, times some of Y. The products are added as they are, or fused.
+// X^T Y for the first columns of both: as many of X as a vector has lanes, and `Columns` of Y. If `Fused`, products are
+// added by madd().
 template <int Columns, bool Fused = false>
 RUV_INLINE neighbouring_sums<Columns> products_for_neighbouring_rows(index k, matrix<const double> x,
                                                                      matrix<const double> y, index ahead) {

@@ -1,5 +1,5 @@
-// Products in which C has few rows, or few columns if it is seen transposed: some elements stay in registers while they
-// take all their terms.
+// Products in which C has few rows (or C^T, if C has few columns): some elements stay in registers while they take all
+// their terms.
 #pragma once
 
 #include "blas/add_columns.h"
@@ -7,7 +7,8 @@
 
 namespace ruv::RUV_LEVEL {
 
-// A few rows: one vector, or several, of which the last ends with them and may share a row with the one before it.
+// How a few rows stand in vectors: first(v) is the row in lane 0 of vector v. The last vector ends with the last row,
+// and may share a row with the one before it: three rows are 0 1 and 1 2.
 template <class T, int Rows>
 struct few_rows {
   using V = std::conditional_t<Rows == 1 && !is_complex<T>, T,
@@ -18,18 +19,18 @@ struct few_rows {
   static constexpr int first(int v) { return v + 1 < vectors ? v * W : Rows - W; }
 };
 
-// The elements of one column: contiguous, or not.
+// Column j, whose elements are contiguous in a `matrix`, and may lie apart in an `op_matrix`.
 template <class T>
-RUV_INLINE T* rows_of(const matrix<T>& c, index j) {
+RUV_INLINE T* column_of(const matrix<T>& c, index j) {
   return c.column(j);
 }
 template <class T>
-RUV_INLINE strided<T> rows_of(const op_matrix<T>& c, index j) {
+RUV_INLINE strided<T> column_of(const op_matrix<T>& c, index j) {
   return {c.at(0, j), 1, c.row_step};
 }
 
-// The factor with many columns, which may come from memory: then the next ones are fetched while some are read. Those
-// of a near matrix are asked for where they are read, which costs nothing.
+// The factor with many columns, if it may come from memory. If it does it is `far`, and the next columns are fetched
+// while some are read. If not, the same instructions fetch what is read just then, which costs nothing.
 template <class T>
 struct far_op_matrix : op_matrix<T> {
   bool far;
@@ -37,41 +38,43 @@ struct far_op_matrix : op_matrix<T> {
 template <class T>
 inline constexpr bool fetched<far_op_matrix<T>> = true;
 
-// The columns j .. end-1 of C, so many at a time while they last: c(i, j) := sum(read, p), where read() is what it
-// holds and p(l) its term l, x(i, l) y(l, j). The columns of x are contiguous. Returns the first column that is left.
+// Computes the columns j .. end-1 of C, `Columns` at a time, and returns the first column that remains. Each time
+// sum(read, term_at) returns the new elements, and so decides in which order they take their terms: read() returns the
+// old elements, and term_at(l) the factors x(i, l) and y(l, j) of their terms l.
 template <int Rows, int Columns, class T, class Y, class C, class Sum>
 RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, const C& c, index j, index end, Sum sum) {
   using rows = few_rows<T, Rows>;
-  constexpr int elements = Columns * rows::vectors;
-  using S = many<typename rows::V, elements>;
-  constexpr auto row = [](int e) { return rows::first(e % rows::vectors); };
-  constexpr auto column = [](int e) { return e / rows::vectors; };
+  using vector = typename rows::V;
+  constexpr int vectors = Columns * rows::vectors;
+  using elements = many<vector, vectors>;
+  constexpr auto row = [](int v) { return rows::first(v % rows::vectors); };
+  constexpr auto column = [](int v) { return v / rows::vectors; };
   for (; end - j >= Columns; j += Columns) {
-    const T* const factors = y.at(0, j);
-    [[maybe_unused]] const T* asked_for = factors;
+    const T* const y_j = y.at(0, j);
+    [[maybe_unused]] const T* fetched_column = y_j;
     if constexpr (fetched<Y>)
-      if (y.far) asked_for = y.at(0, j + Columns);
+      if (y.far) fetched_column = y.at(0, j + Columns);
     const auto read = [&]() __attribute__((always_inline)) {
-      S s;
-      unrolled<elements>([&](auto e) { s[e] = load<typename rows::V>(rows_of(c, j + column(e)), row(e)); });
-      return s;
+      elements old;
+      unrolled<vectors>([&](auto v) { old[v] = load<vector>(column_of(c, j + column(v)), row(v)); });
+      return old;
     };
-    const auto p = [&](index l) __attribute__((always_inline)) {
+    const auto term_at = [&](index l) __attribute__((always_inline)) {
       if constexpr (fetched<Y>)
-        for (int q = 0; q < Columns; ++q) __builtin_prefetch(asked_for + l * y.row_step + q * y.column_step);
-      term<S, S> p;
-      unrolled<elements>([&](auto e) {
-        p.a[e] = load<typename rows::V>(x.column(l), row(e));
-        p.t[e] = spread<typename rows::V>(factors + l * y.row_step + column(e) * y.column_step);
+        for (int q = 0; q < Columns; ++q) __builtin_prefetch(fetched_column + l * y.row_step + q * y.column_step);
+      term<elements, elements> factors;
+      unrolled<vectors>([&](auto v) {
+        factors.a[v] = load<vector>(x.column(l), row(v));
+        factors.t[v] = spread<vector>(y_j + l * y.row_step + column(v) * y.column_step);
       });
-      return p;
+      return factors;
     };
-    const S s = sum(read, p);
-    unrolled<elements>([&](auto e) { store(rows_of(c, j + column(e)), row(e), s[e]); });
+    const elements result = sum(read, term_at);
+    unrolled<vectors>([&](auto v) { store(column_of(c, j + column(v)), row(v), result[v]); });
   }
   return j;
 }
-// The same with as many columns at a time as each number says, one after the other.
+// The same for several widths: compute_columns<Rows, 4, 2, 1> takes four columns at a time, then two, then single ones.
 template <int Rows, int... Columns, class T, class Y, class C, class Sum>
 RUV_INLINE index compute_columns(const matrix<const T>& x, const Y& y, const C& c, index j, index end, Sum sum) {
   ((j = compute_some_columns<Rows, Columns>(x, y, c, j, end, sum)), ...);

@@ -1,4 +1,4 @@
-// Products with few terms: rows stand in the lanes, so the elements of each term have to be contiguous.
+// Products with few terms: rows of C stand in the lanes, so the columns of op(A) have to be contiguous.
 #pragma once
 
 #include <cassert>
@@ -7,7 +7,7 @@
 
 namespace ruv::RUV_LEVEL {
 
-// The terms of some rows, each of them contiguous: where they stand, or in a copy, which has room for `most` rows.
+// Some rows of op(A), with contiguous columns: A itself if it is stored like that, or a copy of up to `most` rows.
 template <int Terms, class T>
 class terms_of_rows {
  public:
