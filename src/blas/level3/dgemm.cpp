@@ -1,12 +1,11 @@
-// C := alpha op(A) op(B) + beta C. Two decisions come first: in which order an element takes its terms, which is frozen
-// (dgemm_order.h), and which way to these sums is the fastest, which is free. multiply(), at the end, tells products
-// without packing, small ones and packed ones apart, and way_of() the ways without packing. Each way has its loop,
-// under its name, in a header:
+// C := alpha op(A) op(B) + beta C. In which order an element takes its terms is frozen, and decided in dgemm_order.h.
+// Which way to these sums is the fastest is decided here: by multiply(), at the end, for packed and small products, and
+// by way_of() for the others. Each of its ways has a loop of the same name in one of the first two headers:
 //
 //   dgemm_updates.h   A as it is: C takes multiples of the columns of A
 //   dgemm_dots.h      A transposed: elements of C are sums over columns of A
-//   dgemm_small.h     small products whose sums have the order of tiles
-//   dgemm_packed.h    packed blocks, which meet in the tiles of dgemm_tile.h; dgemm_last_rows.h has the last rows
+//   dgemm_small.h     small products, without packing, but with the sums of packed ones
+//   dgemm_packed.h    packed products, computed in the tiles of dgemm_tile.h; dgemm_last_rows.h has the last rows
 #include "blas/level3/dgemm_dots.h"
 #include "blas/level3/dgemm_packed.h"
 #include "blas/level3/dgemm_small.h"
@@ -19,44 +18,44 @@ namespace ruv::RUV_LEVEL {
 // The ways without packing.
 enum class way {
   // A as it is
-  by_columns,    // columns of C take columns of A
-  in_registers,  // where a few rows of C stay
+  by_columns,    // each column of C takes the columns of A
+  in_registers,  // a few rows of C stay in registers while they take all terms
   // A transposed
   no_terms,          // C := beta C
-  rows_in_lanes,     // few terms, which are constants of a loop along the rows of C
-  columns_in_lanes,  // .. or along its columns
-  rows_in_turn,      // few terms and rows: some elements at a time
-  sums_of_columns,   // many terms, B as it is
-  sums_in_groups,    // .. B transposed
-  rows_in_pairs      // .. up to sse3
+  rows_in_lanes,     // up to four terms: neighbouring rows of C stand in a vector
+  columns_in_lanes,  // up to four terms: neighbouring columns of C stand in a vector
+  rows_in_turn,      // few rows of C and few terms, which are added one after the other
+  sums_of_columns,   // more terms, B as it is
+  sums_in_groups,    // more terms, B transposed, from ssse3 on
+  rows_in_pairs      // more terms, B transposed, up to sse3
 };
 
-// All limits in this file choose between ways to the same bits, and were measured. On either side of one both ways take
-// about the same time; `bench limits` shows it. But what is packed asks for memory, and where that is refused results
-// are others.
+// All limits in this file were measured, and choose between ways to the same bits. At a limit both ways take about the
+// same time, which `bench limits` shows. But packed products ask for memory, and where that is refused they have other
+// results.
 
 RUV_INLINE bool only_changes_signs(double alpha) { return alpha == 1 || alpha == -1; }
 
-// Packing a few columns of B takes less time than packing many rows and terms of a transposed A.
+// C^T := op(B)^T op(A)^T packs B instead of A. That pays if B has few columns, and A is transposed and large.
 RUV_INLINE bool suits_transposed_product(const gemm_arguments<double>& g) {
   constexpr free_limit few_columns = 16, many_rows = 100, many_terms = 100;
   return sixteen_registers && upper_levels && g.transa != op::none && only_changes_signs(g.alpha) &&
          g.n <= few_columns && g.m >= many_rows && g.k >= many_terms;
 }
 
-// Does the first cache keep a matrix as it lies? It does if no side is longer than this, unless many lines lie a
-// multiple of 1 KB apart.
+// Does an operand stay in the first cache without packing? It does in a small product, unless it has many lines that
+// lie a multiple of 1 KB apart, and so collide.
 RUV_INLINE bool stays_near(const gemm_arguments<double>& g, index between_lines) {
-  constexpr free_limit small_side = 128, colliding_lines = 16;
-  const bool small = tiled_rows(g.m) <= small_side && tiled_columns(g.n) <= small_side && g.k <= small_side;
+  constexpr free_limit small_size = 128, colliding_lines = 16;
+  const bool small = tiled_rows(g.m) <= small_size && tiled_columns(g.n) <= small_size && g.k <= small_size;
   return small && (between_lines % kilobyte != 0 || g.k <= colliding_lines);
 }
 
-// Packing pays for what is read often: A if C has many columns, and B if C has many rows. It pays sooner for lines 4 KB
-// apart, which drive each other out of the cache.
+// Packing pays if an operand is read often: A is if C has many columns, and B if C has many rows. It pays sooner if its
+// lines lie a multiple of 4 KB apart, and so drive each other out of the cache.
 RUV_INLINE bool pays_to_pack_a(const gemm_arguments<double>& g) {
   constexpr free_limit columns_for_a = 32, columns_for_colliding_a = 6;
-  if (g.transa != op::none || !only_changes_signs(g.alpha)) return true;  // tiles want contiguous rows of alpha A
+  if (g.transa != op::none || !only_changes_signs(g.alpha)) return true;  // tiles read contiguous columns of alpha A
   const index columns = g.a.ld % (4 * kilobyte) == 0 ? columns_for_colliding_a : columns_for_a;
   return tiled_columns(g.n) > columns && !stays_near(g, g.a.ld);
 }
@@ -65,8 +64,8 @@ RUV_INLINE bool pays_to_pack_b(const gemm_arguments<double>& g) {
   const index m = tiled_rows(g.m), elements = tiled_columns(g.n) * g.k;
   if (!sixteen_registers) return true;
   if (g.transb == op::none) return m > rows_for_b && !stays_near(g, 1);  // its columns are read from end to end
-  // Tiles use a part of each line of a transposed B, and the rest when they come again: meanwhile it has to stay in a
-  // cache. There is room for half as much if rows that fill no vector pass over it once more.
+  // Tiles use a part of each cache line of a transposed B, and those for the next columns of C use the rest: until then
+  // the line has to stay in a cache. That has room for half as much if last rows, which fill no vector, read B as well.
   const bool has_last_rows = m % lanes != 0;
   if (comes_from_memory<double>(has_last_rows ? elements : elements / 2)) return true;
   if (has_last_rows && collide(2 * g.k, g.b.ld * sizeof(double))) return true;
@@ -80,7 +79,7 @@ RUV_INLINE packed_operands operands_to_pack(const gemm_arguments<double>& g) {
 }
 
 RUV_INLINE way way_of(const gemm_arguments<double>& g) {
-  constexpr free_limit rows_for_lanes = 8;  // fill vectors well enough
+  constexpr free_limit rows_for_lanes = 8;  // so many rows fill vectors well enough
   if (g.transa == op::none) return column_updates::fit_registers(g.m, g.n) ? way::in_registers : way::by_columns;
   if (g.k == 0) return way::no_terms;
   const bool plain_b = g.transb == op::none;
@@ -117,16 +116,16 @@ void multiply_by(way chosen, const gemm_arguments<double>& g) {
   }
 }
 
-// How much of a product without packing goes at a time, for the sake of the caches.
+// How many rows, columns and terms of a product without packing are taken at a time, for the sake of the caches.
 struct shares {
   index rows = all, columns = all, terms = all;
-  bool copies_b = false;  // some columns at a time meet a copy of their part of B
+  bool copies_b = false;  // multiply_well_spaced() decides instead, and copies B
 };
 RUV_INLINE shares shares_of(const gemm_arguments<double>& g) {
   constexpr free_limit near = 65536, nearest = 4096;  // elements that stay in a cache, or in the first one
-  constexpr index group = 16;  // no order of sums goes by more neighbours, so that cuts between groups don't show
+  constexpr index group = 16;  // a multiple of all groups that orders of sums have, so that no result shows the cuts
   if (g.k == 0) return {};
-  // C takes so few terms at a time that the lines in use stay. Sums have to take all of them.
+  // Columns of C can take a few terms at a time, whose lines stay in the cache. Sums over columns of A need all terms.
   if (loses_lines_of_b(g)) return g.transa == op::none ? shares{.terms = group} : shares{.copies_b = true};
   if (g.n > group && g.m * g.n > near) return {.columns = at_least(group, nearest / g.m / group * group)};
   if (g.transa != op::none && g.n > 2 && g.m * g.k > near) return {.rows = at_least(group, near / g.k / group * group)};
@@ -146,7 +145,7 @@ void multiply_unpacked(const gemm_arguments<double>& g) {
       }
 }
 
-// Not worth packing, though its sums have the order of tiles.
+// Is a product too small to be worth packing, though its sums have the order of packed ones?
 RUV_INLINE bool is_small(const gemm_arguments<double>& g, const sum_order& order) {
   constexpr free_limit small_rows = 8, small_elements = 400;  // of C, and of B
   return order.steps == step_order::in_turn && g.m < small_rows && g.k <= small_product::most_terms &&

@@ -2,19 +2,19 @@
 // beta, and from sse2 to ssse3 on where the matrices begin; but never on what is really packed. It is part of the
 // results: all numbers here are frozen.
 //
-// Most sums go in slices: through tiles, a slice of the depth after the other, as step_order says. What fills no tile
-// has an order of its own:
+// Most products go in slices: for each slice of the depth an element takes one sum, which a tile forms as step_order
+// says. The last rows and columns of C may be too few for a tile, and have other orders:
 //   from ssse3 on   rows that fill no vector have partial sums in each slice: multiply_last_rows() in dgemm_last_rows.h
-//   at sse3         the last row of an odd number takes each slice as products do that don't go in slices; up to three
-//                   last columns take the whole depth at once, by gemv
-//   up to sse2      the last column of an odd number goes by gemv, too, see slices_last_column()
+//   at sse3         the last row of an odd number takes each slice like a product that doesn't go in slices; up to
+//                   three last columns take the whole depth at once, by gemv
+//   up to sse2      the last column of an odd number goes by gemv, too: at once or in slices, see slices_last_column()
 //
-// Products with few rows, columns or terms don't go in slices, and have their orders beside their loops:
+// Products with few rows, columns or terms don't go in slices. Their orders stand beside their loops:
 //   A as it is     C takes the columns of A by eights, by fours and singly: see column_block in add_columns.h. Columns
-//                  of C that have a neighbour take them in other orders where the level fuses: update_paired() in
+//                  of C that have a neighbour take them in other orders where the level fuses: see update_paired() in
 //                  dgemm_updates.h
-//   A transposed   rows and columns of C go in pairs: column_pairs(), single_column() and member_sum() in dgemm_dots.h
-//   A and B, too   terms go in groups of four: sum_by_fours() there; up to sse3 rows_in_pairs()
+//   A transposed   rows and columns of C are summed in pairs: column_pairs() and single_column() in dgemm_dots.h
+//   both           terms are summed in groups of four: sum_by_fours() there; up to sse3 see rows_in_pairs()
 #pragma once
 
 #include "blas/gemm_blocks.h"
@@ -22,22 +22,22 @@
 
 namespace ruv::RUV_LEVEL {
 
-// How a sum that runs through a tile takes the steps of a slice.
+// In which order a sum in a tile takes the steps of a slice.
 enum class step_order {
   in_turn,
   crossed,  // 0 2 1 3, 4 6 5 7 and so on: up to sse2, in the first two of every four rows
-  in_pairs  // in two sums, of the even and of the odd steps: at ssse3, where SSE4.1 is ruled out
+  even_odd  // one sum of the even steps and one of the odd ones: at ssse3, where SSE4.1 is ruled out
 };
 inline constexpr bool has_crossed_rows = level_up_to(processor_type::sse2);
 
 struct sum_order {
   bool in_slices;
   slicing slices;
-  // Up to sse2: does the last column of an odd number go through the same slices? It has the whole depth otherwise. The
-  // answer has a say in the order of the other columns, too: see crosses_steps().
+  // Up to sse2: does the last column of an odd number take slices, as the others do, or the whole depth at once? The
+  // order of the other columns depends on this, too, even if their number is even: see crosses_steps().
   bool last_column_sliced = false;
-  // From ssse3 on, for the last rows, which fill no vector. Either their slices are padded with zeros to a multiple of
-  // so many steps; or they end with the last term, and their vectors start where a column of B lies on a boundary.
+  // From ssse3 on, for the last rows, which fill no vector: are their slices padded with zeros to a multiple of
+  // `granule` steps? If not, their vectors start where a column of B lies on a boundary.
   bool padded = false;
   index granule = 1;
   step_order steps = step_order::in_turn;
@@ -47,8 +47,8 @@ inline constexpr index kilobyte = 1024 / sizeof(double);  // in elements
 
 // From ssse3 on: the smallest product that goes in slices, and how they are taken.
 struct frozen_slicing {
-  index least_m, least_n, least_k;  // where slices are padded it takes one more of each
-  index largest_unpadded;           // in kilobytes of B: slices that have more are padded
+  index least_m, least_n, least_k;  // one more of each if slices are padded
+  index largest_unpadded;           // slices with more kilobytes of B are padded
   index granule;
   step_order steps = step_order::in_turn;
 };
@@ -56,10 +56,10 @@ inline constexpr frozen_slicing of_ssse3{
     .least_m = 2, .least_n = 4, .least_k = 4, .largest_unpadded = 4096, .granule = 4};
 inline constexpr frozen_slicing of_sse42{
     .least_m = 2, .least_n = 4, .least_k = 4, .largest_unpadded = 6144, .granule = 4};
-// These are always padded: so the smallest product has five rows, columns and terms.
+// Slices are always padded here: so the smallest product has five rows, columns and terms.
 inline constexpr frozen_slicing from_avx{.least_m = 4, .least_n = 4, .least_k = 4, .largest_unpadded = 0, .granule = 4};
 inline constexpr frozen_slicing without_sse41{
-    .least_m = 2, .least_n = 8, .least_k = 2, .largest_unpadded = 4096, .granule = 2, .steps = step_order::in_pairs};
+    .least_m = 2, .least_n = 8, .least_k = 2, .largest_unpadded = 4096, .granule = 2, .steps = step_order::even_odd};
 inline constexpr frozen_slicing level_slicing =
     per_level<frozen_slicing>({}, {}, {}, of_ssse3, of_sse42, from_avx, from_avx);
 
@@ -72,11 +72,11 @@ RUV_INLINE const frozen_slicing& slicing_in_force() {
 inline constexpr frozen deepest_slice = 256, deepest_slice_of_sse3 = 128, deepest_slice_of_sse2 = 104;
 static_assert(deepest_slice % depth_granule == 0 && deepest_slice_of_sse2 % depth_granule == 0,
               "all slices but one are whole groups of steps, which may be padded or crossed");
-// So many columns of B count for the size of a slice, at most. Frozen as well, but any number from 4994 to 5009 gives
-// the same results.
+// No more columns of B than this count when the size of a slice is compared with largest_unpadded. Frozen as well, but
+// any number from 4994 to 5009 gives the same results.
 inline constexpr index counted_columns = 5000;
 
-// Does the last column of an odd number go through the slices? sse3 has no such column.
+// Does the last column of an odd number take slices? At sse3 it never does.
 inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
   if (!has_crossed_rows) return false;
   if (transposed_b) {
@@ -90,15 +90,15 @@ inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
   return n > many_columns && m <= few_rows && m < k - difference;
 }
 
-// Then it takes so many rows at a time.
+// A last column that takes slices is computed so many rows at a time.
 inline constexpr frozen rows_of_sliced_column = 260;
 
-// Up to sse2: are the steps of a slice crossed, in the first two of every four rows? They are in all slices behind the
-// first, which are whole groups of four. In the first one they are if it is whole, too, and C is added as it is or
-// would have a last column in slices, whether there is one or not. A group that lacks one step counts as whole.
+// Up to sse2: are the steps of a slice crossed, in the first two of every four rows? Behind the first slice they always
+// are. In the first one they are if beta is 1 or order.last_column_sliced is true, and if besides its steps make whole
+// groups of four, the last of which may lack one.
 RUV_INLINE bool crosses_steps(const sum_order& order, range slice, bool first, double beta) {
-  const bool whole = slice.count % 4 == 0 || slice.count % 4 == 3;
-  return !first || (whole && (order.last_column_sliced || beta == 1));
+  const bool whole_groups = slice.count % 4 == 0 || slice.count % 4 == 3;
+  return !first || (whole_groups && (order.last_column_sliced || beta == 1));
 }
 
 RUV_INLINE sum_order order_of_sums(const gemm_arguments<double>& g) {

@@ -1,24 +1,24 @@
-// C := alpha op(A) op(B) + beta C in packed blocks, slice by slice of the depth. Rows and columns that fill no tile
-// have sums of their own.
+// C := alpha op(A) op(B) + beta C in packed blocks, one slice of the depth after the other. The last rows and columns,
+// which may be too few for a tile, are computed apart.
 #pragma once
 
 #include "blas/level3/dgemm_last_rows.h"
 
 namespace ruv::RUV_LEVEL {
 
-// For what fills no tile up to sse3, and where memory is refused.
+// Computes the last row up to sse3, and the whole product where memory is refused.
 void multiply_unpacked(const gemm_arguments<double>& g);
 
-// How many rows and columns fill tiles up to sse3. The others there are products of their own.
+// How many rows and columns of C go through tiles. Up to sse3 the last ones may be products of their own.
 RUV_INLINE index tiled_rows(index m) { return level_is(processor_type::sse3) ? m / 2 * 2 : m; }
 RUV_INLINE index tiled_columns(index n) {
   if constexpr (upper_levels) return n;
   return level_is(processor_type::sse3) ? n / 4 * 4 : n / 2 * 2;
 }
 
-// Nothing may be read behind the last row or step of A and B where they lie.
+// Can tiles read A and B without packing? Not if they reach behind the last row or step: only panels are padded.
 RUV_INLINE bool may_leave_unpacked(const gemm_arguments<double>& g, const sum_order& order) {
-  if constexpr (upper_levels) return order.steps != step_order::in_pairs;
+  if constexpr (upper_levels) return order.steps != step_order::even_odd;
   return !has_crossed_rows || (g.m % lanes == 0 && g.k % 4 != 3);
 }
 
@@ -51,7 +51,7 @@ inline bool multiply_from_ssse3(const gemm_arguments<double>& g, packed_operands
   const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {
     const double beta = first ? g.beta : 1;
     packed.fill_tiles(rows, columns, slice, beta, order.steps);
-    if (transposed) std::swap(rows, columns);  // into those of C
+    if (transposed) std::swap(rows, columns);  // from here on those of C, not of C^T
     if (rows.end() == filled && filled < g.m)
       multiply_last_rows(packed, {filled, g.m - filled}, columns, slice, beta, order);
   };
@@ -59,7 +59,7 @@ inline bool multiply_from_ssse3(const gemm_arguments<double>& g, packed_operands
                            multiply);
 }
 
-// False if there is no memory for it; that has been reported.
+// Returns false if there is no memory for the blocks, and has then reported that.
 RUV_INLINE bool multiply_packed(const gemm_arguments<double>& g, packed_operands worth_packing,
                                 const sum_order& order) {
   if constexpr (upper_levels) return multiply_from_ssse3(g, worth_packing, order);
