@@ -53,8 +53,8 @@ struct accumulator<neighbouring_sums<Columns>, lanes> {
   }
 };
 
-// X^T Y for the first columns of both: as many of X as a vector has lanes, and `Columns` of Y. If `Fused`, products are
-// added by madd().
+// X^T Y for the first columns: as many of X as a vector has lanes, `Columns` of Y. `Fused` products are added by
+// madd().
 template <int Columns, bool Fused = false>
 RUV_INLINE neighbouring_sums<Columns> products_for_neighbouring_rows(index k, matrix<const double> x,
                                                                      matrix<const double> y, index ahead) {

@@ -117,7 +117,7 @@ struct slicing {
 struct panels {
   int wide, narrow;
   bool one_for_the_rest = false;
-  // The width of the panel in which row i stands. In one panel for the rest it has to be the first row.
+  // The width of the panel in which row i stands. If one panel holds the rest, i may only be its first row.
   constexpr int at(index i, index count) const {
     return i < count / wide * wide || (one_for_the_rest && count - i > narrow) ? wide : narrow;
   }

@@ -65,7 +65,7 @@ RUV_INLINE bool pays_to_pack_b(const gemm_arguments<double>& g) {
   if (!sixteen_registers) return true;
   if (g.transb == op::none) return m > rows_for_b && !stays_near(g, 1);  // its columns are read from end to end
   // Tiles use a part of each cache line of a transposed B, and those for the next columns of C use the rest: until then
-  // the line has to stay in a cache. That has room for half as much if last rows, which fill no vector, read B as well.
+  // the line has to stay in a cache. There is room for half as much if last rows, which fill no vector, read B as well.
   const bool has_last_rows = m % lanes != 0;
   if (comes_from_memory<double>(has_last_rows ? elements : elements / 2)) return true;
   if (has_last_rows && collide(2 * g.k, g.b.ld * sizeof(double))) return true;

@@ -27,8 +27,7 @@ struct dot_products : gemm_arguments<double> {
   // A single row of C takes up to so many terms in turn: its groups are four vectors of terms.
   static constexpr index most_in_turn = 4 * lanes - 1;
 
-  // The new value of one or more elements of C, whose old value read() returns. If beta is 0 the upper levels add the
-  // product to 0.
+  // The new elements of C; read() returns the old ones. If beta is 0 the upper levels add the product to 0.
   template <class S, class Read>
   RUV_INLINE S finished(S product, Read read) const {
     if (beta != 0) return times(read(), beta) + product;
@@ -57,8 +56,7 @@ struct dot_products : gemm_arguments<double> {
     finish(i, j, member_sum(p, k, a.column(i), b.column(j), ahead));
   }
 
-  // B as it is: an even number of columns of C, from j on. Where the vectors of two neighbouring rows start depends on
-  // the address of the second one's column of A.
+  // B as it is, an even number of columns. Pairs of rows start their vectors on a boundary in the second column of A.
   template <int Columns>
   void column_pairs(index j) const {
     constexpr int at_once = Columns < columns_at_once ? Columns : columns_at_once;
@@ -77,7 +75,7 @@ struct dot_products : gemm_arguments<double> {
       for (int q = 0; q < Columns; ++q)
         sum_member(q % 2 == 0 ? pair_member::first : pair_member::second, i, j + q, ahead(i));
   }
-  // The last column of an odd number and, up to sse3, every column. Here the address of the column of B counts.
+  // The last column of an odd number; up to sse3 every column. Its rows start their vectors on a boundary in B.
   void single_column(index j) const {
     const index ahead = terms_before_boundary<real_boundary>(b.column(j));
     index i = 0;
@@ -139,7 +137,7 @@ struct dot_products : gemm_arguments<double> {
   }
 
   // Computes Rows by Columns elements of C at a time. Neighbouring columns stand in the lanes, as their terms are
-  // contiguous in B. But C is contiguous by columns: so the sums of several rows are transposed, square by square.
+  // contiguous in B.
   template <int Rows, int Columns>
   [[gnu::noinline]] void sum_elements(range rows, range columns) const {
     constexpr int partial = Columns == 1 ? 4 : 2, period = Columns == 1 ? 8 : 2;  // 1: the last column of an odd number
@@ -160,6 +158,7 @@ struct dot_products : gemm_arguments<double> {
           return factors;
         };
         const elements s = sum_by_fours<partial, period>(elements{}, own.k, term_at);
+        // But C is contiguous by columns: so the sums of several rows are transposed, square by square.
         unrolled<vectors>([&](auto v) {
           alignas(32) double sums[Rows * W];
           unrolled<Rows>([&](auto r) { store(&sums[0], r * W, s[v * Rows + r]); });
@@ -214,8 +213,7 @@ struct dot_products : gemm_arguments<double> {
     if (m % 2 != 0) sum_in_turn<1>(m - 1);
   }
 
-  // c := alpha x y + beta c, where x has `Terms` columns, which are contiguous: so rows of c stand in the lanes. c is
-  // C, or C^T if columns of C are to stand there.
+  // c := alpha x y + beta c, where c is C or C^T. The columns of x are contiguous: so rows of c stand in the lanes.
   template <int Terms>
   [[gnu::noinline]] void in_lanes(matrix<const double> x, index rows, op_matrix<const double> y, index columns,
                                   op_matrix<double> c) const {
@@ -274,7 +272,7 @@ struct dot_products : gemm_arguments<double> {
         const pair_member p = i == m / 2 * 2 ? pair_member::alone
                               : i % 2 == 0   ? pair_member::first
                                              : pair_member::second;
-        const index aligned = p == pair_member::first ? i + 1 : i;  // the column of A whose address counts
+        const index aligned = p == pair_member::first ? i + 1 : i;  // where vectors start on a boundary
         finish(i, j,
                beta == 0 ? lane_sum(0.0, k, add_products(a.column(i), x))
                          : member_sum(p, k, a.column(i), x, terms_before_boundary<real_boundary>(a.column(aligned))));

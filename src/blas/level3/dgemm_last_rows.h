@@ -1,5 +1,4 @@
-// The last rows of a packed product from ssse3 on, which are too few for a vector of rows. In tiles a sum takes its
-// terms in turn; here it is made of partial sums, whose terms stand in the lanes.
+// The last rows of a packed product from ssse3 on. They fill no vector: so their terms stand in the lanes instead.
 #pragma once
 
 #include "blas/level3/dgemm_dots.h"
@@ -117,9 +116,9 @@ RUV_INLINE index terms_ahead(const op_matrix<const double>& b, index j, bool pad
   return !padded && b.row_step == 1 ? terms_before_boundary<real_boundary>(b.at(0, j)) : 0;
 }
 
-// The last rows, which fill no vector, times the columns of a block. Columns that come in fours have the partial sums
-// from above, and are read from panels, or from B itself by rows or by columns. Those behind them, up to three, have
-// the orders of dot products. Where SSE4.1 is ruled out all columns have sum_by_twos() instead.
+// The last rows times the columns of a block. Columns that come in fours have the partial sums from above, and are read
+// from panels, or from B itself by rows or by columns. Up to three others have the orders of dot products. Where SSE4.1
+// is ruled out all columns have sum_by_twos().
 inline void multiply_last_rows(const real_blocks& packed, range rows, range columns, range slice, double beta,
                                const sum_order& order) {
   static_assert(depth_granule % 4 == 0, "a packed B has the steps that a row reads, as zeros if need be");

@@ -6,7 +6,7 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Computes the last row up to sse3, and the whole product where memory is refused.
+// Computes the last row at sse3, and the whole product where memory is refused.
 void multiply_unpacked(const gemm_arguments<double>& g);
 
 // How many rows and columns of C go through tiles. Up to sse3 the last ones may be products of their own.

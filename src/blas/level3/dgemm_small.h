@@ -7,9 +7,8 @@
 namespace ruv::RUV_LEVEL {
 
 struct small_product : gemm_arguments<double> {
-  // From avx on all slices are padded, at the other levels none of a B as small as here. A padded slice may have no
-  // more than 4 * lanes - 4 terms: from 4 * lanes on, the last columns have groups of four vectors, and so another
-  // order. Elsewhere the number of terms is free.
+  // From avx on all slices are padded, at the other levels none of a B as small as here. Padded to four vectors of
+  // terms, the last columns would have groups, and so another order. Elsewhere the number is free.
   static constexpr bool padded = level_slicing.largest_unpadded == 0;
   static constexpr free_limit most_unpadded_terms = 32;
   static constexpr index most_terms = padded ? 4 * lanes - 4 : most_unpadded_terms;

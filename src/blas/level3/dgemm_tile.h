@@ -19,11 +19,10 @@ RUV_INLINE void merge(V s, double beta, double* c) {
   store(c, 0, beta == 0 ? s : s + load<V>(c, 0) * V(beta));
 }
 
-// C := P + beta C, or beta C - P if `minus`, where P is the product of some rows of A, which fill `Vectors` vectors,
-// with some columns of B. The next term lies a_step further in A and b_step further in B, and the next column of B
-// b_next further. An element of P is one sum from +0 on or, with even_odd steps, two that are added at the end. These
-// steps are taken two at a time, and crossed ones four at a time: the last group may reach behind the depth, where
-// packed panels have zeros.
+// C := P + beta C, or beta C - P if `minus`. P is the product of some rows of A, in `Vectors` vectors, with some
+// columns of B. The next term lies a_step further in A and b_step further in B, and the next column of B b_next
+// further. An element of P is one sum from +0 on or, with even_odd steps, two that are added at the end. These steps
+// are taken by twos, and crossed ones by fours: the last group may reach behind the depth, where panels have zeros.
 //
 // The sums need every register. So this function does nothing else, and calls no other. beta is volatile to be read
 // after the sums: a compiler that reads it first keeps a sum in memory for it.
@@ -101,8 +100,7 @@ struct times_alpha {
   }
 };
 
-// The operands of a packed product, and where their packed blocks are. In a transposed product a is op(B)^T and b is
-// op(A)^T, also in names such as packs_a.
+// The operands of a packed product, and their blocks. If it is transposed `a` is op(B)^T, and packs_a is about that.
 struct real_blocks {
   double alpha;
   op_matrix<const double> a, b;
@@ -138,8 +136,7 @@ struct real_blocks {
   RUV_INLINE op_matrix<const double> given_a() const { return transposed_product ? b.transposed() : a; }
   RUV_INLINE op_matrix<const double> given_b() const { return transposed_product ? a.transposed() : b; }
 
-  // Seven or eight last columns become two tiles of about the same width: beside a tile of six, one of one or two
-  // columns would have too few sums to keep the processor busy.
+  // Seven or eight last columns make tiles of 4 and 3 or 4: in one of 1 or 2 columns too few sums would be under way.
   RUV_INLINE index width_of_tile(index columns) const {
     return !packs_b && lanes == 4 && (columns == 7 || columns == 8) ? 4 : at_most(tile_columns, columns);
   }

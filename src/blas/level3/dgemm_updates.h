@@ -58,8 +58,8 @@ struct column_updates : gemm_arguments<double> {
       });
   }
 
-  // A few rows of C stay in registers while they take all terms. In this function neighbouring columns stand in the
-  // lanes, and `Vectors` vectors of them are computed at a time. Returns the first column that remains.
+  // A few rows of C stay in registers while they take all terms. Neighbouring columns stand in the lanes, and `Vectors`
+  // vectors of them are computed at a time. Returns the first column that remains.
   template <int Rows, int Vectors, bool TransposedB>
   [[gnu::noinline]] index add_to_vectors_of_columns(index j) const {
     using enum row_order;
@@ -90,7 +90,7 @@ struct column_updates : gemm_arguments<double> {
           if (multiplied)
             for (real_vector& e : x) e = e * alphas;
           unrolled<Rows>([&](auto i) {
-            const auto p = [&](int q) { return term{spread<real_vector>(&factors(i, l + q)), x[q]}; };
+            const auto p = [&](int q) { return term{spread<real_vector>(&factors(i, l + q)), x[q]}; };  // term l + q
             if constexpr (group == 8)
               y[i][v] = add_terms<order>(y[i][v], p(0), p(1), p(2), p(3), p(4), p(5), p(6), p(7));
             else
@@ -114,7 +114,7 @@ struct column_updates : gemm_arguments<double> {
                               : add_to_vectors_of_columns<Rows, Vectors, true>(j);
   }
 
-  // In this function the rows stand in the lanes. compute_columns() says what `Columns` are.
+  // The same with the rows in the lanes; see compute_columns() for `Columns`.
   template <int Rows, int... Columns>
   RUV_INLINE index add_to_vectors_of_rows(index j, index end, group_orders orders) const {
     return compute_columns<Rows, Columns...>(
@@ -127,7 +127,7 @@ struct column_updates : gemm_arguments<double> {
           return add_all_terms(beta == 0 ? elements{} : times(read(), beta), orders, k, scaled_term);
         });
   }
-  // Returns the first column that remains. The last column does where its order depends on its address.
+  // Returns the first column that remains: the last one does if its order depends on its address.
   template <int Rows>
   [[gnu::noinline]] index add_to_few_rows() const {
     using enum row_order;
