@@ -1,7 +1,7 @@
-// C := alpha op(A) op(B) + beta C for complex matrices. Two decisions come first: in which order an element takes its
-// terms, which is frozen (zgemm_order.h), and which way to these sums is the fastest, which is free. multiply_as()
-// tells products without packing, few rows and packed blocks apart, and way_of() the ways without packing.
-// Each way has its loop, under its name, in a header:
+// C := alpha op(A) op(B) + beta C for complex matrices. zgemm_order.h decides in which order an element takes its
+// terms: that is frozen. The way to these sums is chosen for speed: multiply_as() chooses between packed blocks, few
+// rows and products without packing, and way_of() chooses among the latter. Each way has its loop, under its name, in a
+// header:
 //
 //   zgemm_updates.h   C takes multiples of the columns of op(A)
 //   zgemm_dots.h      A transposed: elements of C are sums over columns of A
@@ -16,22 +16,22 @@ namespace {
 
 // The ways without packing.
 enum class way {
-  // C takes columns of op(A): complex_updates has these
-  by_columns,    // columns of C take columns of A
-  in_registers,  // where a few rows of C stay
-  by_eights,     // .. and take eight terms at once
-  long_row,      // a single row, whose columns stand in the lanes
-  from_copies,   // a few terms of a transposed A, which are gathered
-  over_columns,  // .. or many, read where they lie
-  // Elements of C are sums over columns of A: complex_dots has these
-  rows_in_lanes,   // few terms, which are constants of a loop along the rows of C
-  rows_in_turn,    // few terms and rows: some elements at a time
-  sums_of_columns  // many terms
+  // Updates, in complex_updates: C takes multiples of the columns of op(A)
+  by_columns,    // one column of C after the other
+  in_registers,  // up to four rows of C, which stay in registers while they take up to seven terms
+  by_eights,     // the same with more terms, which come in groups of eight
+  long_row,      // a single row of C, whose columns stand in the lanes
+  from_copies,   // A transposed, with few terms: these are gathered first
+  over_columns,  // A transposed, read where it lies
+  // Dot products, in complex_dots: elements of C are sums over the columns of A
+  rows_in_lanes,   // many rows with up to three terms
+  rows_in_turn,    // few terms: factors of up to four rows stay in registers
+  sums_of_columns  // any number of terms
 };
 
-// All free limits in this file choose between ways to the same bits, signs of NaN apart, and were measured. On either
-// side of one both ways take about the same time; `bench limits` shows it. But what is packed asks for memory, and
-// where that is refused results are others.
+// The free limits in this file were measured: near each of them both ways take about the same time, as `bench limits`
+// shows. Both give the same bits, signs of NaN apart. Only where memory for packed blocks is refused may results
+// differ.
 
 way way_of_update(const gemm_arguments<cplx>& g) {
   using namespace complex_updates;
@@ -53,10 +53,11 @@ way way_of(const gemm_arguments<cplx>& g) {
   return g.n == 1 ? way::sums_of_columns : way::rows_in_turn;
 }
 
-// Are there too few rows to fill tiles, or to pay for a packed B?
+// Are there too few rows to fill tiles, or to make up for the time that packing B takes?
 template <part_order Parts>
 RUV_INLINE bool suits_few_rows(const gemm_arguments<cplx>& g) {
-  // These were chosen for speed, but are frozen: few rows keep their order where the memory for tiles is refused.
+  // Chosen for speed, but frozen: few rows ask for less memory than tiles. So where memory is refused these numbers
+  // decide which products keep their order.
   constexpr frozen rows_for_tiles = 6, rows_for_plain_b = 4, rows_for_far_b = 8;
   constexpr free_limit rows_for_far_c = 9;
   index enough_rows = rows_for_tiles;
@@ -65,23 +66,23 @@ RUV_INLINE bool suits_few_rows(const gemm_arguments<cplx>& g) {
   else if (Parts == part_order::two_sums && comes_from_memory<cplx>(g.n * g.k))
     enough_rows = rows_for_far_b;
   if (g.m < enough_rows) return true;
-  // A small A is as well off without blocks. But tiles fetch what they write, if C lies in memory.
+  // A small A gains nothing from tiles, unless C comes from memory: tiles fetch it before they write.
   const bool far_c = g.m >= rows_for_far_c && of_large_matrix<cplx>(g.c.ld);
   return g.m * g.k <= most_without_memory<Parts> && !far_c;
 }
 
-// Packing A pays for what many columns read, or more than there are terms: tiles of few terms are soon done, but have
-// their sums checked if A is not packed. From avx on it pays sooner for columns 4 KB apart, which drive each other out
-// of the cache.
+// Packing A pays if more than 24 columns of C read it, or more columns than there are terms: without packing the sums
+// of each tile are checked, which takes long beside few terms. From avx on four columns are enough if those of A lie a
+// multiple of 4 KB apart, as they drive each other out of the cache.
 template <part_order Parts>
 RUV_INLINE bool pays_to_pack_a(const gemm_arguments<cplx>& g) {
   constexpr free_limit columns_for_a = 24, columns_for_colliding_a = 3;
   constexpr index page = 4096 / sizeof(cplx);
-  constexpr bool rows_in_lanes = Parts == part_order::two_sums;  // so the columns of op(A) have to be contiguous
-  const bool readable = g.transa == op::none || (g.transa == op::trans && !rows_in_lanes);
+  constexpr bool a_in_lanes = complex_blocks<Parts>::a_in_lanes;  // then columns of op(A) have to be contiguous
+  const bool readable = g.transa == op::none || (g.transa == op::trans && !a_in_lanes);
   const bool only_changes_signs = g.alpha == cplx(1) || g.alpha == cplx(-1);
   if (!readable || !only_changes_signs) return true;
-  const index columns = rows_in_lanes && g.a.ld % page == 0 ? columns_for_colliding_a : columns_for_a;
+  const index columns = a_in_lanes && g.a.ld % page == 0 ? columns_for_colliding_a : columns_for_a;
   return g.n > at_most(columns, g.k);
 }
 RUV_INLINE bool pays_to_pack_b(const gemm_arguments<cplx>& g) {
@@ -94,8 +95,8 @@ RUV_INLINE packed_operands operands_to_pack(const gemm_arguments<cplx>& g) {
   return {.a = pays_to_pack_a<Parts>(g), .b = pays_to_pack_b(g)};
 }
 
-// Updates begin with beta C, which from ssse3 on is there already. Where beta is 0 they write C without reading it: but
-// not if there are no terms.
+// Updates know two values of beta: 1, and 0, with which they write C without reading it. Any other is applied here, and
+// so is 0 if there are no terms, as no loop would write C.
 RUV_INLINE gemm_arguments<cplx> begun(gemm_arguments<cplx> g) {
   if (g.k == 0 || !(g.beta == cplx(0))) {
     scale(part::full, g.m, g.n, g.c, g.beta);
@@ -104,7 +105,7 @@ RUV_INLINE gemm_arguments<cplx> begun(gemm_arguments<cplx> g) {
   return g;
 }
 
-// From ssse3 on, with sums as the rule says.
+// The product from ssse3 on. The rule says which sums go in slices, and how.
 template <frozen_slicing Rule>
 void multiply_as(gemm_arguments<cplx>& g) {
   // With beta 0 the first slice writes C without reading it.
@@ -128,7 +129,7 @@ void multiply_as(gemm_arguments<cplx>& g) {
   if (has_few_rows && suits_few_rows<parts>(g))
     done = by_few_rows();
   else if (has_few_rows && g.m * g.k <= most_without_memory<parts>)
-    done = in_blocks(nullptr) || by_few_rows();  // which needs no memory for so small an A: nothing to report
+    done = in_blocks(nullptr) || by_few_rows();  // so small an A fits on the stack: a refusal is not reported
   else
     done = in_blocks("xgemm");
   if (!done) multiply_unpacked(g);

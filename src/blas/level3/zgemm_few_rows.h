@@ -1,5 +1,4 @@
-// Complex products with few rows whose sums go in slices, as they do in tiles: the rows stay in registers, while
-// columns of B pass by where they lie.
+// Complex products with few rows, whose sums go in slices as they do in tiles. A is packed; B is read where it lies.
 #pragma once
 
 #include "blas/few_rows.h"
@@ -7,8 +6,8 @@
 
 namespace ruv::RUV_LEVEL {
 
-// One file includes this. What GCC need not keep for others leaves it room to draw the packing into the loops around
-// it: small products take a twentieth less time.
+// Functions of one file alone are inlined more readily: with the packing inlined small products take a twentieth less
+// time.
 namespace {
 
 // s + a b. Where the level fuses it adds whole products, elsewhere the terms with re(a), then those with im(a).
@@ -19,29 +18,30 @@ RUV_INLINE vec<cplx, W> with_product(vec<cplx, W> s, vec<cplx, W> a, vec<cplx, W
   return s.v + of_parts<1, 1>(a).v * times_i(b).v;
 }
 
-// The next terms, so far apart, for each lane of a vector. Where fewer are left the others are zeros.
+// from[0] and, if V has two lanes, from[step]. Lanes beyond the remaining terms are zeros.
 template <class V>
-RUV_INLINE V next_terms(const cplx* from, index step, index left) {
+RUV_INLINE V next_terms(const cplx* from, index step, index remaining) {
   if constexpr (lanes_of<V> == 1)
     return load<V>(from, 0);
   else
-    return left >= 2 ? beside(from, step) : V::first(left == 1 ? *from : cplx(0));
+    return remaining >= 2 ? beside(from, step) : V::first(remaining == 1 ? *from : cplx(0));
 }
 
-// The last row of an odd number: C takes x times so many columns of B, of which C may have fewer. The terms of
-// a slice are spread over the lanes of two vectors, which are joined at the end; those that are left follow one by one,
-// or, in the order of two_sums, are padded with zeros.
-template <part_order Order, int Columns>
+// The last row of an odd number takes a slice: x times `Columns` columns of B, of which only the first `columns` exist.
+// Two vectors take the terms in turn, and are joined at the end. Five terms become
+//   ((t0 + t2) + (t1 + t3)) + t4   where a vector holds one number
+//   ((t0 + t4) + t2) + (t1 + t3)   in the order two_sums, where it holds two, and zeros follow the last term
+template <part_order Parts, int Columns>
 RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix<const cplx>& b, bool from_zero,
                              matrix<cplx> c, index columns = Columns) {
   constexpr int W = per_vector<cplx>;
-  index column[Columns];  // those that C does not have repeat its last one
+  index column[Columns];  // where each starts in B; missing ones repeat the last
   for (int j = 0; j < Columns; ++j) column[j] = at_most(j, columns - 1) * b.column_step;
-  const auto add = [&](auto s, index l, index left) __attribute__((always_inline)) {
+  const auto add = [&](auto s, index l, index remaining) __attribute__((always_inline)) {
     using V = std::remove_reference_t<decltype(s[0])>;
-    const V x_l = next_terms<V>(&x[l], x.inc, left);
+    const V x_l = next_terms<V>(&x[l], x.inc, remaining);
     unrolled<Columns>([&](auto j) {
-      const V y_l = next_terms<V>(b.at(l, 0) + column[j], b.row_step, left);
+      const V y_l = next_terms<V>(b.at(l, 0) + column[j], b.row_step, remaining);
       s[j] = with_product(s[j], x_l, b.conjugated ? conj(y_l) : y_l);
     });
     return s;
@@ -49,7 +49,7 @@ RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix
   partial_sums<many<cplx, Columns>, W, 2> partial({});
   index l = partial.template add<0, 1>(
       0, depth, [&](auto s, index l) __attribute__((always_inline)) { return add(s, l, W); });
-  if (Order == part_order::two_sums && l < depth) {
+  if (Parts == part_order::two_sums && l < depth) {
     partial.template add<0, 1>(l, l + 2 * W, [&](auto s, index l) { return add(s, l, depth - l); });
     l = depth;
   }
@@ -60,8 +60,9 @@ RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix
   for (int j = 0; j < Columns && j < columns; ++j) c(0, j) = from_zero ? s[j][0] : s[j][0] + c(0, j);
 }
 
-// Some elements of C, which read() gives, take so many terms p(l) as they do in a tile.
-template <part_order Order>
+// Some elements of C take `depth` terms in the order that they have in a tile. compute_columns() passes read(), which
+// gives the elements, and p(l), which gives the factors of their terms l.
+template <part_order Parts>
 struct sum_as_in_tile {
   index depth;
   bool conjugated, from_zero;
@@ -75,7 +76,7 @@ struct sum_as_in_tile {
       unrolled<elements>([&](auto e) { add(e, given.a[e], conjugated ? conj(given.t[e]) : given.t[e]); });
     };
     Y s{};
-    if constexpr (Order == part_order::two_sums) {
+    if constexpr (Parts == part_order::two_sums) {
       Y cross{};
       for (index l = 0; l < depth; ++l)
         each_product(l, [&](int e, auto x, auto y) {
@@ -91,8 +92,9 @@ struct sum_as_in_tile {
   }
 };
 
-// So many rows of C, from `first` on, take a slice of the depth. x has their factors, contiguous for each term.
-template <part_order Order, int Rows>
+// `Rows` rows of C, from `first` on, take a slice of the depth. x has the rows of A, packed: for each term `Rows`
+// factors.
+template <part_order Parts, int Rows>
 [[gnu::noinline]] void multiply_rows(const gemm_arguments<cplx>& g, const cplx* x, const far_op_matrix<const cplx>& b,
                                      index first, range columns, range slice) {
   const index depth = slice.count, end = g.lower_half ? at_most(columns.end(), first + Rows) : columns.end();
@@ -101,22 +103,22 @@ template <part_order Order, int Rows>
     index j = columns.first;
     const auto multiply_columns = [&](auto count) __attribute__((always_inline)) {
       for (; end - j >= count; j += count)
-        multiply_row<Order, count>(depth, {x + slice.first, depth, 1}, b.block(slice.first, j), from_zero,
+        multiply_row<Parts, count>(depth, {x + slice.first, depth, 1}, b.block(slice.first, j), from_zero,
                                    g.c.block(first, j));
     };
     multiply_columns(std::integral_constant<int, 4>());
     multiply_columns(std::integral_constant<int, 1>());
   } else {
-    const sum_as_in_tile<Order> sum{depth, conjugated, from_zero};
+    const sum_as_in_tile<Parts> sum{depth, conjugated, from_zero};
     compute_columns<Rows, 4 / few_rows<cplx, Rows>::vectors, 1>(
         matrix<const cplx>{x + slice.first * Rows, Rows}, far_op_matrix<const cplx>{b.block(slice.first, 0), b.far},
         g.c.block(first, 0), columns.first, end, sum);
   }
 }
 
-// C := alpha op(A) op(B) + beta C, where beta is 0 or 1, with so many terms in a slice. False if there is no work space
-// for the rows.
-template <part_order Order>
+// C := alpha op(A) op(B) + beta C, where beta is 0 or 1, in slices of `slice_size` terms. False if the work space for
+// the packed rows is refused.
+template <part_order Parts>
 bool multiply_few_rows(const gemm_arguments<cplx>& g, index slice_size) {
   quick_workspace<cplx, packed_on_stack<cplx>> space(g.m * g.k, "xgemm");
   if (!space) return false;
@@ -129,7 +131,7 @@ bool multiply_few_rows(const gemm_arguments<cplx>& g, index slice_size) {
     }
     if (i < g.m) f(std::integral_constant<int, 1>(), i);
   };
-  constexpr free_limit columns_in_cache = 64;  // for all rows
+  constexpr free_limit columns_in_cache = 64;  // columns of B that all rows read before the next ones
   cplx* const packed = space;
   each_group([&](auto rows, index i) {
     pack_panel<rows>(rows, g.k, g.k, op_matrix<const cplx>(g.a, g.transa).block(i, 0), packed + i * g.k,
@@ -138,7 +140,7 @@ bool multiply_few_rows(const gemm_arguments<cplx>& g, index slice_size) {
   const far_op_matrix<const cplx> b{{g.b, g.transb}, comes_from_memory<cplx>(g.n * g.k)};
   for (const range columns : blocks(g.n, columns_in_cache))
     for (const range slice : blocks(g.k, slice_size))
-      each_group([&](auto rows, index i) { multiply_rows<Order, rows>(g, packed + i * g.k, b, i, columns, slice); });
+      each_group([&](auto rows, index i) { multiply_rows<Parts, rows>(g, packed + i * g.k, b, i, columns, slice); });
   return true;
 }
 

@@ -1,15 +1,16 @@
-// In which order an element of a complex product takes its terms. That depends on the shape, the options, and
-// whether beta is 0, whatever is really packed, and is part of the results: all here is frozen.
+// In which order an element of a complex product takes its terms. The shape, the options and whether beta is 0 decide
+// that, not what is really packed. The order is part of the results: all here is frozen.
 //
-// Most sums go in slices: a slice of the depth after the other, each as part_order says. But the last row of an odd
-// number has an order of its own, multiply_row() in zgemm_few_rows.h. Up to sse3 it takes each slice as products do
-// that don't go in slices, and the last column of an odd number takes the whole depth at once, by gemv unless B is
-// conjugated.
+// Most sums go in slices: an element takes one slice of the depth after the other, each as part_order says. If the
+// number of rows or columns is odd, the last one has an order of its own:
+//   last row      from ssse3 on that of multiply_row() in zgemm_few_rows.h;
+//                 up to sse3 each slice is a product that does not go in slices
+//   last column   up to sse3 only: the whole depth at once, by gemv unless B is conjugated
 //
 // Products with few rows, columns or terms don't go in slices. They are
-//   updates        is_update(): C takes the columns of op(A) by eights, as `eight_terms` says, and then singly;
-//                  those of a transposed A all singly
-//   dot products   all others: dot_orders has a table of their cases
+//   updates        if is_update(): C takes the columns of op(A) in groups of eight, as `eight_terms` says, and the last
+//                  ones singly; those of a transposed A all singly
+//   dot products   otherwise: dot_orders has a table of their cases
 #pragma once
 
 #include "blas/add_columns.h"
@@ -19,23 +20,23 @@
 
 namespace ruv::RUV_LEVEL {
 
-// A complex product is four real ones, two for each part. How an element takes them, step by step of a slice:
+// A complex term a b is made of four real products. In which order an element adds those of each term:
 enum class part_order {
-  two_sums,  // those with re(b) in one sum, those with im(b) in another, the two joined at the end
-  a_first,   // those with re(a), then those with im(a)
-  b_first,   // those with re(b), then those with im(b)
-  mixed      // as a_first, but in odd columns those with im(a) come first
+  two_sums,  // products with re(b) to one sum, products with im(b) to another; the two are joined after the slice
+  a_first,   // first the products with re(a), then those with im(a)
+  b_first,   // first the products with re(b), then those with im(b)
+  mixed      // as a_first, but in columns 1, 3, .. the products with im(a) come first
 };
 
-// Real products have other numbers by the same names.
+// Local, as real products have other numbers under the same names.
 namespace {
 
 // The smallest product that goes in slices, and how they are taken.
 struct frozen_slicing {
   part_order parts;
   index least_m, least_n, least_k;
-  index deepest;      // so many steps at most
-  index granule = 1;  // from ssse3 on: where a depth is halved, the first half is a multiple of so many steps
+  index deepest;      // the most steps of a slice
+  index granule = 1;  // from ssse3 on: a depth that is halved is cut at a multiple of this
 };
 constexpr frozen_slicing up_to_sse3{
     .parts = part_order::b_first, .least_m = 4, .least_n = 4, .least_k = 8, .deepest = 80};
@@ -51,25 +52,25 @@ constexpr frozen_slicing level_slicing =
 struct sum_order {
   bool in_slices;
   slicing slices;
-  // Where SSE4.1 is ruled out: does the last row of an odd number take slices that are padded with zeros to a multiple
-  // of `granule` steps?
+  // Only where SSE4.1 is ruled out: the last row of an odd number takes slices that are padded with zeros to a multiple
+  // of `granule` steps.
   bool padded = false;
 };
 template <frozen_slicing Rule>
 RUV_INLINE sum_order order_of_sums(const gemm_arguments<cplx>& g) {
   if constexpr (!upper_levels)
     return {g.m >= Rule.least_m && g.n >= Rule.least_n && g.k >= Rule.least_k, {g.k, Rule.deepest, true}};
-  constexpr frozen unpadded = 262144;  // elements of B in a slice
-  // Frozen as well, but any number from 4947 to 5041 gives the same results.
+  constexpr frozen unpadded = 262144;  // the most elements of B in a slice without padding
+  // More columns than these are not counted. Frozen as well, but any number from 4947 to 5041 gives the same results.
   constexpr index counted_columns = 5000;
   const slicing slices{g.k, slice_depth(g.k, Rule.deepest, Rule.granule)};
   const bool padded = Rule.parts == part_order::mixed && slices.size * at_most(g.n, counted_columns) > unpadded;
-  const index more = padded ? 1 : 0;
-  return {g.m >= Rule.least_m + more && g.n >= Rule.least_n && g.k >= Rule.least_k, slices, padded};
+  const index least_m = Rule.least_m + (padded ? 1 : 0);
+  return {g.m >= least_m && g.n >= Rule.least_n && g.k >= Rule.least_k, slices, padded};
 }
 
-// Where memory for packed blocks is refused sums still go in slices if A has so few elements: they find room on the
-// stack. Otherwise sums then have the orders of products that don't go in slices.
+// Where memory for packed blocks is refused, sums still go in slices if A has no more elements than this: they fit on
+// the stack. With a larger A the product is then computed like those that don't go in slices.
 template <part_order Parts>
 constexpr frozen most_without_memory = packed_on_stack<cplx>;
 template <>
@@ -82,26 +83,26 @@ RUV_INLINE bool is_update(const gemm_arguments<cplx>& g) {
   return g.transa == op::none || (g.transa == op::trans && g.transb == op::conj_trans);
 }
 
-// How a row takes eight terms while so many are left. Where vectors hold two complex numbers the last row of an odd
-// number stands alone and takes all in turn.
+// How an update adds a group of eight terms. Where vectors hold two complex numbers the last row of an odd number,
+// which fills no vector, takes all terms in turn.
 inline constexpr row_order eight_terms = lanes == 2 ? row_order::halves : fused ? row_order::twos : row_order::in_turn;
 template <class V>
 inline constexpr row_order eight_terms_of = lanes == 2 || lanes_of<V> == 2 ? eight_terms : row_order::in_turn;
 
-// Dot products take their terms in groups, but for the last ones.
+// Dot products add their terms in groups. The last terms, which fill no group, follow one by one.
 namespace dot_orders {
 using enum leader;
 using enum term_groups;
 
-// Which factor leads the terms, and the groups of the last row of an odd number.
+// Which factor leads the terms, and how the last row of an odd number groups them.
 struct dot_order {
   leader leads;
   term_groups last_row = none;
 };
 struct orders_of_case {
-  dot_order added, stored;  // to C, or as C, where beta is 0
+  dot_order added, stored;  // for a sum that is added to C, and for one that is stored there, as beta is 0
 };
-// What the levels have. Only those up to sse3 tell the first two apart, and sse3 not by the leader.
+// The orders of one case at each level. Only up to sse3 do `added` and `stored` differ, and at sse3 not in the leader.
 constexpr orders_of_case by_level(dot_order added, dot_order stored, dot_order ssse3, dot_order avx, dot_order avx2) {
   const orders_of_case lowest{added, stored}, sse3{added, {added.leads, stored.last_row}};
   const orders_of_case middle{ssse3, ssse3};
@@ -128,13 +129,13 @@ RUV_INLINE const dot_order& order_of(const gemm_arguments<cplx>& g) {
   return upper_levels || !(g.beta == cplx(0)) ? orders.added : orders.stored;
 }
 
-// The groups of rows that come in fours, and of the two that are left.
+// How terms are grouped for four rows at a time, and for the two that may follow these.
 RUV_INLINE term_groups groups_of_four_rows(const gemm_arguments<cplx>& g) {
   return g.transb == op::none ? twos : fours;
 }
 inline constexpr term_groups groups_of_two_rows = fours;
 
-// What the cases of this level have in common, so that loops need not ask: may either factor lead, and does A ever?
+// Known when a level is compiled, so that loops need not ask: may either factor lead, and does A lead in any case?
 inline constexpr bool either_leads = cases[0][0].added.leads == either;
 constexpr bool has_cases_led_by_a() {
   for (const auto& row : cases)
