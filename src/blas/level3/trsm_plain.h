@@ -6,7 +6,7 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Told by the bits: the caller may have subnormal numbers read as zero.
+// Looks at the bits, as comparisons take x for zero if the caller has set the processor to do so.
 RUV_INLINE bool is_subnormal(double x) {
   std::uint64_t bits;
   __builtin_memcpy(&bits, &x, sizeof bits);
@@ -22,8 +22,8 @@ bool has_subnormal_diagonal(const triangular_problem<T>& p) {
   return false;
 }
 
-// Transposed triangles on the left have an order for each type: dot(t, n, factors, x) subtracts n terms from t. Not
-// inline: every solve would pay for the registers, and hardly any comes here.
+// With a transposed triangle on the left the order differs between real and complex numbers: dot(t, n, factors, x)
+// subtracts n terms from t. Not inline: all solves would pay for the registers, and hardly any comes here.
 template <class T, class Dot>
 [[gnu::noinline]] void trsm_plain(const triangular_problem<T>& p, T alpha, Dot dot) {
   const bool left = p.at == side::left, plain = p.trans == op::none, forward = p.depends_on_earlier();
@@ -38,7 +38,7 @@ template <class T, class Dot>
     for (range open{0, p.order}; open.count > 0;) {
       const range solved = outside(open, forward, p.order);
       const index i = open.cut(1, forward).first;
-      // The terms go by ascending number, or in the order in which their unknowns were solved.
+      // Terms come by ascending number or, if left == plain, in the order in which their unknowns were solved.
       const index step = left == plain && !forward ? -1 : 1, first = step > 0 ? solved.first : solved.end() - 1;
       const strided<const T> c(a.at(i, first), 1, step * a.column_step), y(&x[first], 1, step * x.inc);
       T t = x[i];

@@ -69,24 +69,24 @@ struct sum_as_in_tile {
 
   template <class Read, class Term>
   RUV_INLINE auto operator()(Read read, Term p) const {
-    using Y = decltype(read());
-    constexpr int elements = sizeof(Y) / sizeof(Y{}[0]);
-    const auto each_product = [ =, this ](index l, auto add) __attribute__((always_inline)) {
-      const term<Y, Y> given = p(l);
-      unrolled<elements>([&](auto e) { add(e, given.a[e], conjugated ? conj(given.t[e]) : given.t[e]); });
+    using S = decltype(read());
+    constexpr int elements = sizeof(S) / sizeof(S{}[0]);
+    const auto each_product = [ =, this ](auto add) __attribute__((always_inline)) {
+      for (index l = 0; l < depth; ++l) {
+        const term<S, S> factors = p(l);
+        unrolled<elements>([&](auto e) { add(e, factors.a[e], conjugated ? conj(factors.t[e]) : factors.t[e]); });
+      }
     };
-    Y s{};
+    S s{};
     if constexpr (Parts == part_order::two_sums) {
-      Y cross{};
-      for (index l = 0; l < depth; ++l)
-        each_product(l, [&](int e, auto x, auto y) {
-          s[e] = s[e].v + x.v * of_parts<0, 0>(y).v;
-          cross[e] = cross[e].v + x.v * of_parts<1, 1>(y).v;
-        });
+      S cross{};
+      each_product([&](int e, auto x, auto y) {
+        s[e] = s[e].v + x.v * of_parts<0, 0>(y).v;
+        cross[e] = cross[e].v + x.v * of_parts<1, 1>(y).v;
+      });
       for (int e = 0; e < elements; ++e) s[e] = s[e] + times_i(cross[e]);
     } else {
-      for (index l = 0; l < depth; ++l)
-        each_product(l, [&](int e, auto x, auto y) { s[e] = with_product(s[e], x, y); });
+      each_product([&](int e, auto x, auto y) { s[e] = with_product(s[e], x, y); });
     }
     return from_zero ? s : s + read();
   }

@@ -8,8 +8,8 @@
 
 namespace ruv::RUV_LEVEL {
 
-// The numbers that multiply columns of A: alpha op(b). If b is conjugated, `crossed` has its sign changed instead, once
-// for all b. But up to sse3, where signs of NaN are fixed, each b is conjugated.
+// The numbers that multiply columns of A: alpha op(b). To conjugate b `crossed` changes its sign, once for all b. But
+// up to sse3, where signs of NaN are fixed, each b is conjugated itself.
 struct factors_of_b {
   op_matrix<const cplx> b;
   cplx alpha, crossed;  // multiply re(b) and im(b)
@@ -65,7 +65,7 @@ namespace complex_updates {
 // Up to so many terms every element takes one by one: they make no group of eight.
 inline constexpr int most_in_turn = 7;
 
-// A vector of C takes the terms 0, 1, .. of its rows, from i on.
+// Adds one term for each L to c, a vector of C from row i on.
 template <row_order Order, class V, int... L>
 RUV_INLINE V with_terms(V c, const matrix<const cplx>& a, index i, const complex_vector* factors,
                         std::integer_sequence<int, L...>) {
@@ -85,8 +85,8 @@ template <int Terms>
     const far_column to(g.c, g.m, j);
     const index above = g.lower_half ? j / 2 * 2 : 0;
     sweep<cplx, Terms == 8 ? 1 : 2>(
-        {above, g.m - above}, [&]<class W>(W, index i) __attribute__((always_inline)) {
-          using V = vector_for<W>;
+        {above, g.m - above}, [&]<class Numbers>(Numbers, index i) __attribute__((always_inline)) {
+          using V = vector_for<Numbers>;
           constexpr row_order order = Terms == 8 ? eight_terms_of<V> : row_order::in_turn;
           const V start = from_zero ? V{} : load<V>(to, i);
           store(to, i, with_terms<order>(start, a, i, y, std::make_integer_sequence<int, Terms>()));
@@ -201,8 +201,8 @@ template <int Terms>
   [&]<int... L>(std::integer_sequence<int, L...>) __attribute__((always_inline)) {
     const complex_vector x[] = {spread<complex_vector>(&a[L])...};
     sweep<cplx, Terms == 8 ? 1 : 4>(
-        {0, columns}, [&]<class W>(W, index j) __attribute__((always_inline)) {
-          using V = vector_for<W>;
+        {0, columns}, [&]<class Numbers>(Numbers, index j) __attribute__((always_inline)) {
+          using V = vector_for<Numbers>;
           store(row, j,
                 chain(load<V>(row, j), column_term(first_lanes<V>(x[L]), factors.of(load<V>(b.column(L), j)))...));
         });
@@ -236,7 +236,8 @@ inline void from_copies(const gemm_arguments<cplx>& g) {
                                     g.c.block(rows.first, 0));
     !upper_levels || rows.count > most_rows ? by_columns(part) : in_registers(part);
   };
-  if (g.k == 1 && g.a.ld == 1) return update_part({0, g.m}, {g.a.data, g.m});  // contiguous as they are
+  if (g.k == 1 && g.a.ld == 1)
+    return update_part({0, g.m}, {g.a.data, g.m});  // op(A) has one column, which is contiguous
   constexpr int most = 64;
   one_number<cplx> copy[most_in_turn][most];
   for (const range rows : blocks(g.m, most)) {

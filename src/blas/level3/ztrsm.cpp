@@ -1,12 +1,13 @@
 // Solves op(A) X = alpha B or X op(A) = alpha B for a complex triangular A; X replaces B. From each element b of B the
 // terms of other unknowns are subtracted in an order that is frozen: first those of other blocks, by gemm, see
-// by_nested_blocks(), and then those of its own block as one sum. Only on the left, where there is a diagonal, some
-// rows of a group of four subtract the unknown that was solved before them on its own. In row 7 of 8, with A lower:
+// by_nested_blocks(), and then those of its own block as one sum. But on the left, unless the diagonal is all ones,
+// some rows of a group of four subtract one term ahead of this sum: that of the row solved just before. Row 7 of 8,
+// with A lower, is
 //
 //   (b - t6) - (t0 + t1 + .. + t5)
 //
 // The functions that return a `summing` say how these sums group their terms, and which factor leads each product. The
-// result is multiplied by the reciprocal of the diagonal element, and by alpha when nobody needs it as it is any more.
+// result is multiplied by the reciprocal of the diagonal element, and by alpha once no other unknown needs it.
 #include <cassert>
 
 #include "blas/complex_columns.h"
@@ -18,19 +19,19 @@ namespace {
 
 constexpr frozen largest_block = 32;  // rows of a block
 
-// How the sums for some columns are formed, and what leads the products.
+// How a sum groups its terms, and which factor leads the products.
 struct summing {
   term_groups groups;
   leaders by = {};
-  bool bare = false;           // does the sum start with its first term, and not with 0? That shows with a -0
-  leader quotient = led_by_a;  // of the product with the reciprocal, which finishes an unknown
+  bool bare = false;           // does the sum start with its first term, and not with +0? That shows if all are -0
+  leader quotient = led_by_a;  // leads the product with the reciprocal of the diagonal element
 };
-// The last unknown of an odd number, and the last rows of B on the right.
+// The usual groups for the last unknown of an odd number on the left, and for the last rows of B on the right.
 constexpr term_groups last_groups =
     per_level(term_groups::more_sums, term_groups::more_sums, term_groups::more_sums, term_groups::more_sums,
               term_groups::more_sums, term_groups::eights, term_groups::eights_and_twos);
 
-// On the left: the last unknown of an odd number has an order of its own.
+// On the left. The last unknown of an odd number has an order of its own.
 summing left_sum(op trans, bool last) {
   if (!last) return {.groups = level_groups};
   if (trans == op::none) return {.groups = last_groups};
@@ -38,27 +39,27 @@ summing left_sum(op trans, bool last) {
     return {.groups = fused ? term_groups::more_sums : last_groups, .by = {.rest = led_by_a, .odd = led_by_a}};
   return {.groups = lanes == 4 ? term_groups::more_sums : term_groups::none};
 }
-// On the right: rows of B in groups of four ..
-summing group_sum(const triangular_problem<cplx>& p) {
+// On the right, for rows of B in groups of four.
+summing right_sum(const triangular_problem<cplx>& p) {
   const bool plain = p.trans == op::none, conjugated = p.trans == op::conj_trans;
   const bool lower_unit = p.half == uplo::lower && p.unit == diag::unit;
   return {.groups = level_groups,
           .by = {.rest = conjugated && lower_unit ? led_by_b : led_by_a,
                  .odd = conjugated || (plain && lower_unit) ? led_by_b : led_by_a}};
 }
-// .. and those that are left over.
-summing leftover_sum(const triangular_problem<cplx>& p, index terms) {
+// On the right, for the last rows of B, which make no group of four.
+summing last_rows_sum(const triangular_problem<cplx>& p, index terms) {
   const bool plain = p.trans == op::none, conjugated = p.trans == op::conj_trans;
   const term_groups groups = lanes == 4 ? (conjugated ? term_groups::eights_and_twos : last_groups)
                              : plain    ? last_groups
                                         : term_groups::none;
   if (p.order < 3 || p.order > 5)
     return {.groups = groups, .by = {.rest = plain ? led_by_a : led_by_b, .odd = led_by_b}};
-  // Blocks of three to five unknowns add one by one, unless there are four terms for sums that take pairs.
-  const bool pairs = terms == 4 && groups == term_groups::eights_and_twos;
-  return {.groups = pairs ? groups : term_groups::none,
+  // Blocks of three to five unknowns add terms one by one, except four terms where `groups` has twos.
+  const bool in_twos = terms == 4 && groups == term_groups::eights_and_twos;
+  return {.groups = in_twos ? groups : term_groups::none,
           .by = {.rest = plain && terms == 4 ? led_by_a : led_by_b, .odd = led_by_b},
-          .bare = terms > 0 && !pairs,
+          .bare = terms > 0 && !in_twos,
           .quotient = led_by_b};
 }
 
@@ -75,7 +76,7 @@ struct block {
         unit(p.unit == diag::unit),
         conjugated(p.trans == op::conj_trans) {}
 
-  // Unknown i, once all terms are subtracted: divided by the diagonal, and there for those that follow.
+  // Finishes unknown i: t has all terms subtracted, and is divided by the diagonal. Later unknowns read the result.
   template <class S, class Columns>
   RUV_INLINE S finish(index i, S t, const summing& sum, Columns& x) const {
     if (!unit) t = times(&reciprocals[i], t, sum.quotient);
@@ -83,7 +84,7 @@ struct block {
     return t;
   }
 
-  // Unknown i takes one sum of all that are solved.
+  // Solves for unknown i, which subtracts the terms of all solved ones as one sum.
   template <class Columns>
   RUV_INLINE void solve_one(index i, range solved, const summing& sum, Columns& x) const {
     using S = decltype(x[0]);
@@ -97,10 +98,10 @@ struct block {
     finish(i, x[i] - s[0], sum, x);
   }
 
-  // What the solved unknowns contribute to each of a group.
+  // sums[r] becomes the sum of the terms that row r of a group takes from the solved unknowns.
   template <class Columns, class S>
   RUV_INLINE void sum_solved(range group, range solved, const Columns& x, S* sums) const {
-    for (range rest = group; rest.count > 0 && solved.count > 0;) {  // beginning with those that are solved first
+    for (range rest = group; rest.count > 0 && solved.count > 0;) {
       const index i = rest.cut(Columns::sums, forward).first;
       many<S, Columns::sums> some;
       for (S& s : some.s) s = constant<S>(0);
@@ -110,8 +111,8 @@ struct block {
     }
   }
 
-  // Two or four neighbours on the left, one after the other. The sum of the solved unknowns goes on with those of the
-  // group. But where there is a diagonal, some subtract their neighbour on its own, before the sum.
+  // Solves for two or four neighbouring unknowns on the left, one after the other. Each one's sum begins with the terms
+  // of the solved unknowns and goes on with those of the group. Only the term of the one just before may stand apart.
   template <class Columns>
   RUV_INLINE void solve_group(range group, range solved, const summing& sum, Columns& x) const {
     using S = decltype(x[0]);
@@ -138,25 +139,25 @@ struct block {
   }
 };
 
-// Solves for some columns. Unknowns are multiplied by alpha at the end, when no other one takes them any more.
+// Solves for some columns, and multiplies them by *scale at the end, when no unknown needs another one any more.
 template <class Columns, side At>
 [[gnu::noinline]] void solve(const triangular_problem<cplx>& p, const op_matrix<const cplx>& a, const cplx* reciprocals,
-                             range columns, bool leftover, const cplx* scale) {
-  const block b(p, a, reciprocals);  // of this function's own: it stays in registers while B is written
+                             range columns, bool last_rows, const cplx* scale) {
+  const block b(p, a, reciprocals);  // a local one stays in registers while B is written
   constexpr bool left = At == side::left;
   const cplx alpha = scale ? *scale : cplx(1);
   const index order = p.order;
-  // Rows that are left over are too few for contiguous columns. The compiler does not see it.
-  if (Columns::contiguous) leftover = false;
+  // Contiguous columns are never the last rows of B, which are too few. The compiler does not see it.
+  if (Columns::contiguous) last_rows = false;
   while (columns.count > 0) {
     Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), true);
     for (range open{0, order}; open.count > 0;) {
       const range solved = outside(open, b.forward, order);
       const index count = !left || open.count == 1 ? 1 : open.count < 4 ? 2 : 4;
       const range group = open.cut(count, b.forward);
-      const summing sum = left       ? left_sum(p.trans, group.count == 1)
-                          : leftover ? leftover_sum(p, solved.count)
-                                     : group_sum(p);
+      const summing sum = left        ? left_sum(p.trans, group.count == 1)
+                          : last_rows ? last_rows_sum(p, solved.count)
+                                      : right_sum(p);
       x.each([&](auto& some) __attribute__((always_inline)) {
         if (!left || group.count == 1)
           b.solve_one(group.first, solved, sum, some);
@@ -164,7 +165,7 @@ template <class Columns, side At>
           b.solve_group(group, solved, sum, some);
       });
     }
-    if (Columns::moved || scale)
+    if (Columns::copied || scale)
       for (index i = 0; i < order; ++i)
         x.each([&](auto& some) __attribute__((always_inline)) {
           auto row = some[i];
@@ -191,14 +192,14 @@ void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
   }
   const op_matrix<const cplx> a(copied ? copy : factors.data, copied ? largest_block : factors.row_step,
                                 copied ? 1 : factors.column_step);
-  range fours{0, p.width}, leftover = fours.cut(p.at == side::left ? 0 : p.width % 4, !forward);
-  const auto take = [&](range columns, bool leftover) {
+  range fours{0, p.width}, rest = fours.cut(p.at == side::left ? 0 : p.width % 4, !forward);
+  const auto take = [&](range columns, bool last_rows) {
     with_columns<largest_block>(p, columns, [&]<class Columns, side At>(range some) {
-      solve<Columns, At>(p, a, reciprocals, some, leftover, alpha);
+      solve<Columns, At>(p, a, reciprocals, some, last_rows, alpha);
     });
   };
   take(fours, false);
-  take(leftover, true);
+  take(rest, true);
 }
 
 }  // namespace
