@@ -138,12 +138,11 @@ RUV_INLINE void each_number(const triangular_problem<cplx>& p, F f) {
 //   x.put(i, row)   stores a result in B
 //   x.each(f)       calls f for as many columns as are computed at once
 //   contiguous      are the elements of a row contiguous? Only with the triangle on the right
-//   copied          does B get a row by put() only, and not by keep()?
+//   copied          does B change by put() only, and not by keep()?
 //   most            how many columns there may be
 //   sums            how many rows are summed at once with the triangle on the left
 
-// Columns that are copied into vectors, one into each lane. Where there are fewer than lanes the last one is repeated,
-// so that all lanes can be stored.
+// Columns that are copied, one into each lane. The last one is repeated for missing ones, so that all can be stored.
 template <index Rows>
 class copied_columns {
   split_vector x[Rows];
@@ -250,8 +249,7 @@ RUV_INLINE void with_columns(const triangular_problem<cplx>& p, range columns, F
   if (stay_in_place<At>(p)) {
     const index fours = columns.count / 4 * 4;
     if constexpr (At == side::right) {
-      // Products in place have to shuffle their numbers. Where products are fused, copies are faster beyond so many
-      // rows.
+      // Products in place shuffle their numbers: beyond so many rows copies are faster, if products are fused.
       constexpr free_limit few_rows = 12;
       using contiguous = columns_in_place<complex_vector, 4, true>;
       constexpr index size = contiguous::at_once;

@@ -1,7 +1,6 @@
 // C := alpha op(A) op(B) + beta C for complex matrices. zgemm_order.h decides in which order an element takes its
 // terms: that is frozen. The way to these sums is chosen for speed: multiply_as() chooses between packed blocks, few
-// rows and products without packing, and way_of() chooses among the latter. Each way has its loop, under its name, in a
-// header:
+// rows and products without packing, and way_of() among the latter. Each way has a loop of its name in one of these:
 //
 //   zgemm_updates.h   C takes multiples of the columns of op(A)
 //   zgemm_dots.h      A transposed: elements of C are sums over columns of A
@@ -30,8 +29,7 @@ enum class way {
 };
 
 // The free limits in this file were measured: near each of them both ways take about the same time, as `bench limits`
-// shows. Both give the same bits, signs of NaN apart. Only where memory for packed blocks is refused may results
-// differ.
+// shows. Both give the same bits, signs of NaN apart, unless memory for packed blocks is refused.
 
 way way_of_update(const gemm_arguments<cplx>& g) {
   using namespace complex_updates;

@@ -6,8 +6,7 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Functions of one file alone are inlined more readily: with the packing inlined small products take a twentieth less
-// time.
+// Local functions are inlined more readily: with the packing inlined small products take a twentieth less time.
 namespace {
 
 // s + a b. Where the level fuses it adds whole products, elsewhere the terms with re(a), then those with im(a).
@@ -92,8 +91,7 @@ struct sum_as_in_tile {
   }
 };
 
-// `Rows` rows of C, from `first` on, take a slice of the depth. x has the rows of A, packed: for each term `Rows`
-// factors.
+// `Rows` rows of C, from `first` on, take a slice of the depth. x has `Rows` factors for each term, packed.
 template <part_order Parts, int Rows>
 [[gnu::noinline]] void multiply_rows(const gemm_arguments<cplx>& g, const cplx* x, const far_op_matrix<const cplx>& b,
                                      index first, range columns, range slice) {

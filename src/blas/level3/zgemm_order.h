@@ -1,15 +1,14 @@
 // In which order an element of a complex product takes its terms. The shape, the options and whether beta is 0 decide
-// that, not what is really packed. The order is part of the results: all here is frozen.
+// that, not what is packed. It is part of the results: all here is frozen.
 //
 // Most sums go in slices: an element takes one slice of the depth after the other, each as part_order says. If the
 // number of rows or columns is odd, the last one has an order of its own:
-//   last row      from ssse3 on that of multiply_row() in zgemm_few_rows.h;
-//                 up to sse3 each slice is a product that does not go in slices
+//   last row      from ssse3 on see multiply_row(); up to sse3 each slice is a product that does not go in slices
 //   last column   up to sse3 only: the whole depth at once, by gemv unless B is conjugated
 //
 // Products with few rows, columns or terms don't go in slices. They are
-//   updates        if is_update(): C takes the columns of op(A) in groups of eight, as `eight_terms` says, and the last
-//                  ones singly; those of a transposed A all singly
+//   updates        if is_update(): C takes the columns of op(A) in groups of eight, see `eight_terms`, and the rest
+//                  one by one; a transposed A has no groups
 //   dot products   otherwise: dot_orders has a table of their cases
 #pragma once
 

@@ -26,9 +26,8 @@ void multiply_last_row(const Blocks& packed, range rows, range columns, range sl
   while (j < columns.count) j = multiply_panel(std::integral_constant<int, of_b.narrow>(), j);
 }
 
-// Which operands are packed. The others are read where they lie; an A that is not packed needs an alpha of 1 or -1.
 struct packed_operands {
-  bool a = true, b = true;
+  bool a = true, b = true;  // what is not packed is read where it lies; if it is A, alpha is 1 or -1
 };
 
 // C := alpha op(A) op(B) + beta C, where beta is 0 or 1. False if the work space for the blocks is refused; that has
@@ -53,8 +52,7 @@ bool multiply_from_ssse3(const gemm_arguments<cplx>& g, packed_operands worth_pa
   return for_packed_blocks(whole, g.m, g.n, order.slices, tag, multiply_block);
 }
 
-// The same with any beta, and all operands packed. If the number of rows or columns is odd, the last one is a product
-// of its own.
+// The same with any beta. The last row and the last column of an odd number are products of their own.
 [[maybe_unused]] bool multiply_up_to_sse3(gemm_arguments<cplx>& g, const slicing& slices) {
   const index m = g.m / 2 * 2, n = g.n / 2 * 2;
   complex_blocks<up_to_sse3.parts> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c, g.lower_half};

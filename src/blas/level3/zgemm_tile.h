@@ -11,9 +11,8 @@ RUV_INLINE vec<cplx, W> times_i(vec<cplx, W> x) {
   return exchanged(conj(x));
 }
 
-// With each step a tile multiplies some vectors, whose lanes hold elements of one matrix, by some factors: elements of
-// the other matrix, taken apart into their two parts. With twelve registers for sums and the order two_sums these are
-// two vectors and three factors.
+// With each step a tile multiplies vectors with elements of one matrix by factors: elements of the other, taken apart
+// into two parts. With two_sums and twelve registers for sums these are two vectors and three factors.
 template <part_order Parts>
 inline constexpr int vectors_in_lanes = tile_sums < 12 && Parts == part_order::two_sums ? 1 : 2;
 template <part_order Parts>
@@ -86,8 +85,7 @@ template <part_order Parts, int Vectors, int Factors, bool BothPacked>
                                     const op_matrix<cplx>& c) {
   constexpr int elements = Vectors * Factors, sums = Parts == part_order::two_sums ? 2 * elements : elements;
   const cplx *x = in_lanes.data, *y = taken_apart.data;
-  // How far it is from one vector in x to the next, and from one factor in y to the next. Vectors that hold two numbers
-  // always follow each other.
+  // Distances from one vector or factor to the next. Vectors that hold two numbers always follow each other.
   const index next_x = BothPacked || per_vector<cplx> != 1 ? per_vector<cplx> : in_lanes.row_step,
               next_y = BothPacked ? 1 : taken_apart.row_step;
   const index x_step = in_lanes.column_step, y_step = BothPacked ? tile_factors<Parts> : taken_apart.column_step;

@@ -1,11 +1,10 @@
 // B := alpha op(A) B or B := alpha B op(A) for a complex triangular A. The order in which an element takes its terms is
-// frozen: first those of its inner block, then the others by gemm, see by_nested_blocks(). Inside a block terms follow
-// each other from the diagonal on. Only the diagonal's own term, here t0 or t4, has a place of its own:
+// frozen: first those of its inner block, then the others by gemm, see by_nested_blocks(). Inside a block terms come
+// from the nearest row or column on, and the element's own one, that of the diagonal, first or last:
 //
-//   on the left    it comes last. Row 0 of 8 is (t1 + t2 + .. + t7) + t0
-//                  But if rows are finished from row 0 on, it comes first in the last rows, if these make no group of
-//                  four. Row 4 of 7 is t4 + t5 + t6
-//   on the right   it comes first: t0 + t1 + t2 + ..
+//   on the left    last: row 0 of 8 is (t1 + t2 + .. + t7) + t0. But where rows are finished from row 0 on, it is first
+//                  in the last rows if these make no group of four: row 4 of 7 is t4 + t5 + t6
+//   on the right   first: t0 + t1 + t2 + ..
 //
 // Where a vector holds two complex numbers, two partial sums take the terms in turn. On the left that begins behind the
 // row's own group of four, ((t1 + t2 + t3 + t4 + t6) + (t5 + t7)) + t0; on the right behind the first term.
@@ -30,7 +29,7 @@ constexpr frozen_blocks sizes[][3][2] = {
 };
 constexpr index largest_block = sizes[0][1][1].order;  // the most rows of an inner block
 // Up to this order the factors of an inner block are copied to the stack. Where memory for larger copies is refused, no
-// block gets larger than this: so the number is frozen, too.
+// inner block gets larger than this: so it is frozen, too.
 constexpr frozen small_block = 16;
 
 // Which factor leads the product with the diagonal, the one with the last row of a group of four, and those in sums.
@@ -63,8 +62,7 @@ term_groups groups_of_last_rows(const triangular_problem<cplx>& p) {
   return whole ? term_groups::eights_and_twos : term_groups::eights;
 }
 
-// A block along the diagonal. Rows are numbered in the order in which they are finished: each takes terms from those
-// behind it.
+// A block along the diagonal. Rows are numbered as they are finished: each takes terms from those behind it.
 struct block {
   index order;
   bool forward, unit;
@@ -96,7 +94,7 @@ struct block {
       return;
     }
     many<S, Rows> s;
-    // A start value of -0 changes no sum, not even that of zeros.
+    // Terms are added to -0, which changes no sign of a zero. Without terms in the group the sum starts from +0.
     for (int r = 0; r < Rows; ++r) s[r] = add_group(i + r, constant<S>(i + r + 1 < end ? -0.0 : 0.0));
     s = sum_of_products(level_groups, s, order - end, a.at(i, end), a.row_step, a.column_step, x, end, by.summed);
     for (int r = 0; r < Rows; ++r) put(i + r, s[r] + diagonal(i + r));
