@@ -13,7 +13,7 @@
 namespace ruv::RUV_LEVEL {
 
 // The order in which a row takes a few terms: one after the other, by halves() or quad() of terms.h, or by add_octet().
-enum class row_order { in_turn, halves, quad, octet_head, octet, octet_tail, twos };
+enum class row_order { in_turn, halves, quad, octet_head, octet, octet_tail, sums_of_two };
 
 // Eight terms where the level fuses. Real ones form two quads, in which rows of the head, the body and the tail of a
 // column_block pair other terms. Complex ones form sums of two.
@@ -22,7 +22,7 @@ RUV_INLINE Y add_octet(Y y, P p0, P p1, P p2, P p3, P p4, P p5, P p6, P p7) {
   if constexpr (O == row_order::octet_head) return quad(y, p3, p2, p1, p0) + quad(p7, p6, p4, p5);
   if constexpr (O == row_order::octet) return quad(y, p4, p5, p6, p7) + quad(p0, p1, p2, p3);
   if constexpr (O == row_order::octet_tail) return quad(y, p7, p6, p5, p4) + quad(p3, p2, p1, p0);
-  if constexpr (O == row_order::twos)
+  if constexpr (O == row_order::sums_of_two)
     return chain((chain(y, p0) + sum_of(p1, p2)) + (sum_of(p3, p4) + sum_of(p5, p6)), p7);
 }
 template <row_order O, class Y, class... Terms>
@@ -137,7 +137,9 @@ RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index ahead)
 struct group_orders {
   row_order eight = row_order::in_turn, four = row_order::in_turn;
 };
-// The orders of so many rows in columns of C that form pairs.
+// The orders of a few rows in columns of C that form pairs, the same as update_paired() in dgemm_updates.h gives them:
+// four rows take eight terms at once, up to three rows take four. Only dtrsm asks for more rows, and then with up to
+// three terms, which come in turn.
 constexpr group_orders orders_in_pairs(index rows) {
   if (rows > 4) return {};
   return rows == 4 ? group_orders{row_order::octet} : group_orders{row_order::in_turn, row_order::quad};
@@ -157,7 +159,7 @@ RUV_INLINE Y add_all_terms(Y y, group_orders orders, index terms, Term p) {
     constexpr std::make_integer_sequence<int, 4> four;
     if constexpr (is_complex<element_of<Y>>) {
       if (orders.eight == halves) add_groups(std::integral_constant<row_order, halves>(), eight);
-      if (orders.eight == twos) add_groups(std::integral_constant<row_order, twos>(), eight);
+      if (orders.eight == sums_of_two) add_groups(std::integral_constant<row_order, sums_of_two>(), eight);
     } else if constexpr (fused) {
       if (orders.eight == octet) add_groups(std::integral_constant<row_order, octet>(), eight);
       if (orders.eight == octet_tail) add_groups(std::integral_constant<row_order, octet_tail>(), eight);

@@ -140,7 +140,8 @@ struct dot_products : gemm_arguments<double> {
   // contiguous in B.
   template <int Rows, int Columns>
   [[gnu::noinline]] void sum_elements(range rows, range columns) const {
-    constexpr int partial = Columns == 1 ? 4 : 2, period = Columns == 1 ? 8 : 2;  // 1: the last column of an odd number
+    // Frozen, like all orders. A single column is the last one of an odd number.
+    constexpr int partial = Columns == 1 ? 4 : 2, period = Columns == 1 ? 8 : 2;
     constexpr int W = at_most(Columns, lanes), vectors = Columns / W, size = at_most(Rows, W);
     using vector = std::conditional_t<W == 1, double, vec<double, W>>;
     using row_of_square = std::conditional_t<size == 1, double, vec<double, size>>;
@@ -148,12 +149,12 @@ struct dot_products : gemm_arguments<double> {
     const dot_products own = *this;  // writing to C cannot change it
     for (index j = columns.first; j < columns.end(); j += Columns)
       for (index i = rows.first; i < rows.end(); i += Rows) {
-        const matrix<const double> x = own.b.block(j, 0), y = own.a.block(0, i);
+        const matrix<const double> from_b = own.b.block(j, 0), from_a = own.a.block(0, i);
         const auto term_at = [&](index l) __attribute__((always_inline)) {
-          term<elements, elements> factors;
+          term<elements, elements> factors;  // a is from B here, and t from A
           unrolled<vectors * Rows>([&](auto e) {
-            factors.a[e] = load<vector>(x.column(l), e / Rows * W);
-            factors.t[e] = spread<vector>(&y(l, e % Rows));
+            factors.a[e] = load<vector>(from_b.column(l), e / Rows * W);
+            factors.t[e] = spread<vector>(&from_a(l, e % Rows));
           });
           return factors;
         };

@@ -10,11 +10,11 @@
 //   up to sse2      the last column of an odd number goes by gemv, too: at once or in slices, see slices_last_column()
 //
 // Products with few rows, columns or terms don't go in slices. Their orders stand beside their loops:
-//   A as it is     C takes the columns of A by eights, by fours and singly: see column_block in add_columns.h. Columns
-//                  of C that have a neighbour take them in other orders where the level fuses: see update_paired() in
-//                  dgemm_updates.h
-//   A transposed   rows and columns of C are summed in pairs: column_pairs() and single_column() in dgemm_dots.h
-//   both           terms are summed in groups of four: sum_by_fours() there; up to sse3 see rows_in_pairs()
+//   A op(B)     C takes the columns of A by eights, by fours and singly: see column_block in add_columns.h. Columns
+//               of C that have a neighbour take them in other orders where the level fuses: see update_paired() in
+//               dgemm_updates.h
+//   A^T B       rows and columns of C are summed in pairs: column_pairs() and single_column() in dgemm_dots.h
+//   A^T B^T     terms are summed in groups of four: sum_by_fours() there; up to sse3 see rows_in_pairs()
 #pragma once
 
 #include "blas/gemm_blocks.h"

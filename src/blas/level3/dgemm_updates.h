@@ -130,7 +130,6 @@ struct column_updates : gemm_arguments<double> {
   // Returns the first column that remains: the last one does if its order depends on its address.
   template <int Rows>
   [[gnu::noinline]] index add_to_few_rows() const {
-    using enum row_order;
     const index paired = n / 2 * 2;
     constexpr group_orders orders = orders_in_pairs(Rows);
     index j = 0;
@@ -140,7 +139,9 @@ struct column_updates : gemm_arguments<double> {
     }
     if constexpr (Rows == lanes && lanes == 4) return j;  // whole vectors are faster column by column
     j = add_to_vectors_of_rows<Rows, 4, 2>(j, paired, orders);
-    return real_boundary == 0 || Rows == 1 ? add_to_vectors_of_rows<Rows, 1>(j, n, {octet_tail, quad}) : j;
+    // The last column of an odd number has the orders of a column_block, in which so few rows are all tail.
+    constexpr group_orders last_column{full_block<double>.tail, four_columns<double>.tail};
+    return real_boundary == 0 || Rows == 1 ? add_to_vectors_of_rows<Rows, 1>(j, n, last_column) : j;
   }
 
   // Works on a copy of the arguments, which cannot change when C is written.

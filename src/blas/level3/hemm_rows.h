@@ -5,7 +5,7 @@
 //   up to sse42   in turn                                   eights as `halves`
 //   avx           in turn                                   in turn
 //   avx2          fours as `quad`; the last element of an   one row: in turn
-//                 odd number first eights as `octet_tail`   two rows: eights as `twos`
+//                 odd number first eights as `octet_tail`   two rows: eights as `sums_of_two`
 //
 // row_order in add_columns.h says how these groups of terms are added. The last terms follow one by one.
 #pragma once
@@ -47,7 +47,7 @@ struct hemm_rows {
   static constexpr frozen strip = 8;                           // columns: the largest group of terms
   // How an element of y takes eight complex terms, and four real ones.
   static constexpr row_order eight = lanes == 2                ? row_order::halves
-                                     : fused && rows_of_x == 2 ? row_order::twos
+                                     : fused && rows_of_x == 2 ? row_order::sums_of_two
                                                                : row_order::in_turn;
   static constexpr row_order four = fused && !is_complex<T> ? row_order::quad : row_order::in_turn;
 

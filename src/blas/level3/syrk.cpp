@@ -93,6 +93,8 @@ void syrk_nested(int entry, uplo half, index n, index k, double alpha, matrix<co
       else
         syrk_block<Plain>{half, b.count, l.count, alpha, slice_of_a.block, to, slice_from_zero}.run();
     }
+    // One gemm for what lies beside the block: in a lower C below it; in an upper C above it with a plain A, and to its
+    // right with a transposed one. That decides the shape of the gemm, and so is frozen.
     const range before{0, b.first}, after{b.end(), n - b.end()};
     const range rows = lower ? after : Plain ? before : b, columns = lower || Plain ? b : after;
     update.multiply_rows(a, rows, a, columns, alpha, 1, update.beside(c, rows, columns));

@@ -84,7 +84,9 @@ RUV_INLINE bool is_update(const gemm_arguments<cplx>& g) {
 
 // How an update adds a group of eight terms. Where vectors hold two complex numbers the last row of an odd number,
 // which fills no vector, takes all terms in turn.
-inline constexpr row_order eight_terms = lanes == 2 ? row_order::halves : fused ? row_order::twos : row_order::in_turn;
+inline constexpr row_order eight_terms = lanes == 2 ? row_order::halves
+                                         : fused    ? row_order::sums_of_two
+                                                    : row_order::in_turn;
 template <class V>
 inline constexpr row_order eight_terms_of = lanes == 2 || lanes_of<V> == 2 ? eight_terms : row_order::in_turn;
 
@@ -99,16 +101,16 @@ struct dot_order {
   term_groups last_row = none;
 };
 struct orders_of_case {
-  dot_order added, stored;  // for a sum that is added to C, and for one that is stored there, as beta is 0
+  dot_order added, written;  // for a sum that is added to C, and for one that is written there, as beta is 0
 };
-// The orders of one case at each level. Only up to sse3 do `added` and `stored` differ, and at sse3 not in the leader.
-constexpr orders_of_case by_level(dot_order added, dot_order stored, dot_order ssse3, dot_order avx, dot_order avx2) {
-  const orders_of_case lowest{added, stored}, sse3{added, {added.leads, stored.last_row}};
+// The orders of one case at each level. Only up to sse3 do `added` and `written` differ, and at sse3 not in the leader.
+constexpr orders_of_case by_level(dot_order added, dot_order written, dot_order ssse3, dot_order avx, dot_order avx2) {
+  const orders_of_case lowest{added, written}, sse3{added, {added.leads, written.last_row}};
   const orders_of_case middle{ssse3, ssse3};
   return per_level<orders_of_case>(lowest, lowest, sse3, middle, middle, {avx, avx}, {avx2, avx2});
 }
 
-// Each case has five orders: up to sse3 where the sum is added to C, and where it is stored; at ssse3 and sse42; at
+// Each case has five orders: up to sse3 where the sum is added to C, and where it is written; at ssse3 and sse42; at
 // avx; and at avx2. {b, eights} says that B leads, and that the last row takes its terms in groups of eight.
 inline constexpr orders_of_case cases[2][3] = {
     {// A^T B
@@ -125,7 +127,7 @@ inline constexpr orders_of_case cases[2][3] = {
      by_level({b, none}, {a, none}, {either, none}, {either, eights_and_twos}, {b, eights_and_twos})}};
 RUV_INLINE const dot_order& order_of(const gemm_arguments<cplx>& g) {
   const orders_of_case& orders = cases[g.transa == op::conj_trans][static_cast<int>(g.transb)];
-  return upper_levels || !(g.beta == cplx(0)) ? orders.added : orders.stored;
+  return upper_levels || !(g.beta == cplx(0)) ? orders.added : orders.written;
 }
 
 // How terms are grouped for four rows at a time, and for the two that may follow these.
@@ -139,7 +141,7 @@ inline constexpr bool either_leads = cases[0][0].added.leads == either;
 constexpr bool has_cases_led_by_a() {
   for (const auto& row : cases)
     for (const orders_of_case& orders : row)
-      if (orders.added.leads == a || orders.stored.leads == a) return true;
+      if (orders.added.leads == a || orders.written.leads == a) return true;
   return false;
 }
 
