@@ -59,14 +59,6 @@ class filled {
   operator E*() const { return all.data; }
 };
 
-template <class E, class Real, class Complex>
-auto of_type(Real real, Complex complex) {
-  if constexpr (std::is_same_v<E, double>)
-    return real;
-  else
-    return complex;
-}
-
 // C := op(A) op(B) + beta C
 template <class E>
 element gemm(op transa, op transb, shape s, place at, conditions also = {}) {

@@ -14,26 +14,19 @@ constexpr uplo upper = uplo::upper, lower = uplo::lower;
 enum class routine { trmv, trsv, tpmv, tpsv, tbsv };
 constexpr index band = 20;
 
-template <class T, class Real, class Complex>
-auto of(Real real, Complex complex) {
-  if constexpr (std::is_same_v<T, double>)
-    return real;
-  else
-    return complex;
-}
 template <class T>
 void run(const kernels& k, routine r, uplo half, op o, diag d, index n, const T* a, T* x, index incx) {
   switch (r) {
     case routine::trmv:
-      return of<T>(k.dtrmv, k.ztrmv)(half, o, d, n, {a, n}, x, incx);
+      return of_type<T>(k.dtrmv, k.ztrmv)(half, o, d, n, {a, n}, x, incx);
     case routine::trsv:
-      return of<T>(k.dtrsv, k.ztrsv)(half, o, d, n, {a, n}, x, incx);
+      return of_type<T>(k.dtrsv, k.ztrsv)(half, o, d, n, {a, n}, x, incx);
     case routine::tpmv:
-      return of<T>(k.dtpmv, k.ztpmv)(half, o, d, n, a, x, incx);
+      return of_type<T>(k.dtpmv, k.ztpmv)(half, o, d, n, a, x, incx);
     case routine::tpsv:
-      return of<T>(k.dtpsv, k.ztpsv)(half, o, d, n, a, x, incx);
+      return of_type<T>(k.dtpsv, k.ztpsv)(half, o, d, n, a, x, incx);
     case routine::tbsv:
-      return of<T>(k.dtbsv, k.ztbsv)(half, o, d, n, band, {a, band + 1}, x, incx);
+      return of_type<T>(k.dtbsv, k.ztbsv)(half, o, d, n, band, {a, band + 1}, x, incx);
   }
 }
 

@@ -54,4 +54,13 @@ inline std::optional<kernels> level(int number) {
 }
 inline constexpr char no_level[] = "this processor or this build lacks the level";
 
+// The real kernel or the complex one: of_type<T>(k.dgemm, k.zgemm)
+template <class T, class Real, class Complex>
+auto of_type(Real real, Complex complex) {
+  if constexpr (std::is_same_v<T, double>)
+    return real;
+  else
+    return complex;
+}
+
 }  // namespace ruv::test
