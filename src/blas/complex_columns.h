@@ -161,9 +161,9 @@ class copied_columns {
 
   RUV_INLINE copied_columns(const triangular_problem<cplx>& p, range columns, bool forward) {
     const op_matrix<cplx> b(p.block_of_b(0, columns.first), p.at == side::left ? op::none : op::trans);
-    unrolled<lanes>([&](auto j) { column[j] = b.at(forward ? 0 : p.order - 1, at_most(j, columns.count - 1)); });
+    unrolled<lanes>([&](auto j) { column[j] = b.at(forward ? 0 : p.n - 1, at_most(j, columns.count - 1)); });
     step = forward ? b.row_step : -b.row_step;
-    for (index i = 0; i < p.order; ++i)
+    for (index i = 0; i < p.n; ++i)
       take_apart([&](int j) { return load<one_number<cplx>>(column[j], i * step).v; }, x[i].re, x[i].im);
   }
   RUV_INLINE rows from(index i) const { return {x + i}; }
@@ -199,7 +199,7 @@ class columns_in_place {
   static constexpr int sums = K > 1 ? 1 : 2;
 
   RUV_INLINE columns_in_place(const triangular_problem<cplx>& p, range columns, bool forward)
-      : columns_in_place(p.block_of_b(forward ? 0 : p.order - 1, columns.first).data,
+      : columns_in_place(p.block_of_b(forward ? 0 : p.n - 1, columns.first).data,
                          (p.at == side::left ? 1 : p.b.ld) * (forward ? 1 : -1), Contiguous ? 1 : p.b.ld,
                          columns.count) {}
   RUV_INLINE columns_in_place from(index i) const { return {first + i * step, step, apart, count}; }
@@ -224,7 +224,7 @@ class columns_in_place {
 // Are the factors of a block read from a copy?
 RUV_INLINE bool needs_copy(const triangular_problem<cplx>& p, const op_matrix<const cplx>& factors) {
   const index bytes_apart = factors.column_step * sizeof(cplx);
-  return factors.conjugated || is_worth_a_copy(reading::small_blocks, p.order, p.width, bytes_apart);
+  return factors.conjugated || is_worth_a_copy(reading::small_blocks, p.n, p.width, bytes_apart);
 }
 
 // May columns be computed in place? Otherwise all of them are copied.
@@ -237,9 +237,9 @@ RUV_INLINE bool stay_in_place(const triangular_problem<cplx>& p) {
   constexpr free_limit little_work = 2;
   const index bytes_apart = p.b.ld * sizeof(cplx);
   if constexpr (At == side::right)
-    return !collide(p.order, bytes_apart);
+    return !collide(p.n, bytes_apart);
   else
-    return p.order > little_work || !collide(p.width, bytes_apart);
+    return p.n > little_work || !collide(p.width, bytes_apart);
 }
 
 // Calls f.operator()<Kind, At>(some) for all columns given, each time with the kind of columns that suits them.
@@ -253,7 +253,7 @@ RUV_INLINE void with_columns(const triangular_problem<cplx>& p, range columns, F
       constexpr free_limit few_rows = 12;
       using contiguous = columns_in_place<complex_vector, 4, true>;
       constexpr index size = contiguous::at_once;
-      if ((!fused || p.order <= few_rows) && fours >= size)
+      if ((!fused || p.n <= few_rows) && fours >= size)
         f.template operator()<contiguous, At>(some(fours / size * size));
     } else if constexpr (lanes == 2) {
       // Where a vector holds one number copies gain nothing. Three columns count as four.

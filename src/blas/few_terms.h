@@ -32,9 +32,9 @@ RUV_INLINE bool has_few_terms(const rank_update<T>& update) {
 }
 
 // Adds alpha op(A) op(A)^T to C, where B = A, or both products of syr2k and her2k. The diagonal blocks of C, in which a
-// product is finished before C takes it, have `block_order` rows: a power of two.
+// product is finished before C takes it, have `block_size` rows: a power of two.
 template <int Products, class T>
-void add_few_terms(const rank_update<T>& update, index block_order, T alpha, matrix<const T> a, matrix<const T> b,
+void add_few_terms(const rank_update<T>& update, index block_size, T alpha, matrix<const T> a, matrix<const T> b,
                    matrix<T> c);
 
 }  // namespace ruv::RUV_LEVEL

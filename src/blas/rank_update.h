@@ -50,8 +50,8 @@ struct rank_update {
   // Calls diagonal(b, block) for each diagonal block of C, where b are its rows, and then strip(rows, columns, block)
   // for what lies beside it: to its right in the upper triangle, below it in the lower one.
   template <class Diagonal, class Strip>
-  RUV_INLINE void walk(index block_order, matrix<T> c, Diagonal diagonal, Strip strip) const {
-    for (const range b : blocks(n, block_order)) {
+  RUV_INLINE void walk(index block_size, matrix<T> c, Diagonal diagonal, Strip strip) const {
+    for (const range b : blocks(n, block_size)) {
       diagonal(b, c.block(b.first, b.first));
       const range rest{b.end(), n - b.end()};
       if (rest.count == 0) return;
@@ -61,19 +61,19 @@ struct rank_update {
   }
 };
 
-// Room for one diagonal block as a full square, and the order of the diagonal blocks: the one wanted, or 16 where C has
-// no more rows or memory is refused. A square of that order stands on the stack.
+// Room for one diagonal block as a full square, and the size of the diagonal blocks: the one wanted, or 16 where C has
+// no more rows or memory is refused. A square of that size stands on the stack.
 template <class T>
 class diagonal_square {
   static constexpr frozen few = 16;  // decides where memory is refused
   quick_workspace<T, few * few> room;
 
  public:
-  const index order;
+  const index size;
   const matrix<T> square;
 
   diagonal_square(index n, index wanted, const char* tag = nullptr)
-      : room(n > few ? wanted * wanted : 0, tag), order(n > few && room ? wanted : few), square{room, order} {}
+      : room(n > few ? wanted * wanted : 0, tag), size(n > few && room ? wanted : few), square{room, size} {}
   explicit operator bool() const { return static_cast<bool>(room); }
 };
 

@@ -13,18 +13,18 @@ enum class reading { rows, groups_of_rows, small_blocks };
 // Free limits. Each column of B reads the whole triangle, and a copy takes as long as a few columns do: so it pays for
 // many. For few it pays only if the columns of the triangle are so many bytes apart that all elements of a row fall
 // into one or two sets of the first cache: then their lines are driven out before the next row needs them.
-inline bool is_worth_a_copy(reading how, index order, index width, index bytes_apart) {
+inline bool is_worth_a_copy(reading how, index n, index width, index bytes_apart) {
   constexpr free_limit columns_for_copy = 16;
   constexpr free_limit columns_for_small_copy = 5;
   constexpr free_limit crowd = 3;       // the row has to be so many times as long as one that collides
-  constexpr free_limit large_sum = 48;  // order + 2 width
+  constexpr free_limit large_sum = 48;  // n + 2 width
   constexpr index one_set = 64 * cache_line, two_sets = one_set / 2;
-  if (!collide(order, bytes_apart)) return false;
+  if (!collide(n, bytes_apart)) return false;
   switch (how) {
     case reading::rows:
-      return width >= columns_for_copy || (bytes_apart % two_sets == 0 && collide(order / crowd, bytes_apart));
+      return width >= columns_for_copy || (bytes_apart % two_sets == 0 && collide(n / crowd, bytes_apart));
     case reading::groups_of_rows:
-      return width >= columns_for_copy || (bytes_apart % one_set == 0 && order + 2 * width > large_sum);
+      return width >= columns_for_copy || (bytes_apart % one_set == 0 && n + 2 * width > large_sum);
     default:
       return width >= columns_for_small_copy;
   }
@@ -32,9 +32,9 @@ inline bool is_worth_a_copy(reading how, index order, index width, index bytes_a
 
 // The triangle of p, which is read along its columns or `across` them: a copy where one pays, otherwise the original.
 inline well_spaced<const double> spaced_triangle(const triangular_problem<double>& p, bool across, reading how) {
-  const bool copied = across && is_worth_a_copy(how, p.order, p.width, p.a.ld * sizeof(double));
+  const bool copied = across && is_worth_a_copy(how, p.n, p.width, p.a.ld * sizeof(double));
   const outline unit(p.half == uplo::upper ? outline(0, 0, 0, 1) : outline(1, all, 1, 0));  // the diagonal is not read
-  return {p.unit == diag::unit ? unit : part_of(p.half), p.order, p.order, p.a, copied ? largest_copy : 0};
+  return {p.unit == diag::unit ? unit : part_of(p.half), p.n, p.n, p.a, copied ? largest_copy : 0};
 }
 
 }  // namespace ruv::RUV_LEVEL

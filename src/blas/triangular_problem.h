@@ -7,14 +7,14 @@
 namespace ruv::RUV_LEVEL {
 
 // op(A) B or B op(A) for a triangular A. The rows of the problem are the rows of B if A stands on the left, and the
-// columns of B if A stands on the right: there are `order` of them, with `width` elements each.
+// columns of B if A stands on the right: there are `n` of them, with `width` elements each.
 template <class T>
 struct triangular_problem {
   side at;
   uplo half;
   op trans;
   diag unit;
-  index order, width;
+  index n, width;
   matrix<const T> a;
   matrix<T> b;
 
@@ -57,11 +57,11 @@ struct triangular_problem {
 
 // The most rows and columns of a block. They decide which terms a gemm adds up, and what shape it has.
 struct frozen_blocks {
-  frozen order, width = all;
+  frozen n, width = all;
   bool adds_nothing = false;  // is there a gemm after the last block, too? It has no terms: see add_nothing()
   template <class T>
   RUV_INLINE bool hold_all_of(const triangular_problem<T>& p) const {
-    return !adds_nothing && p.order <= order && p.width <= width;
+    return !adds_nothing && p.n <= n && p.width <= width;
   }
 };
 
@@ -92,9 +92,9 @@ void by_nested_blocks(const triangular_problem<T>& whole, const frozen_blocks* s
   constexpr bool solve = What == task::solve;
   const bool forward = whole.depends_on_earlier() == solve;
   for (const range columns : blocks(whole.width, sizes->width))
-    for (const range rows : blocks(whole.order, sizes->order, forward)) {
+    for (const range rows : blocks(whole.n, sizes->n, forward)) {
       by_nested_blocks<What>(whole.block(rows, columns), sizes + 1, count - 1, alpha, diagonal);
-      const range rest = outside(rows, !forward, whole.order);
+      const range rest = outside(rows, !forward, whole.n);
       if (rest.count > 0)
         whole.add(solve ? rest : rows, solve ? rows : rest, columns, alpha);
       else if (sizes->adds_nothing)
@@ -166,13 +166,13 @@ RUV_INLINE void column_by_column(const triangular_problem<double>& p, matrix<dou
   const bool earlier = p.depends_on_earlier(), forward = earlier == solve, unit = p.unit == diag::unit;
   // The first source is the column with the lowest number. Only where the loop goes backwards along a transposed
   // triangle it is the one with the highest.
-  const index step = forward || p.trans == op::none ? 1 : -1, order = p.order, width = p.width;
+  const index step = forward || p.trans == op::none ? 1 : -1, n = p.n, width = p.width;
   const op_matrix<const double> a = p.factors();
   const matrix<double> b{p.b.data, p.b.ld};
   const index to_next_factor = step * a.column_step, to_next_source = step * sources.ld;
-  for (range open{0, order}; open.count > 0;) {
+  for (range open{0, n}; open.count > 0;) {
     const index j = open.cut(1, forward).first;
-    const range needed = outside({j, 1}, earlier, order);
+    const range needed = outside({j, 1}, earlier, n);
     const index first = step > 0 ? needed.first : needed.end() - 1;
     const double diagonal = unit ? 1 : *a.at(j, j);
     const column_with_sources<What> column{.column = b.column(j),

@@ -277,7 +277,7 @@ matrix<const T> copy_factors(const rank_update<T>& update, T alpha, matrix<const
 }  // namespace
 
 template <int Products, class T>
-void add_few_terms(const rank_update<T>& update, index block_order, T alpha, matrix<const T> a, matrix<const T> b,
+void add_few_terms(const rank_update<T>& update, index block_size, T alpha, matrix<const T> a, matrix<const T> b,
                    matrix<T> c) {
   constexpr bool own = own_sums<Products, T>;
   const bool upper = update.half == uplo::upper, plain = update.plain;
@@ -288,7 +288,7 @@ void add_few_terms(const rank_update<T>& update, index block_order, T alpha, mat
   const bool mirrored = Products == 1 && !own && upper;
   const auto [beside, inside] = loops_for<Products>(update, mirrored);
   const index strip = own && plain ? most_uncopied_rows : most_rows;
-  assert(strip % block_order == 0);  // so that no diagonal block is cut
+  assert(strip % block_size == 0);  // so that no diagonal block is cut
   T zero_column[own ? most_uncopied_rows : most_rows];
   const T* const zeros = update.from_zero ? zero_column : nullptr;
   for (index i = 0; zeros && i < at_most(strip, update.n); ++i) zero_column[i] = T(0);
@@ -307,7 +307,7 @@ void add_few_terms(const rank_update<T>& update, index block_order, T alpha, mat
                                                   : copy(1, b, first_conjugated);
     const bool same_as_first = own || !(plain || hermitian);
     const matrix<const T> second_b = same_as_first ? first_b : copy(plain ? 0 : 2, b, second_conjugated);
-    for (const range columns : blocks(update.n, block_order)) {
+    for (const range columns : blocks(update.n, block_size)) {
       const auto factors = [&](matrix<const T> x, bool conjugated) {
         return op_matrix<const T>(update.rows(x, columns).data, plain ? 1 : x.ld, plain ? x.ld : 1, conjugated);
       };

@@ -40,17 +40,17 @@ constexpr bool takes_b_in_order = level_from(processor_type::avx);
 
 // The distance between the columns of an unfolded square: no large power of two, where they would share a few cache
 // lines. A gap of 8 numbers fills whole lines, and so leaves columns as far from a boundary as sums expect them.
-constexpr index column_step(index order) { return order | 8; }
+constexpr index column_step(index rows_of_a) { return rows_of_a | 8; }
 
 // The work space for an A of this order, in elements: it holds one unfolded block, or two rows of B and two of C. With
 // a small A it is on the stack.
-constexpr frozen small_order = 16;  // decides where memory is refused
-constexpr index room_for_block(index order, index block) {
-  const index largest = order <= small_order ? small_order : block;
-  return at_least(largest * column_step(largest), 4 * order);
+constexpr frozen small_matrix = 16;  // decides where memory is refused
+constexpr index room_for_block(index rows_of_a, index block) {
+  const index largest = rows_of_a <= small_matrix ? small_matrix : block;
+  return at_least(largest * column_step(largest), 4 * rows_of_a);
 }
 template <class T>
-using block_space = quick_workspace<T, room_for_block(small_order, 0)>;
+using block_space = quick_workspace<T, room_for_block(small_matrix, 0)>;
 
 // Products with parts of A. A range counts rows or columns of A, and so rows of B and C with A on the left, and columns
 // of these with A on the right. The shape of every call of gemm is frozen.
@@ -104,19 +104,19 @@ struct hemm_parts {
   }
 
   // Each block of B reaches all of C before the next one comes.
-  void by_blocks_of_b(index order, index size) const {
-    for (const range d : blocks(order, size)) {
+  void by_blocks_of_b(index rows_of_a, index size) const {
+    for (const range d : blocks(rows_of_a, size)) {
       add({0, d.first}, d);
       diagonal(d);
-      add({d.end(), order - d.end()}, d);
+      add({d.end(), rows_of_a - d.end()}, d);
     }
   }
   // Each block of C takes all of B before the next one does.
-  void by_blocks_of_c(index order, index size) const {
-    for (const range d : blocks(order, size)) {
+  void by_blocks_of_c(index rows_of_a, index size) const {
+    for (const range d : blocks(rows_of_a, size)) {
       add(d, {0, d.first});
       diagonal(d);
-      add(d, {d.end(), order - d.end()});
+      add(d, {d.end(), rows_of_a - d.end()});
     }
   }
 };
@@ -208,9 +208,9 @@ template <class T>
 void multiply_symmetric(side at, uplo half, index m, index n, T alpha, matrix<const T> a, matrix<const T> b, T beta,
                         matrix<T> c) {
   const bool left = at == side::left, lower = half == uplo::lower;
-  const index order = left ? m : n, lines = left ? n : m;
+  const index rows_of_a = left ? m : n, lines = left ? n : m;
   const index size = is_complex<T> && takes_b_in_order && !left ? narrow_symmetric_block : symmetric_block;
-  block_space<T> square(room_for_block(order, size), "xsymm");  // a refusal is reported for an empty C, too
+  block_space<T> square(room_for_block(rows_of_a, size), "xsymm");  // a refusal is reported for an empty C, too
   if (!square) return hemm_direct<T>{half, false, m, n, alpha, a, b, beta, c}.run(at);
   if (m <= 0 || n <= 0) return;
   scale(part::full, m, n, c, beta);
@@ -223,7 +223,7 @@ void multiply_symmetric(side at, uplo half, index m, index n, T alpha, matrix<co
     const bool narrow = takes_b_in_order ? left && !lower && !is_complex<T> : lower;
     for (const range panel : blocks(lines, narrow ? narrow_panel : wide_panel)) {
       parts.lines = panel;
-      takes_b_in_order ? parts.by_blocks_of_b(order, size) : parts.by_blocks_of_c(order, size);
+      takes_b_in_order ? parts.by_blocks_of_b(rows_of_a, size) : parts.by_blocks_of_c(rows_of_a, size);
     }
   } else if (left) {
     by_corners(parts, {0, m}, size, {.joins_before = lower, .diagonal_last = lower});
@@ -248,13 +248,13 @@ void zhemm(side at, uplo half, index m, index n, cplx alpha, matrix<const cplx> 
            matrix<cplx> c) {
   if (m <= 0 || n <= 0 || (alpha == cplx(0) && beta == cplx(1))) return;
   const bool left = at == side::left;
-  const index order = left ? m : n, lines = left ? n : m;
-  block_space<cplx> square(room_for_block(order, hermitian_block), "zhemm");
+  const index rows_of_a = left ? m : n, lines = left ? n : m;
+  block_space<cplx> square(room_for_block(rows_of_a, hermitian_block), "zhemm");
   if (!square) return hemm_direct<cplx>{half, true, m, n, alpha, a, b, beta, c}.run(at);
   scale(part::full, m, n, c, beta);
   if (alpha == cplx(0)) return;
   if (!left && add_few_rows(half, true, m, n, alpha, a, b, c, square)) return;
-  by_corners(hemm_parts<cplx>{true, at, half, alpha, a, b, c, {0, lines}, square}, {0, order}, hermitian_block,
+  by_corners(hemm_parts<cplx>{true, at, half, alpha, a, b, c, {0, lines}, square}, {0, rows_of_a}, hermitian_block,
              {.joins_before = true});
 }
 

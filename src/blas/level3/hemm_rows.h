@@ -24,7 +24,7 @@ struct hemm_rows {
   T alpha;
   bool scaled;  // is alpha multiplied at all?
   matrix<const T> a;
-  index order;
+  index rows_of_a;
   const T* x;
   T* y;
 
@@ -151,7 +151,7 @@ struct hemm_rows {
           continue;
         }
       // The last element of an odd number has an order of its own if it is real and the level fuses.
-      const bool last = fused && !is_complex<T> && to.first + i == self.order - 1 && self.order % 2 != 0;
+      const bool last = fused && !is_complex<T> && to.first + i == self.rows_of_a - 1 && self.rows_of_a % 2 != 0;
       const group_orders orders{last ? row_order::octet_tail : row_order::in_turn, four};
       const auto p = [&](index l) __attribute__((always_inline)) {
         return term_with(l, self.scaled ? times(element(l), self.alpha) : element(l));

@@ -14,11 +14,11 @@ constexpr frozen real_block = 128;
 constexpr frozen complex_block = 64;
 
 template <class T>
-void add_both_products(const rank_update<T>& update, index order, T alpha, matrix<const T> a, matrix<const T> b,
+void add_both_products(const rank_update<T>& update, index block_size, T alpha, matrix<const T> a, matrix<const T> b,
                        matrix<T> c) {
-  if (has_few_terms<2>(update)) return add_few_terms<2>(update, order, alpha, a, b, c);
+  if (has_few_terms<2>(update)) return add_few_terms<2>(update, block_size, alpha, a, b, c);
   const bool hermitian = update.mirror == op::conj_trans;
-  const diagonal_square<T> w(update.n, order);
+  const diagonal_square<T> w(update.n, block_size);
   const matrix<T> product = w.square;
   const auto diagonal = [&](range d, matrix<T> to) {
     const bool from_zero = update.from_zero;
@@ -40,7 +40,7 @@ void add_both_products(const rank_update<T>& update, index order, T alpha, matri
     update.multiply_rows(a, rows, b, columns, alpha, T(1), to);
     update.multiply_rows(b, rows, a, columns, hermitian ? conj(alpha) : alpha, T(1), to);
   };
-  update.walk(w.order, c, diagonal, strip);
+  update.walk(w.size, c, diagonal, strip);
 }
 
 }  // namespace

@@ -21,7 +21,7 @@ namespace {
 template <class T>
 void syrk_by_squares(const rank_update<T>& update, T alpha, matrix<const T> a, matrix<T> c,
                      const diagonal_square<T>& w) {
-  if (has_few_terms<1>(update)) return add_few_terms<1>(update, w.order, alpha, a, a, c);
+  if (has_few_terms<1>(update)) return add_few_terms<1>(update, w.size, alpha, a, a, c);
   const matrix<T> product = w.square;
   const auto diagonal = [&](range b, matrix<T> to) {
     const op first = update.plain ? op::none : op::trans, second = other(first);
@@ -35,7 +35,7 @@ void syrk_by_squares(const rank_update<T>& update, T alpha, matrix<const T> a, m
       add_squares(to, i, j, from_zero, x);
     });
   };
-  update.walk(w.order, c, diagonal, [&](range rows, range columns, matrix<T> to) {
+  update.walk(w.size, c, diagonal, [&](range rows, range columns, matrix<T> to) {
     update.multiply_rows(a, rows, a, columns, alpha, T(1), to);
   });
 }
@@ -48,7 +48,7 @@ void syrk_by_squares(const rank_update<T>& update, T alpha, matrix<const T> a, m
 //   in these, but beside the blocks of 16     one gemm for every 32 terms, and
 //   in the blocks of 16                       a sum of syrk_block for every 16 terms.
 struct frozen_nesting {
-  index order, slice;
+  index block, slice;
 };
 constexpr frozen_nesting plain_nesting[] = {{512, 128}, {128, 64}, {32, 32}, {16, 16}};
 constexpr frozen_nesting transposed_nesting[] = {{512, 256}, {128, 128}, {32, 128}, {16, 32}};
@@ -59,14 +59,14 @@ constexpr frozen single_block = 8;
 constexpr frozen short_single_block = 15;
 constexpr frozen terms_of_single_block = 128;
 // Blocks are cut again only in a C of more rows than this, and with a plain A only for more terms than this.
-constexpr frozen uncut_order = 16;
+constexpr frozen uncut_rows = 16;
 constexpr frozen uncut_terms = 16;
 
 // Which blocks of the table a C of n rows is cut into first: the largest that it fills. A C that fills none goes as a
 // single block of the largest kind.
 template <bool Plain>
 int first_nesting(index n) {
-  const auto fills = [n](int i) { return Plain ? n >= plain_nesting[i].order : n > transposed_nesting[i].order; };
+  const auto fills = [n](int i) { return Plain ? n >= plain_nesting[i].block : n > transposed_nesting[i].block; };
   if (!fills(innermost)) return 0;
   int entry = innermost;
   while (entry > 0 && fills(entry - 1)) --entry;
@@ -77,11 +77,11 @@ int first_nesting(index n) {
 template <bool Plain>
 void syrk_nested(int entry, uplo half, index n, index k, double alpha, matrix<const double> a, matrix<double> c,
                  bool from_zero) {
-  const auto [order, slice] = (Plain ? plain_nesting : transposed_nesting)[entry];
-  const bool cut_again = entry != innermost && n > uncut_order && !(Plain && k <= uncut_terms);
+  const auto [block, slice] = (Plain ? plain_nesting : transposed_nesting)[entry];
+  const bool cut_again = entry != innermost && n > uncut_rows && !(Plain && k <= uncut_terms);
   const rank_update<double> update{half, Plain, op::trans, n, k, from_zero};
   const bool lower = half == uplo::lower;
-  for (const range b : blocks(n, order)) {
+  for (const range b : blocks(n, block)) {
     const matrix<double> to = c.block(b.first, b.first);
     for (const range l : blocks(k, slice)) {
       const well_spaced slice_of_a(part::full, b.count, l.count,
@@ -145,7 +145,7 @@ void syrk_direct_transposed(uplo half, index n, index k, cplx alpha, matrix<cons
   }
 }
 
-// The orders of the diagonal blocks in syrk_by_squares().
+// How many rows the diagonal blocks have in syrk_by_squares().
 constexpr frozen plain_square = 128;
 constexpr frozen transposed_square = 64;
 constexpr frozen transposed_complex_square = 32;
@@ -163,8 +163,8 @@ void dsyrk(uplo half, op trans, index n, index k, double alpha, matrix<const dou
     // In diagonal blocks few terms, too, have another order than beside them. With a plain A the first blocks are not
     // cut again for so few terms; with a transposed one they are, down to the innermost.
     if (n > single_block && has_few_terms<1>(update)) {
-      const index order = plain ? plain_nesting[first_nesting<true>(n)].order : transposed_nesting[innermost].order;
-      return add_few_terms<1>(update, order, alpha, a, a, c);
+      const index block = plain ? plain_nesting[first_nesting<true>(n)].block : transposed_nesting[innermost].block;
+      return add_few_terms<1>(update, block, alpha, a, a, c);
     }
     (plain ? syrk_from_the_top<true> : syrk_from_the_top<false>)(half, n, k, alpha, a, c, update.from_zero);
   } else {

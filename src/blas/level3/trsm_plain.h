@@ -17,7 +17,7 @@ RUV_INLINE bool is_subnormal(cplx x) { return is_subnormal(x.re) || is_subnormal
 
 template <class T>
 bool has_subnormal_diagonal(const triangular_problem<T>& p) {
-  for (index i = 0; i < p.order; ++i)
+  for (index i = 0; i < p.n; ++i)
     if (is_subnormal(p.a(i, i))) return true;
   return false;
 }
@@ -32,11 +32,11 @@ template <class T, class Dot>
   for (index s = 0; s < p.width; ++s) {
     const strided<T> x(p.block_of_b(0, s).data, 1, left ? 1 : p.b.ld);
     const auto scale = [&] {
-      for (index i = 0; i < p.order; ++i) x[i] = mul(x[i], alpha);
+      for (index i = 0; i < p.n; ++i) x[i] = mul(x[i], alpha);
     };
     if (!scale_last && (!plain || !(alpha == T(1)))) scale();
-    for (range open{0, p.order}; open.count > 0;) {
-      const range solved = outside(open, forward, p.order);
+    for (range open{0, p.n}; open.count > 0;) {
+      const range solved = outside(open, forward, p.n);
       const index i = open.cut(1, forward).first;
       // Terms come by ascending number or, if left == plain, in the order in which their unknowns were solved.
       const index step = left == plain && !forward ? -1 : 1, first = step > 0 ? solved.first : solved.end() - 1;

@@ -27,7 +27,7 @@ constexpr frozen_blocks sizes[][3][2] = {
     {{{128, 1024}, {32, 256}}, {{64, 1024}, {32, 512}}, {{64, 1024}, {32, 512}}},    // on the right, upper
     {{{128, 1024}, {32, 256}}, {{128, 1024}, {32, 256}}, {{128, 1024}, {32, 256}}},  // lower
 };
-constexpr index largest_block = sizes[0][1][1].order;  // the most rows of an inner block
+constexpr index largest_block = sizes[0][1][1].n;  // the most rows of an inner block
 // Up to this order the factors of an inner block are copied to the stack. Where memory for larger copies is refused, no
 // inner block gets larger than this: so it is frozen, too.
 constexpr frozen small_block = 16;
@@ -64,14 +64,14 @@ term_groups groups_of_last_rows(const triangular_problem<cplx>& p) {
 
 // A block along the diagonal. Rows are numbered as they are finished: each takes terms from those behind it.
 struct block {
-  index order;
+  index n;
   bool forward, unit;
   cplx alpha;
   leading by;
   op_matrix<const cplx> a;
 
   block(const triangular_problem<cplx>& p, cplx alpha, const op_matrix<const cplx>& a)
-      : order(p.order),
+      : n(p.n),
         forward(!p.depends_on_earlier()),
         unit(p.unit == diag::unit),
         alpha(alpha),
@@ -82,21 +82,21 @@ struct block {
   template <int Rows, class Columns>
   RUV_INLINE void multiply_on_left(index i, Columns& x) const {
     using S = decltype(x[0]);
-    const index group = i / 4 * 4, end = at_most(group + 4, order);
+    const index group = i / 4 * 4, end = at_most(group + 4, n);
     const auto diagonal = [&](index i) { return unit ? x[i] : times(a.at(i, i), x[i], by.diagonal); };
     const auto add_group = [&](index i, S s) {
       for (index k = i + 1; k < end; ++k) s = s + times(a.at(i, k), x[k], k == group + 3 ? by.fourth : led_by_b);
       return s;
     };
     const auto put = [&](index i, const S& s) { x.put(i, scaled_sum(s, alpha)); };
-    if (group + 4 > order && forward) {  // the last rows, which make no group, take their own term first
+    if (group + 4 > n && forward) {  // the last rows, which make no group, take their own term first
       for (int r = 0; r < Rows; ++r) put(i + r, add_group(i + r, diagonal(i + r)));
       return;
     }
     many<S, Rows> s;
     // Terms are added to -0, which changes no sign of a zero. Without terms in the group the sum starts from +0.
     for (int r = 0; r < Rows; ++r) s[r] = add_group(i + r, constant<S>(i + r + 1 < end ? -0.0 : 0.0));
-    s = sum_of_products(level_groups, s, order - end, a.at(i, end), a.row_step, a.column_step, x, end, by.summed);
+    s = sum_of_products(level_groups, s, n - end, a.at(i, end), a.row_step, a.column_step, x, end, by.summed);
     for (int r = 0; r < Rows; ++r) put(i + r, s[r] + diagonal(i + r));
   }
   template <class Columns>
@@ -104,9 +104,8 @@ struct block {
     using S = decltype(x[0]);
     S s = x[i];
     if (!unit) s = times(a.at(i, i), s, by.diagonal);
-    if (i + 1 < order)
-      s = sum_of_products(groups, many<S, 1>{s}, order - i - 1, a.at(i, i + 1), 0, a.column_step, x, i + 1,
-                          by.summed)[0];
+    if (i + 1 < n)
+      s = sum_of_products(groups, many<S, 1>{s}, n - i - 1, a.at(i, i + 1), 0, a.column_step, x, i + 1, by.summed)[0];
     x.put(i, scaled_sum(s, alpha));
   }
 };
@@ -129,8 +128,8 @@ template <class Columns, side At>
       });
     };
     index i = 0;
-    for (; i + some_rows <= b.order; i += some_rows) take(i, std::integral_constant<int, some_rows>());
-    if (some_rows > 1 && i < b.order) take(i, std::integral_constant<int, 1>());
+    for (; i + some_rows <= b.n; i += some_rows) take(i, std::integral_constant<int, some_rows>());
+    if (some_rows > 1 && i < b.n) take(i, std::integral_constant<int, 1>());
   }
 }
 
@@ -146,10 +145,10 @@ void multiply_single_row(const triangular_problem<cplx>& p, cplx alpha) {
 }
 
 void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer) {
-  assert(p.order <= largest_block);
+  assert(p.n <= largest_block);
   const op_matrix<const cplx> factors = p.factors();
   const bool forward = !p.depends_on_earlier();
-  const index first = forward ? 0 : p.order - 1, step = forward ? 1 : -1;
+  const index first = forward ? 0 : p.n - 1, step = forward ? 1 : -1;
   const op_matrix<const cplx> in_order(factors.at(first, first), step * factors.row_step, step * factors.column_step,
                                        factors.conjugated);
   cplx on_stack[small_block * small_block];  // large enough for every block if there is no buffer
@@ -157,8 +156,8 @@ void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer)
   const bool copied = needs_copy(p, factors);
   const index skipped = p.unit == diag::unit;  // a diagonal of ones is not read
   if (copied)
-    for (index i = 0; i < p.order; ++i) copy_row(in_order, i, {i + skipped, p.order - i - skipped}, copy + i * p.order);
-  const op_matrix<const cplx> a(copied ? copy : in_order.data, copied ? p.order : in_order.row_step,
+    for (index i = 0; i < p.n; ++i) copy_row(in_order, i, {i + skipped, p.n - i - skipped}, copy + i * p.n);
+  const op_matrix<const cplx> a(copied ? copy : in_order.data, copied ? p.n : in_order.row_step,
                                 copied ? 1 : in_order.column_step);
   range fours{0, p.width};
   const range rest = fours.cut(p.at == side::left ? 0 : p.width % 4, false);
@@ -177,13 +176,13 @@ void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   if (m <= 0 || n <= 0) return;
   if (alpha == cplx(0)) return scale(part::full, m, n, b, cplx(0));
   const auto whole = triangular_problem<cplx>::of_call(at, half, trans, unit, m, n, a, b);
-  if (whole.order == 1) return multiply_single_row(whole, alpha);
+  if (whole.n == 1) return multiply_single_row(whole, alpha);
   const auto& [outer, inner] = sizes[2 * (at == side::right) + (half == uplo::lower)][static_cast<int>(trans)];
   frozen_blocks size[] = {outer, inner};
-  const index order = at_most(whole.order, inner.order);
-  const workspace<cplx> buffer(order > small_block ? order * order : 0);
-  if (!buffer) size[1].order = at_most(inner.order, small_block);
-  const int count = whole.order <= size[1].order ? 1 : 2;  // one inner block has no gemm, and columns need no cuts
+  const index largest = at_most(whole.n, inner.n);
+  const workspace<cplx> buffer(largest > small_block ? largest * largest : 0);
+  if (!buffer) size[1].n = at_most(inner.n, small_block);
+  const int count = whole.n <= size[1].n ? 1 : 2;  // one inner block has no gemm, and columns need no cuts
   by_nested_blocks<task::multiply>(whole, size, count, alpha,
                                    [&](const triangular_problem<cplx>& p) { multiply_block(p, alpha, buffer); });
 }

@@ -53,8 +53,7 @@ summing last_rows_sum(const triangular_problem<cplx>& p, index terms) {
   const term_groups groups = lanes == 4 ? (conjugated ? term_groups::eights_and_twos : last_groups)
                              : plain    ? last_groups
                                         : term_groups::none;
-  if (p.order < 3 || p.order > 5)
-    return {.groups = groups, .by = {.rest = plain ? led_by_a : led_by_b, .odd = led_by_b}};
+  if (p.n < 3 || p.n > 5) return {.groups = groups, .by = {.rest = plain ? led_by_a : led_by_b, .odd = led_by_b}};
   // Blocks of three to five unknowns add terms one by one, except four terms where `groups` has twos.
   const bool in_twos = terms == 4 && groups == term_groups::eights_and_twos;
   return {.groups = in_twos ? groups : term_groups::none,
@@ -146,13 +145,13 @@ template <class Columns, side At>
   const block b(p, a, reciprocals);  // a local one stays in registers while B is written
   constexpr bool left = At == side::left;
   const cplx alpha = scale ? *scale : cplx(1);
-  const index order = p.order;
+  const index n = p.n;
   // Contiguous columns are never the last rows of B, which are too few. The compiler does not see it.
   if (Columns::contiguous) last_rows = false;
   while (columns.count > 0) {
     Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), true);
-    for (range open{0, order}; open.count > 0;) {
-      const range solved = outside(open, b.forward, order);
+    for (range open{0, n}; open.count > 0;) {
+      const range solved = outside(open, b.forward, n);
       const index count = !left || open.count == 1 ? 1 : open.count < 4 ? 2 : 4;
       const range group = open.cut(count, b.forward);
       const summing sum = left        ? left_sum(p.trans, group.count == 1)
@@ -166,7 +165,7 @@ template <class Columns, side At>
       });
     }
     if (Columns::copied || scale)
-      for (index i = 0; i < order; ++i)
+      for (index i = 0; i < n; ++i)
         x.each([&](auto& some) __attribute__((always_inline)) {
           auto row = some[i];
           if (scale) row = scaled_sum(row, alpha);
@@ -182,12 +181,12 @@ void solve_single_row(const triangular_problem<cplx>& p, cplx alpha) {
 }
 
 void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
-  assert(p.order <= largest_block);
+  assert(p.n <= largest_block);
   alignas(16) cplx reciprocals[largest_block], copy[largest_block * largest_block];
   const op_matrix<const cplx> factors = p.factors();
   const bool forward = p.depends_on_earlier(), copied = needs_copy(p, factors);
-  for (index i = 0; i < p.order; ++i) {
-    if (copied) copy_row(factors, i, outside({i, 1}, forward, p.order), copy + i * largest_block);
+  for (index i = 0; i < p.n; ++i) {
+    if (copied) copy_row(factors, i, outside({i, 1}, forward, p.n), copy + i * largest_block);
     if (p.unit == diag::non_unit) reciprocals[i] = xdiv(cplx(1), factors(i, i));
   }
   const op_matrix<const cplx> a(copied ? copy : factors.data, copied ? largest_block : factors.row_step,
@@ -216,7 +215,7 @@ void ztrsm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
         return s - mul(load<V>(x, k), trans == op::conj_trans ? conj(factor) : factor);
       });
     });
-  if (whole.order == 1) return solve_single_row(whole, alpha);
+  if (whole.n == 1) return solve_single_row(whole, alpha);
   constexpr frozen_blocks size{largest_block};
   if (size.hold_all_of(whole)) {
     cplx in_one_piece;  // alpha is soon read as a whole, and would wait for parts that were written one by one
