@@ -37,6 +37,15 @@ RUV_INLINE Y add_terms(Y y, Terms... terms) {
     return add_octet<O>(y, terms...);
 }
 
+// The same with `Count` terms, p(l) and those behind it.
+template <row_order O, int Count, class Y, class Term>
+RUV_INLINE Y add_group(Y y, Term p, index l) {
+  if constexpr (Count == 1) return add_terms<O>(y, p(l));
+  if constexpr (Count == 4) return add_terms<O>(y, p(l), p(l + 1), p(l + 2), p(l + 3));
+  if constexpr (Count == 8)
+    return add_terms<O>(y, p(l), p(l + 1), p(l + 2), p(l + 3), p(l + 4), p(l + 5), p(l + 6), p(l + 7));
+}
+
 // The orders in which rows take the terms of a block of columns: `head` is for the rows ahead of a boundary in memory,
 // `body` for whole groups of `group` rows behind it, and `tail` for the remaining rows. Without a whole group all rows
 // are tail, also those ahead. With fewer than `tested_from` rows the boundary is ignored: the groups start at row 0.
@@ -145,29 +154,38 @@ constexpr group_orders orders_in_pairs(index rows) {
   return rows == 4 ? group_orders{row_order::octet} : group_orders{row_order::in_turn, row_order::quad};
 }
 
+// y takes whole groups of terms, from p(l) on. Returns the first term that remains.
+template <row_order O, int Count, class Y, class Term>
+RUV_INLINE index add_groups(Y& y, index l, index terms, Term p) {
+  RUV_FEW_TURNS
+  for (; terms - l >= Count; l += Count) y = add_group<O, Count>(y, p, l);
+  return l;
+}
 // y, one element or several, takes the terms p(0), p(1) and so on.
 template <class Y, class Term>
 RUV_INLINE Y add_all_terms(Y y, group_orders orders, index terms, Term p) {
   using enum row_order;
   index l = 0;
-  const auto add_groups = [&]<int... Q>(auto how, std::integer_sequence<int, Q...>) __attribute__((always_inline)) {
-    RUV_FEW_TURNS
-    for (constexpr int count = sizeof...(Q); terms - l >= count; l += count) y = add_terms<how()>(y, p(l + Q)...);
-  };
   if (terms >= 4) {
-    constexpr std::make_integer_sequence<int, 8> eight;
-    constexpr std::make_integer_sequence<int, 4> four;
     if constexpr (is_complex<element_of<Y>>) {
-      if (orders.eight == halves) add_groups(std::integral_constant<row_order, halves>(), eight);
-      if (orders.eight == sums_of_two) add_groups(std::integral_constant<row_order, sums_of_two>(), eight);
+      if (orders.eight == halves) l = add_groups<halves, 8>(y, l, terms, p);
+      if (orders.eight == sums_of_two) l = add_groups<sums_of_two, 8>(y, l, terms, p);
     } else if constexpr (fused) {
-      if (orders.eight == octet) add_groups(std::integral_constant<row_order, octet>(), eight);
-      if (orders.eight == octet_tail) add_groups(std::integral_constant<row_order, octet_tail>(), eight);
-      if (orders.four == quad) add_groups(std::integral_constant<row_order, quad>(), four);
+      if (orders.eight == octet) l = add_groups<octet, 8>(y, l, terms, p);
+      if (orders.eight == octet_tail) l = add_groups<octet_tail, 8>(y, l, terms, p);
+      if (orders.four == quad) l = add_groups<quad, 4>(y, l, terms, p);
     }
   }
-  add_groups(std::integral_constant<row_order, in_turn>(), std::make_integer_sequence<int, 1>());
+  add_groups<in_turn, 1>(y, l, terms, p);
   return y;
+}
+
+// All rows take whole blocks of columns, from column j on. Returns the first column that remains.
+template <column_block B, class T, class A>
+RUV_INLINE index add_blocks(index m, index n, T alpha, const A& a, const strided<const T>& x, index j, T* y,
+                            index ahead) {
+  for (; n - j >= B.columns; j += B.columns) add_block<B>(m, alpha, a, x, j, y, ahead);
+  return j;
 }
 
 // y := y + A (alpha x). Only `contiguous` vectors have the order of full blocks, others take four columns at a time. At
@@ -175,20 +193,17 @@ RUV_INLINE Y add_all_terms(Y y, group_orders orders, index terms, Term p) {
 // take full blocks, too, but without the head: with `all` rows ahead no group is whole, and all rows are tail.
 template <class T, class A>
 RUV_INLINE void add_columns(index m, index n, T alpha, A a, strided<const T> x, T* y, bool contiguous, index ahead) {
-  index j = 0;
-  const auto blocks_of = [&]<column_block B>(std::integral_constant<column_block, B>) __attribute__((always_inline)) {
-    for (; n - j >= B.columns; j += B.columns) add_block<B>(m, alpha, a, x, j, y, ahead);
-  };
   constexpr column_block full = full_block<T>;
   constexpr bool in_turn_but_for_head = full.body == row_order::in_turn && full.tail == row_order::in_turn;
   if (in_turn_but_for_head && !contiguous) ahead = all;
-  if (in_turn_but_for_head || contiguous) blocks_of(std::integral_constant<column_block, full>());
+  index j = 0;
+  if (in_turn_but_for_head || contiguous) j = add_blocks<full>(m, n, alpha, a, x, j, y, ahead);
   if constexpr (!in_turn_but_for_head || full.columns > 4)
-    blocks_of(std::integral_constant<column_block, four_columns<T>>());
+    j = add_blocks<four_columns<T>>(m, n, alpha, a, x, j, y, ahead);
   // Two or three columns in one pass over y, which may come from memory.
-  blocks_of(std::integral_constant<column_block, column_block{3, row_order::in_turn}>());
-  blocks_of(std::integral_constant<column_block, column_block{2, row_order::in_turn}>());
-  blocks_of(std::integral_constant<column_block, one_column>());
+  j = add_blocks<column_block{3, row_order::in_turn}>(m, n, alpha, a, x, j, y, ahead);
+  j = add_blocks<column_block{2, row_order::in_turn}>(m, n, alpha, a, x, j, y, ahead);
+  add_blocks<one_column>(m, n, alpha, a, x, j, y, ahead);
 }
 
 }  // namespace ruv::RUV_LEVEL
