@@ -31,18 +31,15 @@ constexpr index most_rows = 128, most_uncopied_rows = 512;
 // factor of A leads in updates, and that of B in dot products.
 enum class term_of { update, dot_product };
 
-// add(s, l), which returns s + a[l] b[l].
-template <term_of Kind, class V, int Terms>
-RUV_INLINE auto adding(const many<V, Terms>& a, const many<V, Terms>& b) {
-  return [&](V s, int l) __attribute__((always_inline)) {
-    if constexpr (fused && Kind == term_of::dot_product) return s + mul(b[l], a[l]);
-    return chain(s, column_term(a[l], b[l]));
-  };
+// s + a b.
+template <term_of Kind, class V>
+RUV_INLINE V add_term(V s, V a, V b) {
+  if constexpr (fused && Kind == term_of::dot_product) return s + mul(b, a);
+  return chain(s, column_term(a, b));
 }
 template <term_of Kind, class V, int Terms>
 RUV_INLINE V add_in_turn(V s, const many<V, Terms>& a, const many<V, Terms>& b) {
-  const auto add = adding<Kind>(a, b);
-  unrolled<Terms>([&](auto l) { s = add(s, l); });
+  for (int l = 0; l < Terms; ++l) s = add_term<Kind>(s, a[l], b[l]);
   return s;
 }
 // alpha times the sum of a dot product.
@@ -51,8 +48,11 @@ RUV_INLINE V dot_product(const many<V, Terms>& a, const many<V, Terms>& b, T alp
   const V zero(T(0));
   V s;
   if constexpr (Terms == 4) {
-    const auto add = adding<term_of::dot_product>(a, b);
-    s = add(add(zero, 0), 2) + add(add(zero, 1), 3);
+    const auto pair = [&](int l) {
+      const V first = add_term<term_of::dot_product>(zero, a[l], b[l]);
+      return add_term<term_of::dot_product>(first, a[l + 2], b[l + 2]);
+    };
+    s = pair(0) + pair(1);
   } else {
     s = add_in_turn<term_of::dot_product>(zero, a, b);
   }
@@ -64,16 +64,16 @@ RUV_INLINE V dot_product(const many<V, Terms>& a, const many<V, Terms>& b, T alp
 
 // Beside the diagonal blocks, with A as it is. The factors of the column have alpha in them.
 struct in_turn {
-  template <int Product, class V, int Terms, class T>
-  RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T, V) {
+  template <class V, int Terms, class T>
+  RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T, V, bool) {
     return add_in_turn<term_of::update>(c, rows, columns);
   }
 };
 // .. and with A transposed. gemm then multiplies a complex c by beta even if that is 1, which shows with infinities and
 // signs of zeros.
 struct summed {
-  template <int Product, class V, int Terms, class T>
-  RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T alpha, V) {
+  template <class V, int Terms, class T>
+  RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T alpha, V, bool) {
     const V s = dot_product(rows, columns, alpha);
     return (is_complex<T> ? scaled_sum(c, T(1)) : c) + s;
   }
@@ -87,9 +87,10 @@ struct summed {
 //   A transposed    the column   the row
 template <bool Plain, bool Mirrored>
 struct finished {
-  template <int Product, class V, int Terms, class T>
-  RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T alpha, V signs) {
-    constexpr bool mirrored = Mirrored || (fused && is_complex<T> && Product == 1);  // elsewhere it doesn't show
+  template <class V, int Terms, class T>
+  RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T alpha, V signs,
+                           bool second) {
+    const bool mirrored = Mirrored || (fused && is_complex<T> && second);  // elsewhere it doesn't show
     const many<V, Terms>& a = mirrored ? columns : rows;
     const many<V, Terms>& b = mirrored ? rows : columns;
     V s;
@@ -98,15 +99,16 @@ struct finished {
     else
       s = dot_product(a, b, alpha);
     if constexpr (!Plain && level_from(processor_type::ssse3)) s = V(T(0)) + s;  // makes +0 of -0
-    if constexpr (is_complex<T> && Product == 1) s = with_signs(s, signs);
+    if constexpr (is_complex<T>)
+      if (second) s = with_signs(s, signs);
     return c + s;
   }
 };
 // In the diagonal blocks of dsyrk, which has sums of its own from ssse3 on: see syrk_block.h.
 template <term_of Kind>
 struct finished_by_syrk {
-  template <int Product, class V, int Terms>
-  RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, double alpha, V) {
+  template <class V, int Terms>
+  RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, double alpha, V, bool) {
     return madd(V(alpha), add_in_turn<Kind>(V(0.0), rows, columns), c);
   }
 };
@@ -131,63 +133,85 @@ struct part_of_c {
   bool conjugated = false;  // does C take the conjugate of the second product?
 };
 
-// The elements of `part` take the terms of one product, or of two. For each product and term, x is the column with the
-// factors of the rows, and y the factor of column j in all lanes.
+// One column of C, and the factors of all terms that it takes.
+template <int Terms, int Products, class T>
+struct column_update {
+  using all_lanes = vec<T, per_vector<T>>;
+  const T* from;  // this column, or zeros
+  T* to;
+  index ld;
+  const T* of_rows[Products][Terms];           // element i belongs to row i
+  many<all_lanes, Terms> of_column[Products];  // the same for all rows
+  T alpha[Products];
+  all_lanes signs;
+
+  template <class Order>
+  RUV_INLINE void set_column_factors(const terms_of_product<T>* products, index j) {
+    for (int p = 0; p < Products; ++p)
+      for (int l = 0; l < Terms; ++l) {
+        const op_matrix<const T>& factors = products[p].column_factors;
+        all_lanes x = spread<all_lanes>(factors.at(j, l));
+        if (is_complex<T> && factors.conjugated) x = conj(x);
+        if constexpr (std::is_same_v<Order, in_turn>) x = product(column_term(x, all_lanes(alpha[p])));
+        of_column[p][l] = x;
+      }
+  }
+
+  // Element i, or a vector of elements from i on, takes all terms.
+  template <class Order, class V>
+  RUV_INLINE void take_terms(index i) const {
+    V c = load<V>(from, i);
+    for (int p = 0; p < Products; ++p) {
+      many<V, Terms> row_factors, column_factors;
+      for (int l = 0; l < Terms; ++l) {
+        row_factors[l] = load<V>(of_rows[p][l], i);
+        if constexpr (std::is_same_v<V, all_lanes>)
+          column_factors[l] = of_column[p][l];
+        else
+          column_factors[l] = V(of_column[p][l][0]);
+      }
+      c = Order::take(c, row_factors, column_factors, alpha[p], V(signs[0]), p == 1);
+    }
+    store(to, i, c);
+  }
+  template <class Order>
+  RUV_INLINE void take_terms(index first, index end) const {
+    constexpr int vectors = is_complex<T> && Terms > 1 ? 1 : 4 / lanes;  // at a time
+    sweep<T, vectors>(
+        {first, end - first}, [&]<class V>(V, index i) __attribute__((always_inline)) {
+          if constexpr (is_complex<T>) __builtin_prefetch(to + 8 * ld + i);  // short columns of a C from memory
+          take_terms<Order, one_number<V>>(i);
+        });
+  }
+};
+
+// The elements of `part` take the terms of one product, or of two.
 template <int Terms, int Products, class Order, class T>
 void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
-  using all_lanes = vec<T, per_vector<T>>;
-  constexpr int vectors = is_complex<T> && Terms > 1 ? 1 : 4 / lanes;  // at a time
   // Local copies, which no store to C can change. Read one by one, as they were written: a vector of two would wait.
-  const index columns = part.columns, ld = part.c.ld, first_moves_by = part.first_moves, end_moves_by = part.end_moves;
+  const index columns = part.columns, first_moves_by = part.first_moves, end_moves_by = part.end_moves;
   const T* const zeros = part.zeros;
   index first = part.first, end = part.end;
-  T* to = part.c.data;
-  const all_lanes signs(part.conjugated ? conj(T(0)) : T(0));
-  const T* x[Products][Terms];
-  T alpha[Products];
+  column_update<Terms, Products, T> column;
+  column.to = part.c.data;
+  column.ld = part.c.ld;
+  column.signs = part.conjugated ? conj(T(0)) : T(0);
   for (int p = 0; p < Products; ++p) {
-    alpha[p] = products[p].alpha;
-    unrolled<Terms>([&](auto l) { x[p][l] = products[p].row_factors.column(l); });
+    column.alpha[p] = products[p].alpha;
+    for (int l = 0; l < Terms; ++l) column.of_rows[p][l] = products[p].row_factors.column(l);
   }
-  for (index j = 0; j < columns; ++j, to += ld) {
-    many<all_lanes, Terms> y[Products];
-    for (int p = 0; p < Products; ++p)
-      unrolled<Terms>([&](auto l) {
-        const op_matrix<const T>& factors = products[p].column_factors;
-        y[p][l] = spread<all_lanes>(factors.at(j, l));
-        if (is_complex<T> && factors.conjugated) y[p][l] = conj(y[p][l]);
-        if constexpr (std::is_same_v<Order, in_turn>) y[p][l] = product(column_term(y[p][l], all_lanes(alpha[p])));
-      });
-    const T* const from = zeros ? zeros : to;
-    const auto take_rows = [&]<class RowsOrder>(RowsOrder, range rows) __attribute__((always_inline)) {
-      const auto step = [&]<class W>(W, index i) __attribute__((always_inline)) {
-        using V = std::conditional_t<std::is_same_v<W, T>, one_number<T>, W>;
-        if constexpr (is_complex<T>) __builtin_prefetch(to + 8 * ld + i);  // short columns of a C from memory
-        V c = load<V>(from, i);
-        unrolled<Products>([&](auto p) {
-          many<V, Terms> row_factors, column_factors;
-          unrolled<Terms>([&](auto l) {
-            row_factors[l] = load<V>(x[p][l], i);
-            if constexpr (std::is_same_v<V, all_lanes>)
-              column_factors[l] = y[p][l];
-            else
-              column_factors[l] = V(y[p][l][0]);
-          });
-          c = RowsOrder::template take<p>(c, row_factors, column_factors, alpha[p], V(signs[0]));
-        });
-        store(to, i, c);
-      };
-      sweep<T, vectors>(rows, step);
-    };
+  for (index j = 0; j < columns; ++j) {
+    column.from = zeros ? zeros : column.to;
+    column.template set_column_factors<Order>(products, j);
     if constexpr (std::is_same_v<Order, finished_by_transposed_syrk>) {
-      range with_fused_terms = fused_rows(first_moves_by ? uplo::lower : uplo::upper, j, columns);
-      with_fused_terms.first += part.first;
-      take_rows(Order(), {first, with_fused_terms.first - first});
-      take_rows(finished_by_syrk<term_of::update>(), with_fused_terms);
-      take_rows(Order(), {with_fused_terms.end(), end - with_fused_terms.end()});
+      const range with_fused_terms = fused_rows(first_moves_by ? uplo::lower : uplo::upper, j, columns);
+      column.template take_terms<Order>(first, with_fused_terms.first);
+      column.template take_terms<finished_by_syrk<term_of::update>>(with_fused_terms.first, with_fused_terms.end());
+      column.template take_terms<Order>(with_fused_terms.end(), end);
     } else {
-      take_rows(Order(), {first, end - first});
+      column.template take_terms<Order>(first, end);
     }
+    column.to += column.ld;
     first += first_moves_by;
     end += end_moves_by;
   }
@@ -242,37 +266,100 @@ term_loops<T> loops_for(const rank_update<T>& update, bool mirrored) {
                       : loops_for<Products, false, T>(update.k, mirrored);
 }
 
-// The diagonal of a Hermitian C takes twice the real part of the product.
-void add_to_diagonal(const rank_update<cplx>& update, const terms_of_product<cplx>& product, index n, matrix<cplx> c) {
-  cplx x[most_rows];
-  for (index j = 0; j < n; ++j) x[j] = -cplx(0);  // -0 + s is s, even if that is -0
-  // To the loop x is the diagonal of a matrix: its columns lie 0 elements apart, so that element (j, j) is x[j].
-  const part_of_c<cplx> diagonal{
-      .c = {x, 0}, .columns = n, .first = 0, .end = 1, .first_moves = true, .end_moves = true, .zeros = nullptr};
-  loops_for<1>(update, false).inside(&product, diagonal);
-  for (index j = 0; j < n; ++j) c(j, j) = (update.from_zero ? cplx(0) : c(j, j)) + cplx(x[j].re + x[j].re);
-}
-
-// Copies some rows of op(X), so that the factors of each term are contiguous. With a plain A only B is copied,
-// whose factors have alpha in them.
+// The rows of op(A) and op(B) that belong to a strip of C, with the factors of each term side by side in memory.
 template <class T>
-matrix<const T> copy_factors(const rank_update<T>& update, T alpha, matrix<const T> x, range rows, bool conjugated,
-                             T* copy) {
-  for (index l = 0; l < update.k; ++l) {
-    T* const to = copy + l * most_rows;
+struct strip_factors {
+  matrix<const T> a, b;      // as first factors of a product: they belong to the rows of C
+  matrix<const T> second_b;  // as second factors: to the columns. With a plain A they have alpha in them
+};
+
+// What the parts of C take their terms from.
+template <int Products, class T>
+struct few_terms_update {
+  const rank_update<T>& update;
+  T alpha;
+  matrix<const T> a, b;
+  const T* zeros;
+  // A Hermitian C takes A B^H and B A^H, or A^H B and B^H A: both products conjugate the second factor, or the first.
+  bool hermitian = is_complex<T> && Products == 2 && update.mirror == op::conj_trans;
+  bool upper = update.half == uplo::upper;
+  // syrk multiplies only the lower half of a diagonal block, and an upper C takes it mirrored.
+  bool mirrored = Products == 1 && upper;
+  term_loops<T> loops = loops_for<Products>(update, mirrored);
+
+  // Copies are made where factors do not follow each other, or alpha or a conjugation has to come into them.
+  strip_factors<T> factors_for(range rows, T (*copies)[most_rows]) const {
     if (update.plain) {
-      const T* const from = &x(rows.first, l);
-      sweep<T, 1>({0, rows.count}, [&]<class W>(W, index i) {
-        const auto e = load<std::conditional_t<std::is_same_v<W, T>, one_number<T>, W>>(from, i);
-        store(to, i, scaled_sum(conjugated ? conj(e) : e, alpha));
-      });
-    } else {
-      const T* const from = &x(l, rows.first);
-      for (index i = 0; i < rows.count; ++i) to[i] = conjugated ? conj(from[i * x.ld]) : from[i * x.ld];
+      const matrix<const T> first_a = a.block(rows.first, 0), first_b = b.block(rows.first, 0);
+      return {first_a, first_b, own_sums<Products, T> ? first_b : times_alpha(first_b, rows.count, copies)};
     }
+    const auto copy = [&](int number, matrix<const T> x, bool conjugated) {
+      return transposed(x.block(0, rows.first), rows.count, conjugated, copies + number * update.k);
+    };
+    const matrix<const T> first_a = copy(0, a, hermitian);
+    const matrix<const T> first_b = Products == 1 ? first_a : copy(1, b, hermitian);
+    return {first_a, first_b, hermitian ? copy(2, b, false) : first_b};
   }
-  return {copy, most_rows};
-}
+  matrix<const T> times_alpha(matrix<const T> x, index rows, T (*copy)[most_rows]) const {
+    for (index l = 0; l < update.k; ++l) {
+      const T* const from = x.column(l);
+      T* const to = copy[l];
+      sweep<T, 1>({0, rows}, [&]<class V>(V, index i) {
+        const auto e = load<one_number<V>>(from, i);
+        store(to, i, scaled_sum(hermitian ? conj(e) : e, alpha));
+      });
+    }
+    return {copy[0], most_rows};
+  }
+  matrix<const T> transposed(matrix<const T> x, index rows, bool conjugated, T (*copy)[most_rows]) const {
+    for (index l = 0; l < update.k; ++l)
+      for (index i = 0; i < rows; ++i) copy[l][i] = conjugated ? conj(x(l, i)) : x(l, i);
+    return {copy[0], most_rows};
+  }
+
+  // Some rows of C beside the diagonal block in these columns: `to` begins with the first row of the strip.
+  void add_beside(const strip_factors<T>& strip, index first, index end, range columns, matrix<T> to) const {
+    const auto second = [&](matrix<const T> x) {
+      const matrix<const T> from = update.rows(x, columns);
+      return op_matrix<const T>(from.data, update.plain ? 1 : x.ld, update.plain ? x.ld : 1, hermitian && update.plain);
+    };
+    const terms_of_product<T> products[] = {{strip.a, second(b), alpha},
+                                            {strip.b, second(a), hermitian ? conj(alpha) : alpha}};
+    loops.beside(products, {.c = to, .columns = columns.count, .first = first, .end = end, .zeros = zeros});
+  }
+
+  // A diagonal block of n rows takes a product and its mirror image, or a single one of these.
+  void add_to_block(matrix<const T> first_a, matrix<const T> second_b, index n, matrix<T> to) const {
+    const terms_of_product<T> product_and_mirror[] = {{first_a, {second_b, op::none}, alpha},
+                                                      {second_b, {first_a, op::none}, alpha}};
+    if constexpr (is_complex<T> && Products == 2)
+      if (hermitian) add_to_diagonal(product_and_mirror[0], n, to);
+    const index finished = hermitian ? 1 : 0;  // rows in each column: the diagonal
+    loops.inside(product_and_mirror + mirrored, {.c = to,
+                                                 .columns = n,
+                                                 .first = upper ? 0 : finished,
+                                                 .end = upper ? 1 - finished : n,
+                                                 .first_moves = !upper,
+                                                 .end_moves = upper,
+                                                 .zeros = zeros,
+                                                 .conjugated = hermitian});
+  }
+  // The diagonal of a Hermitian C takes twice the real part of the product.
+  void add_to_diagonal(const terms_of_product<T>& product, index n, matrix<T> c) const {
+    T x[most_rows];
+    for (index j = 0; j < n; ++j) x[j] = -T(0);  // -0 + s is s, even if that is -0
+    // To the loop x is the diagonal of a matrix: its columns lie 0 elements apart, so that element (j, j) is x[j].
+    loops_for<1>(update, false)
+        .inside(&product, {.c = {x, 0},
+                           .columns = n,
+                           .first = 0,
+                           .end = 1,
+                           .first_moves = true,
+                           .end_moves = true,
+                           .zeros = nullptr});
+    for (index j = 0; j < n; ++j) c(j, j) = (zeros ? T(0) : c(j, j)) + T(x[j].re + x[j].re);
+  }
+};
 
 }  // namespace
 
@@ -280,68 +367,25 @@ template <int Products, class T>
 void add_few_terms(const rank_update<T>& update, index block_size, T alpha, matrix<const T> a, matrix<const T> b,
                    matrix<T> c) {
   constexpr bool own = own_sums<Products, T>;
-  const bool upper = update.half == uplo::upper, plain = update.plain;
-  // A Hermitian C takes A B^H and B A^H, or A^H B and B^H A: both products conjugate the second factor, or the first.
-  const bool hermitian = is_complex<T> && Products == 2 && update.mirror == op::conj_trans;
-  const bool first_conjugated = hermitian && !plain, second_conjugated = hermitian && plain;
-  // zsyrk and dsyrk multiply only the lower half of a diagonal block, and an upper C takes it mirrored.
-  const bool mirrored = Products == 1 && !own && upper;
-  const auto [beside, inside] = loops_for<Products>(update, mirrored);
-  const index strip = own && plain ? most_uncopied_rows : most_rows;
-  assert(strip % block_size == 0);  // so that no diagonal block is cut
-  T zero_column[own ? most_uncopied_rows : most_rows];
-  const T* const zeros = update.from_zero ? zero_column : nullptr;
-  for (index i = 0; zeros && i < at_most(strip, update.n); ++i) zero_column[i] = T(0);
-  // Copied are the factors of B; if A is transposed also those of A, and for a Hermitian C those of B in both forms.
+  const index strip_rows = own && update.plain ? most_uncopied_rows : most_rows;
+  assert(strip_rows % block_size == 0);  // so that no diagonal block is cut
+  T zeros[own ? most_uncopied_rows : most_rows];
+  for (index i = 0; update.from_zero && i < at_most(strip_rows, update.n); ++i) zeros[i] = T(0);
   constexpr index of_plain = most_terms<T, true, Products>, of_transposed = most_terms<T, false, Products>;
   alignas(32) T copies[at_least(of_plain, (Products == 1 ? 1 : is_complex<T> ? 3 : 2) * of_transposed)][most_rows];
 
-  for (const range rows : blocks(update.n, strip)) {
-    const auto copy = [&](index number, matrix<const T> x, bool conjugated) {
-      return copy_factors(update, alpha, x, rows, conjugated, copies[number * update.k]);
-    };
-    // These rows of A and B as the first factor of a product, and of B as the second: conjugation may differ.
-    const matrix<const T> first_a = plain ? a.block(rows.first, 0) : copy(0, a, first_conjugated);
-    const matrix<const T> first_b = Products == 1 ? first_a
-                                    : plain       ? b.block(rows.first, 0)
-                                                  : copy(1, b, first_conjugated);
-    const bool same_as_first = own || !(plain || hermitian);
-    const matrix<const T> second_b = same_as_first ? first_b : copy(plain ? 0 : 2, b, second_conjugated);
+  const few_terms_update<Products, T> terms{update, alpha, a, b, update.from_zero ? zeros : nullptr};
+  for (const range rows : blocks(update.n, strip_rows)) {
+    const strip_factors<T> strip = terms.factors_for(rows, copies);
     for (const range columns : blocks(update.n, block_size)) {
-      const auto factors = [&](matrix<const T> x, bool conjugated) {
-        return op_matrix<const T>(update.rows(x, columns).data, plain ? 1 : x.ld, plain ? x.ld : 1, conjugated);
-      };
-      const matrix<T> to = c.block(rows.first, columns.first);
-      // Rows of C, counted from the start of the strip: the diagonal block in these columns, and what lies beside it.
+      // Rows of the strip: the diagonal block in these columns, and what lies beside it.
       const index block_first = columns.first - rows.first, block_end = block_first + columns.count;
-      const index first = upper ? 0 : at_least(0, block_end);
-      const index end = upper ? at_most(rows.count, block_first) : rows.count;
-      if (first < end) {
-        const terms_of_product<T> products[] = {
-            {first_a, factors(b, second_conjugated), alpha},
-            {first_b, factors(a, second_conjugated), hermitian ? conj(alpha) : alpha}};
-        beside(products, {.c = to, .columns = columns.count, .first = first, .end = end, .zeros = zeros});
-      }
-      if (block_first < 0 || block_first >= rows.count) continue;  // the block is in another strip
-      // The diagonal block takes a product and its mirror image, or a single one of these.
-      const op_matrix<const T> second_factors =
-          own ? factors(a, false) : op_matrix<const T>(&second_b(block_first, 0), 1, second_b.ld);
-      const terms_of_product<T> product_and_mirror[] = {{first_a, second_factors, alpha},
-                                                        {second_b, factors(a, first_conjugated), alpha}};
-      if constexpr (is_complex<T> && Products == 2)
-        if (hermitian)
-          add_to_diagonal(update, {first_a.block(block_first, 0), second_factors, alpha}, columns.count,
-                          to.block(block_first, 0));
-      const index finished = hermitian ? 1 : 0;  // rows in each column: the diagonal
-      const part_of_c<T> triangle{.c = to,
-                                  .columns = columns.count,
-                                  .first = upper ? block_first : block_first + finished,
-                                  .end = upper ? block_first + 1 - finished : block_end,
-                                  .first_moves = !upper,
-                                  .end_moves = upper,
-                                  .zeros = zeros,
-                                  .conjugated = hermitian};
-      inside(mirrored ? &product_and_mirror[1] : product_and_mirror, triangle);
+      const index first = terms.upper ? 0 : at_least(0, block_end);
+      const index end = terms.upper ? at_most(rows.count, block_first) : rows.count;
+      if (first < end) terms.add_beside(strip, first, end, columns, c.block(rows.first, columns.first));
+      if (block_first >= 0 && block_first < rows.count)
+        terms.add_to_block(strip.a.block(block_first, 0), strip.second_b.block(block_first, 0), columns.count,
+                           c.block(columns.first, columns.first));
     }
   }
 }
