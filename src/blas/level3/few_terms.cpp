@@ -48,34 +48,39 @@ RUV_INLINE V dot_product(const many<V, Terms>& a, const many<V, Terms>& b, T alp
   const V zero(T(0));
   V s;
   if constexpr (Terms == 4) {
-    const auto pair = [&](int l) {
-      const V first = add_term<term_of::dot_product>(zero, a[l], b[l]);
-      return add_term<term_of::dot_product>(first, a[l + 2], b[l + 2]);
-    };
-    s = pair(0) + pair(1);
+    const auto add = [&](V s, int l) { return add_term<term_of::dot_product>(s, a[l], b[l]); };
+    s = add(add(zero, 0), 2) + add(add(zero, 1), 3);
   } else {
     s = add_in_turn<term_of::dot_product>(zero, a, b);
   }
   return product(column_term(s, V(alpha)));
 }
 
-// Each order of the table above is a type. Its take() adds the terms of a product to c, given the factors of its row
-// and of its column. `Product` is 1 for the second of two products, which `signs` conjugate if C is Hermitian.
+// What an element of C takes from one product, or a vector of elements from the same column.
+template <class V, int Terms>
+struct product_factors {
+  many<V, Terms> row, column;  // term l is row[l] column[l]
+  element_of<V> alpha;
+  bool second;  // the second of two products, which `signs` conjugate if C is Hermitian
+  V signs;
+};
+
+// Each order of the table above is a type, whose add() returns c + alpha (the sum of all terms).
 
 // Beside the diagonal blocks, with A as it is. The factors of the column have alpha in them.
 struct in_turn {
-  template <class V, int Terms, class T>
-  RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T, V, bool) {
-    return add_in_turn<term_of::update>(c, rows, columns);
+  template <class V, int Terms>
+  RUV_INLINE static V add(V c, const product_factors<V, Terms>& p) {
+    return add_in_turn<term_of::update>(c, p.row, p.column);
   }
 };
 // .. and with A transposed. gemm then multiplies a complex c by beta even if that is 1, which shows with infinities and
 // signs of zeros.
 struct summed {
-  template <class V, int Terms, class T>
-  RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T alpha, V, bool) {
-    const V s = dot_product(rows, columns, alpha);
-    return (is_complex<T> ? scaled_sum(c, T(1)) : c) + s;
+  template <class V, int Terms>
+  RUV_INLINE static V add(V c, const product_factors<V, Terms>& p) {
+    if constexpr (is_complex<element_of<V>>) c = scaled_sum(c, cplx(1));
+    return c + dot_product(p.row, p.column, p.alpha);
   }
 };
 // In the diagonal blocks, whose products are finished before C takes them. Element (i, j) of C takes element (i, j) of
@@ -87,20 +92,20 @@ struct summed {
 //   A transposed    the column   the row
 template <bool Plain, bool Mirrored>
 struct finished {
-  template <class V, int Terms, class T>
-  RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, T alpha, V signs,
-                           bool second) {
-    const bool mirrored = Mirrored || (fused && is_complex<T> && second);  // elsewhere it doesn't show
-    const many<V, Terms>& a = mirrored ? columns : rows;
-    const many<V, Terms>& b = mirrored ? rows : columns;
+  template <class V, int Terms>
+  RUV_INLINE static V add(V c, const product_factors<V, Terms>& p) {
+    constexpr bool complex = is_complex<element_of<V>>;
+    const bool mirrored = Mirrored || (fused && complex && p.second);  // elsewhere it doesn't show
+    const many<V, Terms>&a = mirrored ? p.column : p.row, &b = mirrored ? p.row : p.column;
+    const V zero(element_of<V>(0));
     V s;
     if constexpr (Plain)
-      s = add_in_turn<term_of::update>(V(T(0)), a, b);
+      s = add_in_turn<term_of::update>(zero, a, b);
     else
-      s = dot_product(a, b, alpha);
-    if constexpr (!Plain && level_from(processor_type::ssse3)) s = V(T(0)) + s;  // makes +0 of -0
-    if constexpr (is_complex<T>)
-      if (second) s = with_signs(s, signs);
+      s = dot_product(a, b, p.alpha);
+    if constexpr (!Plain && level_from(processor_type::ssse3)) s = zero + s;  // makes +0 of -0
+    if constexpr (complex)
+      if (p.second) s = with_signs(s, p.signs);
     return c + s;
   }
 };
@@ -108,8 +113,8 @@ struct finished {
 template <term_of Kind>
 struct finished_by_syrk {
   template <class V, int Terms>
-  RUV_INLINE static V take(V c, const many<V, Terms>& rows, const many<V, Terms>& columns, double alpha, V, bool) {
-    return madd(V(alpha), add_in_turn<Kind>(V(0.0), rows, columns), c);
+  RUV_INLINE static V add(V c, const product_factors<V, Terms>& p) {
+    return madd(V(p.alpha), add_in_turn<Kind>(V(0.0), p.row, p.column), c);
   }
 };
 struct finished_by_transposed_syrk : finished_by_syrk<term_of::dot_product> {};  // but for the rows of fused_rows()
@@ -128,8 +133,8 @@ template <class T>
 struct part_of_c {
   matrix<T> c;
   index columns, first, end;
+  const T* zeros;  // a column to read instead of C where C counts as zero, or null
   bool first_moves = false, end_moves = false;
-  const T* zeros;           // a column to read instead of C where C counts as zero, or null
   bool conjugated = false;  // does C take the conjugate of the second product?
 };
 
@@ -159,28 +164,31 @@ struct column_update {
 
   // Element i, or a vector of elements from i on, takes all terms.
   template <class Order, class V>
-  RUV_INLINE void take_terms(index i) const {
+  RUV_INLINE void take_row(index i) const {
     V c = load<V>(from, i);
     for (int p = 0; p < Products; ++p) {
-      many<V, Terms> row_factors, column_factors;
+      product_factors<V, Terms> factors;
+      factors.alpha = alpha[p];
+      factors.second = p == 1;
+      factors.signs = V(signs[0]);
       for (int l = 0; l < Terms; ++l) {
-        row_factors[l] = load<V>(of_rows[p][l], i);
+        factors.row[l] = load<V>(of_rows[p][l], i);
         if constexpr (std::is_same_v<V, all_lanes>)
-          column_factors[l] = of_column[p][l];
+          factors.column[l] = of_column[p][l];
         else
-          column_factors[l] = V(of_column[p][l][0]);
+          factors.column[l] = V(of_column[p][l][0]);
       }
-      c = Order::take(c, row_factors, column_factors, alpha[p], V(signs[0]), p == 1);
+      c = Order::add(c, factors);
     }
     store(to, i, c);
   }
   template <class Order>
-  RUV_INLINE void take_terms(index first, index end) const {
+  RUV_INLINE void take_rows(index first, index end) const {
     constexpr int vectors = is_complex<T> && Terms > 1 ? 1 : 4 / lanes;  // at a time
     sweep<T, vectors>(
         {first, end - first}, [&]<class V>(V, index i) __attribute__((always_inline)) {
           if constexpr (is_complex<T>) __builtin_prefetch(to + 8 * ld + i);  // short columns of a C from memory
-          take_terms<Order, one_number<V>>(i);
+          take_row<Order, one_number<V>>(i);
         });
   }
 };
@@ -205,11 +213,11 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
     column.template set_column_factors<Order>(products, j);
     if constexpr (std::is_same_v<Order, finished_by_transposed_syrk>) {
       const range with_fused_terms = fused_rows(first_moves_by ? uplo::lower : uplo::upper, j, columns);
-      column.template take_terms<Order>(first, with_fused_terms.first);
-      column.template take_terms<finished_by_syrk<term_of::update>>(with_fused_terms.first, with_fused_terms.end());
-      column.template take_terms<Order>(with_fused_terms.end(), end);
+      column.template take_rows<Order>(first, with_fused_terms.first);
+      column.template take_rows<finished_by_syrk<term_of::update>>(with_fused_terms.first, with_fused_terms.end());
+      column.template take_rows<Order>(with_fused_terms.end(), end);
     } else {
-      column.template take_terms<Order>(first, end);
+      column.template take_rows<Order>(first, end);
     }
     column.to += column.ld;
     first += first_moves_by;
@@ -221,16 +229,15 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
 template <int Products, class T>
 inline constexpr bool own_sums = Products == 1 && !is_complex<T> && level_from(processor_type::ssse3);
 
-// The order in diagonal blocks. If the product is `Mirrored` only its factors that lead may show it.
-template <int Products, bool Plain, bool Mirrored, class T>
+// The order in diagonal blocks.
+template <int Products, bool Plain, class T>
 constexpr auto order_inside() {
   constexpr bool own = own_sums<Products, T>;
-  constexpr bool mirrored = Mirrored && Products == 1 && is_complex<T> && fused;
   // Real sums that are not fused have the same bits as those beside the blocks of a transposed A, and use their loop.
   if constexpr (!is_complex<T> && !fused && (own || (!Plain && level_up_to(processor_type::sse3))))
     return summed();
   else if constexpr (!own)
-    return finished<Plain, mirrored>();
+    return finished<Plain, false>();
   else if constexpr (Plain)
     return finished_by_syrk<term_of::dot_product>();
   else
@@ -256,9 +263,10 @@ term_loop<T> loop_for(index terms, Order) {
 template <int Products, bool Plain, class T>
 term_loops<T> loops_for(index terms, bool mirrored) {
   const auto loop_by = [=](auto order) { return loop_for<Products, Plain, T>(terms, order); };
-  return {loop_by(std::conditional_t<Plain, in_turn, summed>()),
-          mirrored ? loop_by(order_inside<Products, Plain, true, T>())
-                   : loop_by(order_inside<Products, Plain, false, T>())};
+  const term_loop<T> beside = loop_by(std::conditional_t<Plain, in_turn, summed>());
+  if constexpr (Products == 1 && is_complex<T> && fused)  // elsewhere it doesn't show
+    if (mirrored) return {beside, loop_by(finished<Plain, true>())};
+  return {beside, loop_by(order_inside<Products, Plain, T>())};
 }
 template <int Products, class T>
 term_loops<T> loops_for(const rank_update<T>& update, bool mirrored) {
@@ -266,20 +274,14 @@ term_loops<T> loops_for(const rank_update<T>& update, bool mirrored) {
                       : loops_for<Products, false, T>(update.k, mirrored);
 }
 
-// The rows of op(A) and op(B) that belong to a strip of C, with the factors of each term side by side in memory.
-template <class T>
-struct strip_factors {
-  matrix<const T> a, b;      // as first factors of a product: they belong to the rows of C
-  matrix<const T> second_b;  // as second factors: to the columns. With a plain A they have alpha in them
-};
-
-// What the parts of C take their terms from.
+// An update of C, strip by strip.
 template <int Products, class T>
-struct few_terms_update {
+struct strip_update {
   const rank_update<T>& update;
   T alpha;
   matrix<const T> a, b;
-  const T* zeros;
+  matrix<T> c;
+  const T* zeros;  // as in part_of_c
   // A Hermitian C takes A B^H and B A^H, or A^H B and B^H A: both products conjugate the second factor, or the first.
   bool hermitian = is_complex<T> && Products == 2 && update.mirror == op::conj_trans;
   bool upper = update.half == uplo::upper;
@@ -287,77 +289,84 @@ struct few_terms_update {
   bool mirrored = Products == 1 && upper;
   term_loops<T> loops = loops_for<Products>(update, mirrored);
 
-  // Copies are made where factors do not follow each other, or alpha or a conjugation has to come into them.
-  strip_factors<T> factors_for(range rows, T (*copies)[most_rows]) const {
+  range strip{};
+  // The rows of op(A) and op(B) for this strip, as first factors of a product, and as second ones in diagonal blocks.
+  // The factors of each term are contiguous. If A is plain the second ones have alpha in them.
+  matrix<const T> first_a{}, first_b{}, second_b{};
+
+  using copied_rows = T[most_rows];  // the factors of one term
+
+  void begin(range rows, copied_rows* copies) {
+    strip = rows;
     if (update.plain) {
-      const matrix<const T> first_a = a.block(rows.first, 0), first_b = b.block(rows.first, 0);
-      return {first_a, first_b, own_sums<Products, T> ? first_b : times_alpha(first_b, rows.count, copies)};
+      first_a = a.block(rows.first, 0);
+      first_b = b.block(rows.first, 0);
+      second_b = own_sums<Products, T> ? first_b : times_alpha(first_b, copies);
+    } else {
+      first_a = transposed(a, hermitian, copies);
+      first_b = Products == 1 ? first_a : transposed(b, hermitian, copies + update.k);
+      second_b = hermitian ? transposed(b, false, copies + 2 * update.k) : first_b;
     }
-    const auto copy = [&](int number, matrix<const T> x, bool conjugated) {
-      return transposed(x.block(0, rows.first), rows.count, conjugated, copies + number * update.k);
-    };
-    const matrix<const T> first_a = copy(0, a, hermitian);
-    const matrix<const T> first_b = Products == 1 ? first_a : copy(1, b, hermitian);
-    return {first_a, first_b, hermitian ? copy(2, b, false) : first_b};
   }
-  matrix<const T> times_alpha(matrix<const T> x, index rows, T (*copy)[most_rows]) const {
+  matrix<const T> times_alpha(matrix<const T> x, copied_rows* copies) const {
     for (index l = 0; l < update.k; ++l) {
       const T* const from = x.column(l);
-      T* const to = copy[l];
-      sweep<T, 1>({0, rows}, [&]<class V>(V, index i) {
+      T* const to = copies[l];
+      sweep<T, 1>({0, strip.count}, [&]<class V>(V, index i) {
         const auto e = load<one_number<V>>(from, i);
         store(to, i, scaled_sum(hermitian ? conj(e) : e, alpha));
       });
     }
-    return {copy[0], most_rows};
+    return {copies[0], most_rows};
   }
-  matrix<const T> transposed(matrix<const T> x, index rows, bool conjugated, T (*copy)[most_rows]) const {
-    for (index l = 0; l < update.k; ++l)
-      for (index i = 0; i < rows; ++i) copy[l][i] = conjugated ? conj(x(l, i)) : x(l, i);
-    return {copy[0], most_rows};
+  matrix<const T> transposed(matrix<const T> x, bool conjugated, copied_rows* copies) const {
+    for (index l = 0; l < update.k; ++l) {
+      const T* const from = &x(l, strip.first);
+      for (index i = 0; i < strip.count; ++i) copies[l][i] = conjugated ? conj(from[i * x.ld]) : from[i * x.ld];
+    }
+    return {copies[0], most_rows};
   }
 
-  // Some rows of C beside the diagonal block in these columns: `to` begins with the first row of the strip.
-  void add_beside(const strip_factors<T>& strip, index first, index end, range columns, matrix<T> to) const {
+  // Updates what the strip has beside the diagonal block in these columns.
+  void add_beside(range columns) const {
+    const index first = upper ? 0 : at_least(0, columns.end() - strip.first);
+    const index end = upper ? at_most(strip.count, columns.first - strip.first) : strip.count;
+    if (first >= end) return;
     const auto second = [&](matrix<const T> x) {
-      const matrix<const T> from = update.rows(x, columns);
-      return op_matrix<const T>(from.data, update.plain ? 1 : x.ld, update.plain ? x.ld : 1, hermitian && update.plain);
+      const bool plain = update.plain;
+      return op_matrix<const T>(update.rows(x, columns).data, plain ? 1 : x.ld, plain ? x.ld : 1, hermitian && plain);
     };
-    const terms_of_product<T> products[] = {{strip.a, second(b), alpha},
-                                            {strip.b, second(a), hermitian ? conj(alpha) : alpha}};
-    loops.beside(products, {.c = to, .columns = columns.count, .first = first, .end = end, .zeros = zeros});
+    const terms_of_product<T> products[] = {{first_a, second(b), alpha},
+                                            {first_b, second(a), hermitian ? conj(alpha) : alpha}};
+    loops.beside(products, {c.block(strip.first, columns.first), columns.count, first, end, zeros});
   }
 
-  // A diagonal block of n rows takes a product and its mirror image, or a single one of these.
-  void add_to_block(matrix<const T> first_a, matrix<const T> second_b, index n, matrix<T> to) const {
-    const terms_of_product<T> product_and_mirror[] = {{first_a, {second_b, op::none}, alpha},
-                                                      {second_b, {first_a, op::none}, alpha}};
+  // Updates the diagonal block in these columns, if it lies in this strip: it takes a product and its mirror image, or
+  // a single one of these.
+  void add_inside(range columns) const {
+    const index i = columns.first - strip.first;
+    if (i < 0 || i >= strip.count) return;
+    const matrix<const T> x = first_a.block(i, 0), y = second_b.block(i, 0);
+    const terms_of_product<T> product_and_mirror[] = {{x, {y, op::none}, alpha}, {y, {x, op::none}, alpha}};
+    const matrix<T> block = c.block(columns.first, columns.first);
     if constexpr (is_complex<T> && Products == 2)
-      if (hermitian) add_to_diagonal(product_and_mirror[0], n, to);
+      if (hermitian) add_to_diagonal(product_and_mirror[0], columns.count, block);
     const index finished = hermitian ? 1 : 0;  // rows in each column: the diagonal
-    loops.inside(product_and_mirror + mirrored, {.c = to,
-                                                 .columns = n,
-                                                 .first = upper ? 0 : finished,
-                                                 .end = upper ? 1 - finished : n,
-                                                 .first_moves = !upper,
-                                                 .end_moves = upper,
-                                                 .zeros = zeros,
-                                                 .conjugated = hermitian});
+    part_of_c<T> triangle{block, columns.count, upper ? 0 : finished, upper ? 1 - finished : columns.count, zeros};
+    triangle.first_moves = !upper;
+    triangle.end_moves = upper;
+    triangle.conjugated = hermitian;
+    loops.inside(product_and_mirror + mirrored, triangle);
   }
   // The diagonal of a Hermitian C takes twice the real part of the product.
-  void add_to_diagonal(const terms_of_product<T>& product, index n, matrix<T> c) const {
+  void add_to_diagonal(const terms_of_product<T>& product, index n, matrix<T> block) const {
     T x[most_rows];
     for (index j = 0; j < n; ++j) x[j] = -T(0);  // -0 + s is s, even if that is -0
     // To the loop x is the diagonal of a matrix: its columns lie 0 elements apart, so that element (j, j) is x[j].
-    loops_for<1>(update, false)
-        .inside(&product, {.c = {x, 0},
-                           .columns = n,
-                           .first = 0,
-                           .end = 1,
-                           .first_moves = true,
-                           .end_moves = true,
-                           .zeros = nullptr});
-    for (index j = 0; j < n; ++j) c(j, j) = (zeros ? T(0) : c(j, j)) + T(x[j].re + x[j].re);
+    part_of_c<T> diagonal{{x, 0}, n, 0, 1, nullptr};
+    diagonal.first_moves = diagonal.end_moves = true;
+    loops_for<1>(update, false).inside(&product, diagonal);
+    for (index j = 0; j < n; ++j) block(j, j) = (zeros ? T(0) : block(j, j)) + T(x[j].re + x[j].re);
   }
 };
 
@@ -371,32 +380,23 @@ void add_few_terms(const rank_update<T>& update, index block_size, T alpha, matr
   assert(strip_rows % block_size == 0);  // so that no diagonal block is cut
   T zeros[own ? most_uncopied_rows : most_rows];
   for (index i = 0; update.from_zero && i < at_most(strip_rows, update.n); ++i) zeros[i] = T(0);
+  // With a plain A only B is copied; with a transposed one also A, and for a Hermitian C both forms of B.
   constexpr index of_plain = most_terms<T, true, Products>, of_transposed = most_terms<T, false, Products>;
   alignas(32) T copies[at_least(of_plain, (Products == 1 ? 1 : is_complex<T> ? 3 : 2) * of_transposed)][most_rows];
 
-  const few_terms_update<Products, T> terms{update, alpha, a, b, update.from_zero ? zeros : nullptr};
+  strip_update<Products, T> strip{update, alpha, a, b, c, update.from_zero ? zeros : nullptr};
   for (const range rows : blocks(update.n, strip_rows)) {
-    const strip_factors<T> strip = terms.factors_for(rows, copies);
+    strip.begin(rows, copies);
     for (const range columns : blocks(update.n, block_size)) {
-      // Rows of the strip: the diagonal block in these columns, and what lies beside it.
-      const index block_first = columns.first - rows.first, block_end = block_first + columns.count;
-      const index first = terms.upper ? 0 : at_least(0, block_end);
-      const index end = terms.upper ? at_most(rows.count, block_first) : rows.count;
-      if (first < end) terms.add_beside(strip, first, end, columns, c.block(rows.first, columns.first));
-      if (block_first >= 0 && block_first < rows.count)
-        terms.add_to_block(strip.a.block(block_first, 0), strip.second_b.block(block_first, 0), columns.count,
-                           c.block(columns.first, columns.first));
+      strip.add_beside(columns);
+      strip.add_inside(columns);
     }
   }
 }
 
-template void add_few_terms<1>(const rank_update<double>&, index, double, matrix<const double>, matrix<const double>,
-                               matrix<double>);
-template void add_few_terms<2>(const rank_update<double>&, index, double, matrix<const double>, matrix<const double>,
-                               matrix<double>);
-template void add_few_terms<1>(const rank_update<cplx>&, index, cplx, matrix<const cplx>, matrix<const cplx>,
-                               matrix<cplx>);
-template void add_few_terms<2>(const rank_update<cplx>&, index, cplx, matrix<const cplx>, matrix<const cplx>,
-                               matrix<cplx>);
+template decltype(add_few_terms<1, double>) add_few_terms<1, double>;
+template decltype(add_few_terms<2, double>) add_few_terms<2, double>;
+template decltype(add_few_terms<1, cplx>) add_few_terms<1, cplx>;
+template decltype(add_few_terms<2, cplx>) add_few_terms<2, cplx>;
 
 }  // namespace ruv::RUV_LEVEL
