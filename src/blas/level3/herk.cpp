@@ -120,6 +120,15 @@ double squares_of_slice(const slice& terms, index i, index n) {
   return lane_sum<grouped<4, 0>>(s, n - done, [&]<class U>(U u, index l) { return step(u, done + l); });
 }
 
+// Adds a vector of numbers to the elements of a column from i on, as far as these are in `rows`.
+RUV_INLINE void add_to_rows(range rows, cplx* column, index i, real_vector re, real_vector im, bool from_zero) {
+  put_together(re, im, [&](int r, one_number<cplx> x) {
+    const index row = i + r;
+    if (row < rows.first || row >= rows.end()) return;
+    store(column, row, (from_zero ? one_number<cplx>{} : load<one_number<cplx>>(column, row)) + x);
+  });
+}
+
 // C := C + alpha (sums over one slice of k terms) for a diagonal block C of n rows.
 template <term_order Order>
 void add_slice(uplo half, index n, index k, double alpha, const slice& terms, matrix<cplx> c, bool from_zero) {
@@ -130,18 +139,14 @@ void add_slice(uplo half, index n, index k, double alpha, const slice& terms, ma
       unrolled<tile_columns>([&](auto q) {
         const index diagonal = j + q;  // the number of the column, and of its row on the diagonal
         if (diagonal >= n) return;
-        cplx* const column = c.column(diagonal);
-        const range off_diagonal = outside({diagonal, 1}, upper, n);
-        const auto add = [&](int r, one_number<cplx> x) {
-          const index row = i + r;
-          if (row < off_diagonal.first || row >= off_diagonal.end()) return;
-          store(column, row, (from_zero ? one_number<cplx>{} : load<one_number<cplx>>(column, row)) + x);
-        };
-        put_together(s.column[q].re * real_vector(alpha), s.column[q].im * real_vector(alpha), add);
-        if (diagonal < i || diagonal >= i + tile_rows) return;
-        const double sum =
-            Order == term_order::upper ? squares_of_slice(terms, diagonal, k) : s.column[q].re[diagonal - i];
-        column[diagonal] = cplx(madd(alpha, sum, from_zero ? 0.0 : column[diagonal].re));
+        add_to_rows(outside({diagonal, 1}, upper, n), c.column(diagonal), i, s.column[q].re * real_vector(alpha),
+                    s.column[q].im * real_vector(alpha), from_zero);
+        if (diagonal >= i && diagonal < i + tile_rows) {
+          const double sum =
+              Order == term_order::upper ? squares_of_slice(terms, diagonal, k) : s.column[q].re[diagonal - i];
+          cplx& to = c(diagonal, diagonal);
+          to = cplx(madd(alpha, sum, from_zero ? 0.0 : to.re));
+        }
       });
     }
 }
@@ -158,16 +163,15 @@ void add_slice(uplo half, index n, index k, double alpha, const slice& terms, ma
     const index filled = ceiling(b.count, tile_rows) * tile_rows;  // up to the end of the last tile
     for (index i = b.count; i < filled; ++i)  // row by row: compilers would call memset for neighbours in memory
       for (index l = 0; l < at_most(deepest_slice, update.k); ++l) terms.re[l][i] = terms.im[l][i] = 0;
-    for (const range some : blocks(update.k, deepest_slice)) {
-      for (index l = 0; l < some.count; ++l) {
+    for (const range depth : blocks(update.k, deepest_slice)) {
+      for (index l = 0; l < depth.count; ++l)
         for (index i = 0; i < b.count; ++i) {
-          const cplx x = rows(i, some.first + l);
+          const cplx x = rows(i, depth.first + l);
           terms.re[l][i] = x.re;
           terms.im[l][i] = x.im;
         }
-      }
-      add(update.half, b.count, some.count, alpha, terms, c.block(b.first, b.first),
-          update.from_zero && some.first == 0);
+      add(update.half, b.count, depth.count, alpha, terms, c.block(b.first, b.first),
+          update.from_zero && depth.first == 0);
     }
   }
 }
