@@ -51,35 +51,35 @@ struct syrk_block {
     store(to, 0, madd(V(alpha), sum, from_zero ? V(0.0) : load<V>(to, 0)));
   }
 
-  // op(A) = A: whole vectors of rows from i on, in four columns from j on. C takes the sums of the rows from `first`
-  // on, and those in a vector that the diagonal cuts one by one.
+  // op(A) = A: whole vectors of rows from i on, in four columns from j on. C takes only the sums of the rows from
+  // `first` on, and in a vector that the diagonal cuts only those of its triangle.
   template <int Vectors>
   void rows_of_plain(index i, index first, index j) const {
-    using sums = many<real_vector, 4 * Vectors>;
-    const double *const x = &a(i, 0), *const y = &a(j, 0);
+    using sums = many<real_vector, 4 * Vectors>;  // those of one column after the other
+    const double *const of_rows = &a(i, 0), *const of_columns = &a(j, 0);
     const index ld = a.ld;
     const auto step = [=](sums s, index l) {
       for (int v = 0; v < Vectors; ++v) {
-        const real_vector rows = load<real_vector>(x, l * ld + v * W);
+        const real_vector x = load<real_vector>(of_rows, l * ld + v * W);
         for (int q = 0; q < 4; ++q)
-          s[q * Vectors + v] = s[q * Vectors + v] + rows * spread<real_vector>(y + l * ld + q);
+          s[q * Vectors + v] = s[q * Vectors + v] + x * spread<real_vector>(of_columns + l * ld + q);
       }
       return s;
     };
     sums s{};
     for (index l = add_interleaved<W>(s, 0, k, step); l < k; ++l) s = step(s, l);
     unrolled<4 * Vectors>([=, this](auto e) {
-      const index r = i + e % Vectors * W, q = j + e / Vectors;
-      if (r >= first && is_stored(half, r, q) && is_stored(half, r + W - 1, q))
-        add(r, q, s[e]);
+      const index row = i + e % Vectors * W, column = j + e / Vectors;
+      if (row >= first && is_stored(half, row, column) && is_stored(half, row + W - 1, column))
+        add(row, column, s[e]);
       else
-        add_stored(r, first, q, s[e]);
+        add_one_by_one(row, first, column, s[e]);
     });
   }
   // Out of line, as few vectors are cut.
-  [[gnu::noinline]] void add_stored(index r, index first, index q, real_vector sum) const {
+  [[gnu::noinline]] void add_one_by_one(index i, index first, index j, real_vector sums) const {
     for (int w = 0; w < W; ++w)
-      if (r + w >= first && is_stored(half, r + w, q)) add(r + w, q, sum[w]);
+      if (i + w >= first && is_stored(half, i + w, j)) add(i + w, j, sums[w]);
   }
   void columns_of_plain(index j) const {
     index i = half == uplo::upper ? 0 : j;
@@ -91,7 +91,7 @@ struct syrk_block {
 
   // op(A) = A^T: whole vectors of rows, in four columns from j on.
   template <bool Fused>
-  void rows(index from, index to, index j, index ahead) const {
+  void rows_of_transposed(index from, index to, index j, index ahead) const {
     for (index i = from; i < to; i += W)
       for (index q = j; q < j + 4; q += columns_at_once) {
         const auto sums =
@@ -99,38 +99,38 @@ struct syrk_block {
         for (int e = 0; e < columns_at_once; ++e) add(i, q + e, sums[e]);
       }
   }
-  void single_row(index i, index j) const {
+  void row_of_transposed(index i, index j) const {
     const auto sums = products_of_columns<1, 4>(k, a.block(0, i), a.block(0, j), ahead_of(i));
     for (int q = 0; q < 4; ++q) add(i, j + q, sums[q]);
   }
-  // The triangle of three rows and columns on the diagonal.
-  void corner(index j, index ahead) const {
-    constexpr int first[] = {0, 0, 0, 1, 1, 2}, second[] = {0, 1, 2, 1, 2, 2};  // column of each product
-    const auto sums = lane_sum<grouped<W, 0>>(
-        many<double, 6>{}, k,
-        [&]<class V>(many<V, 6> s, index l) {
-          const V column[] = {load<V>(a.column(j), l), load<V>(a.column(j + 1), l), load<V>(a.column(j + 2), l)};
-          for (int e = 0; e < 6; ++e) s[e] = s[e] + column[first[e]] * column[second[e]];
-          return s;
-        },
-        ahead);
-    for (int e = 0; e < 6; ++e)
-      half == uplo::upper ? add(j + first[e], j + second[e], sums[e]) : add(j + second[e], j + first[e], sums[e]);
+  // The triangle of three rows and columns on the diagonal, from element (j, j) on.
+  void corner_of_transposed(index j, index ahead) const {
+    constexpr int columns[][2] = {{0, 0}, {0, 1}, {0, 2}, {1, 1}, {1, 2}, {2, 2}};  // of A, for each product
+    const auto step = [&]<class V>(many<V, 6> s, index l) {
+      const V x[] = {load<V>(a.column(j), l), load<V>(a.column(j + 1), l), load<V>(a.column(j + 2), l)};
+      for (int e = 0; e < 6; ++e) s[e] = s[e] + x[columns[e][0]] * x[columns[e][1]];
+      return s;
+    };
+    const auto sums = lane_sum<grouped<W, 0>>(many<double, 6>{}, k, step, ahead);
+    for (int e = 0; e < 6; ++e) {
+      const index lower = j + columns[e][0], higher = j + columns[e][1];
+      half == uplo::upper ? add(lower, higher, sums[e]) : add(higher, lower, sums[e]);
+    }
   }
   // The address of one column decides for many rows how many terms come before the first whole group.
   void columns_of_transposed(index j) const {
-    const index last = ahead_of(j + 3), eights = fused_rows(half, j, n).end();
+    const index ahead = ahead_of(j + 3), eights = fused_rows(half, j, n).end();
     if (half == uplo::upper) {
-      rows<fused>(0, eights, j, last);
-      rows<false>(eights, j, j, last);
-      single_row(j, j);
-      corner(j + 1, last);
+      rows_of_transposed<fused>(0, eights, j, ahead);
+      rows_of_transposed<false>(eights, j, j, ahead);
+      row_of_transposed(j, j);
+      corner_of_transposed(j + 1, ahead);
     } else {
       const index fours = j + 3 + (n - (j + 3)) / 4 * 4;
-      corner(j, ahead_of(j));
-      rows<fused>(j + 3, eights, j, last);
-      rows<false>(eights, fours, j, last);
-      for (index i = fours; i < n; ++i) single_row(i, j);
+      corner_of_transposed(j, ahead_of(j));
+      rows_of_transposed<fused>(j + 3, eights, j, ahead);
+      rows_of_transposed<false>(eights, fours, j, ahead);
+      for (index i = fours; i < n; ++i) row_of_transposed(i, j);
     }
   }
 
