@@ -1,5 +1,5 @@
 // What the rank-k and rank-2k updates share: products of rows of op(A) with rows of op(B), and the walk down the
-// diagonal of C. In the diagonal blocks each routine forms sums of its own. The strip beside a block is one gemm for
+// diagonal of C. In the diagonal blocks each routine forms sums of its own. What lies beside a block is one gemm for
 // each product. The shape of a gemm decides how its sums are formed: so none may be merged, split or transposed.
 #pragma once
 
@@ -40,23 +40,23 @@ struct rank_update {
     return plain ? x.block(r.first, 0) : x.block(0, r.first);
   }
 
-  // A block of C beside the diagonal blocks, to which gemm can add its products.
-  RUV_INLINE matrix<T> beside(matrix<T> c, range rows, range columns) const {
+  // A block of C that gemm can add its products to.
+  RUV_INLINE matrix<T> block_for_gemm(matrix<T> c, range rows, range columns) const {
     const matrix<T> to = c.block(rows.first, columns.first);
     if (from_zero) scale(part::full, rows.count, columns.count, to, T(0));
     return to;
   }
 
-  // Calls diagonal(b, block) for each diagonal block of C, where b are its rows, and then strip(rows, columns, block)
+  // Calls inside(b, block) for each diagonal block of C, where b are its rows, and then beside(rows, columns, block)
   // for what lies beside it: to its right in the upper triangle, below it in the lower one.
-  template <class Diagonal, class Strip>
-  RUV_INLINE void walk(index block_size, matrix<T> c, Diagonal diagonal, Strip strip) const {
+  template <class Inside, class Beside>
+  RUV_INLINE void walk(index block_size, matrix<T> c, Inside inside, Beside beside) const {
     for (const range b : blocks(n, block_size)) {
-      diagonal(b, c.block(b.first, b.first));
+      inside(b, c.block(b.first, b.first));
       const range rest{b.end(), n - b.end()};
       if (rest.count == 0) return;
       const range rows = half == uplo::upper ? b : rest, columns = half == uplo::upper ? rest : b;
-      strip(rows, columns, beside(c, rows, columns));
+      beside(rows, columns, block_for_gemm(c, rows, columns));
     }
   }
 };

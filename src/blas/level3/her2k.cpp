@@ -13,34 +13,38 @@ namespace {
 constexpr frozen real_block = 128;
 constexpr frozen complex_block = 64;
 
+// C takes a product and its mirror image, of which a Hermitian C takes the conjugate.
+template <class T>
+void add_both_ways(matrix<const T> product, bool hermitian, uplo half, index n, matrix<T> c, bool from_zero) {
+  sweep_squares<T>(half, n, [=]<class V>(V, index i, index j) {
+    auto mirrored = square<V>(product, j, i).mirrored();
+    if constexpr (is_complex<T>)
+      if (hermitian) {
+        if (i == j) {  // x + conj(x) is twice the real part
+          c(j, j) = (from_zero ? T(0) : c(j, j)) + T(product(j, j).re + product(j, j).re);
+          return;
+        }
+        for (V& x : mirrored.column) x = conj(x);
+      }
+    add_squares(c, i, j, from_zero, square<V>(product, i, j), mirrored);
+  });
+}
+
 template <class T>
 void add_both_products(const rank_update<T>& update, index block_size, T alpha, matrix<const T> a, matrix<const T> b,
                        matrix<T> c) {
   if (has_few_terms<2>(update)) return add_few_terms<2>(update, block_size, alpha, a, b, c);
   const bool hermitian = update.mirror == op::conj_trans;
   const diagonal_square<T> w(update.n, block_size);
-  const matrix<T> product = w.square;
-  const auto diagonal = [&](range d, matrix<T> to) {
-    const bool from_zero = update.from_zero;
-    update.multiply_rows(a, d, b, d, alpha, T(0), product);
-    sweep_squares<T>(update.half, d.count, [&]<class V>(V, index i, index j) {
-      auto mirrored = square<V>(product, j, i).mirrored();
-      if constexpr (is_complex<T>)
-        if (hermitian) {
-          if (i == j) {  // x + conj(x) is twice the real part
-            to(j, j) = (from_zero ? T(0) : to(j, j)) + T(product(j, j).re + product(j, j).re);
-            return;
-          }
-          for (V& x : mirrored.column) x = conj(x);
-        }
-      add_squares(to, i, j, from_zero, square<V>(product, i, j), mirrored);
-    });
+  const auto inside = [&](range d, matrix<T> block) {
+    update.multiply_rows(a, d, b, d, alpha, T(0), w.square);
+    add_both_ways<T>(w.square, hermitian, update.half, d.count, block, update.from_zero);
   };
-  const auto strip = [&](range rows, range columns, matrix<T> to) {
-    update.multiply_rows(a, rows, b, columns, alpha, T(1), to);
-    update.multiply_rows(b, rows, a, columns, hermitian ? conj(alpha) : alpha, T(1), to);
+  const auto beside = [&](range rows, range columns, matrix<T> block) {
+    update.multiply_rows(a, rows, b, columns, alpha, T(1), block);
+    update.multiply_rows(b, rows, a, columns, hermitian ? conj(alpha) : alpha, T(1), block);
   };
-  update.walk(w.size, c, diagonal, strip);
+  update.walk(w.size, c, inside, beside);
 }
 
 }  // namespace
