@@ -31,8 +31,8 @@ RUV_INLINE bool has_few_terms(const rank_update<T>& update) {
   return update.k > 0 && update.k <= (update.plain ? most_terms<T, true, Products> : most_terms<T, false, Products>);
 }
 
-// Adds alpha op(A) op(A)^T to C, where B = A, or both products of syr2k and her2k. The diagonal blocks of C, in which a
-// product is finished before C takes it, have `block_size` rows: a power of two.
+// Adds one product to C, alpha op(A) op(A)^T, where B = A; or the two of syr2k and her2k. The diagonal blocks of C, in
+// which a product is finished before C takes it, have `block_size` rows: a power of two.
 template <int Products, class T>
 void add_few_terms(const rank_update<T>& update, index block_size, T alpha, matrix<const T> a, matrix<const T> b,
                    matrix<T> c);

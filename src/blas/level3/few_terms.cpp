@@ -61,7 +61,7 @@ template <class V, int Terms>
 struct product_factors {
   many<V, Terms> row, column;  // term l is row[l] column[l]
   element_of<V> alpha;
-  bool second;  // the second of two products, which `signs` conjugate if C is Hermitian
+  bool second_product;  // of two: `signs` conjugate it if C is Hermitian
   V signs;
 };
 
@@ -95,7 +95,7 @@ struct finished {
   template <class V, int Terms>
   RUV_INLINE static V add(V c, const product_factors<V, Terms>& p) {
     constexpr bool complex = is_complex<element_of<V>>;
-    const bool mirrored = Mirrored || (fused && complex && p.second);  // elsewhere it doesn't show
+    const bool mirrored = Mirrored || (fused && complex && p.second_product);  // elsewhere it doesn't show
     const many<V, Terms>&a = mirrored ? p.column : p.row, &b = mirrored ? p.row : p.column;
     const V zero(element_of<V>(0));
     V s;
@@ -105,7 +105,7 @@ struct finished {
       s = dot_product(a, b, p.alpha);
     if constexpr (!Plain && level_from(processor_type::ssse3)) s = zero + s;  // makes +0 of -0
     if constexpr (complex)
-      if (p.second) s = with_signs(s, p.signs);
+      if (p.second_product) s = with_signs(s, p.signs);
     return c + s;
   }
 };
@@ -169,7 +169,7 @@ struct column_update {
     for (int p = 0; p < Products; ++p) {
       product_factors<V, Terms> factors;
       factors.alpha = alpha[p];
-      factors.second = p == 1;
+      factors.second_product = p == 1;
       factors.signs = V(signs[0]);
       for (int l = 0; l < Terms; ++l) {
         factors.row[l] = load<V>(of_rows[p][l], i);
@@ -185,11 +185,10 @@ struct column_update {
   template <class Order>
   RUV_INLINE void take_rows(index first, index end) const {
     constexpr int vectors = is_complex<T> && Terms > 1 ? 1 : 4 / lanes;  // at a time
-    sweep<T, vectors>(
-        {first, end - first}, [&]<class V>(V, index i) __attribute__((always_inline)) {
-          if constexpr (is_complex<T>) __builtin_prefetch(to + 8 * ld + i);  // short columns of a C from memory
-          take_row<Order, one_number<V>>(i);
-        });
+    sweep<T, vectors>({first, end - first}, [&]<class V>(V, index i) {
+      if constexpr (is_complex<T>) __builtin_prefetch(to + 8 * ld + i);  // short columns of a C from memory
+      take_row<Order, one_number<V>>(i);
+    });
   }
 };
 
@@ -289,15 +288,15 @@ struct strip_update {
   bool mirrored = Products == 1 && upper;
   term_loops<T> loops = loops_for<Products>(update, mirrored);
 
-  range strip{};
+  range rows{};  // of the strip
   // The rows of op(A) and op(B) for this strip, as first factors of a product, and as second ones in diagonal blocks.
   // The factors of each term are contiguous. If A is plain the second ones have alpha in them.
   matrix<const T> first_a{}, first_b{}, second_b{};
 
   using copied_rows = T[most_rows];  // the factors of one term
 
-  void begin(range rows, copied_rows* copies) {
-    strip = rows;
+  void begin(range strip, copied_rows* copies) {
+    rows = strip;
     if (update.plain) {
       first_a = a.block(rows.first, 0);
       first_b = b.block(rows.first, 0);
@@ -312,7 +311,7 @@ struct strip_update {
     for (index l = 0; l < update.k; ++l) {
       const T* const from = x.column(l);
       T* const to = copies[l];
-      sweep<T, 1>({0, strip.count}, [&]<class V>(V, index i) {
+      sweep<T, 1>({0, rows.count}, [&]<class V>(V, index i) {
         const auto e = load<one_number<V>>(from, i);
         store(to, i, scaled_sum(hermitian ? conj(e) : e, alpha));
       });
@@ -321,31 +320,31 @@ struct strip_update {
   }
   matrix<const T> transposed(matrix<const T> x, bool conjugated, copied_rows* copies) const {
     for (index l = 0; l < update.k; ++l) {
-      const T* const from = &x(l, strip.first);
-      for (index i = 0; i < strip.count; ++i) copies[l][i] = conjugated ? conj(from[i * x.ld]) : from[i * x.ld];
+      const T* const from = &x(l, rows.first);
+      for (index i = 0; i < rows.count; ++i) copies[l][i] = conjugated ? conj(from[i * x.ld]) : from[i * x.ld];
     }
     return {copies[0], most_rows};
   }
 
   // Updates what the strip has beside the diagonal block in these columns.
   void add_beside(range columns) const {
-    const index first = upper ? 0 : at_least(0, columns.end() - strip.first);
-    const index end = upper ? at_most(strip.count, columns.first - strip.first) : strip.count;
+    const index first = upper ? 0 : at_least(0, columns.end() - rows.first);
+    const index end = upper ? at_most(rows.count, columns.first - rows.first) : rows.count;
     if (first >= end) return;
-    const auto second = [&](matrix<const T> x) {
+    const auto of_columns = [&](matrix<const T> x) {
       const bool plain = update.plain;
       return op_matrix<const T>(update.rows(x, columns).data, plain ? 1 : x.ld, plain ? x.ld : 1, hermitian && plain);
     };
-    const terms_of_product<T> products[] = {{first_a, second(b), alpha},
-                                            {first_b, second(a), hermitian ? conj(alpha) : alpha}};
-    loops.beside(products, {c.block(strip.first, columns.first), columns.count, first, end, zeros});
+    const terms_of_product<T> products[] = {{first_a, of_columns(b), alpha},
+                                            {first_b, of_columns(a), hermitian ? conj(alpha) : alpha}};
+    loops.beside(products, {c.block(rows.first, columns.first), columns.count, first, end, zeros});
   }
 
   // Updates the diagonal block in these columns, if it lies in this strip: it takes a product and its mirror image, or
   // a single one of these.
   void add_inside(range columns) const {
-    const index i = columns.first - strip.first;
-    if (i < 0 || i >= strip.count) return;
+    const index i = columns.first - rows.first;
+    if (i < 0 || i >= rows.count) return;
     const matrix<const T> x = first_a.block(i, 0), y = second_b.block(i, 0);
     const terms_of_product<T> product_and_mirror[] = {{x, {y, op::none}, alpha}, {y, {x, op::none}, alpha}};
     const matrix<T> block = c.block(columns.first, columns.first);
@@ -376,16 +375,16 @@ template <int Products, class T>
 void add_few_terms(const rank_update<T>& update, index block_size, T alpha, matrix<const T> a, matrix<const T> b,
                    matrix<T> c) {
   constexpr bool own = own_sums<Products, T>;
-  const index strip_rows = own && update.plain ? most_uncopied_rows : most_rows;
-  assert(strip_rows % block_size == 0);  // so that no diagonal block is cut
+  const index height = own && update.plain ? most_uncopied_rows : most_rows;
+  assert(height % block_size == 0);  // so that no diagonal block is cut
   T zeros[own ? most_uncopied_rows : most_rows];
-  for (index i = 0; update.from_zero && i < at_most(strip_rows, update.n); ++i) zeros[i] = T(0);
+  for (index i = 0; update.from_zero && i < at_most(height, update.n); ++i) zeros[i] = T(0);
   // With a plain A only B is copied; with a transposed one also A, and for a Hermitian C both forms of B.
   constexpr index of_plain = most_terms<T, true, Products>, of_transposed = most_terms<T, false, Products>;
   alignas(32) T copies[at_least(of_plain, (Products == 1 ? 1 : is_complex<T> ? 3 : 2) * of_transposed)][most_rows];
 
   strip_update<Products, T> strip{update, alpha, a, b, c, update.from_zero ? zeros : nullptr};
-  for (const range rows : blocks(update.n, strip_rows)) {
+  for (const range rows : blocks(update.n, height)) {
     strip.begin(rows, copies);
     for (const range columns : blocks(update.n, block_size)) {
       strip.add_beside(columns);
