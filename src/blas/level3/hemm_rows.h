@@ -158,7 +158,7 @@ struct hemm_rows {
     for (index i = rows.first; i < rows.end(); i += W) {
       V t = load<V>(self.y, i);
       unrolled<Vectors>([&](auto k) __attribute__((always_inline)) {
-        const square<V> stored = square<V>(self.a.stored, i, j + k * W).each([](V x) { return in_register(x); });
+        const square<V> stored(self.a.stored, i, j + k * W);
         const square<V> e = self.with_alpha(stored);
         t = self.take_square(t, j + k * W, is_complex<T> && self.a.hermitian ? self.with_alpha(conj(stored)) : e);
         s[k] = self.take_square(s[k], i, e.mirrored());
