@@ -35,25 +35,27 @@ struct hemm_direct {
   }
 
  private:
-  // a(i, i) x; the diagonal of a Hermitian matrix is real.
+  // A(i, i) x, where the diagonal of a Hermitian matrix is real.
   RUV_INLINE T diagonal_times(index i, T x) const {
     if constexpr (is_complex<T>)
       if (a.hermitian) return mul(a.stored(i, i).re, x);
     return mul(a.stored(i, i), x);
   }
+  // beta C(i, j) and the first term of this element. If beta is 0 C is not read.
+  RUV_INLINE T first_term(index i, index j, T term) const { return beta == T(0) ? term : madd(c(i, j), beta, term); }
 
-  // Column i of A off the diagonal, used for both triangles: for all k in `rows` C(k, j) takes A(k, i) t, and the sum
-  // of A(k, i) B(k, j) is returned.
+  // Some rows of column i of A, which serve both triangles: these rows of column j of C take t times that column, and
+  // its sum with the same rows of B is returned.
   T pass_both_ways(range rows, index i, index j, T t) const {
-    const T *x = &a.stored(rows.first, i), *y = &b(rows.first, j);
-    T* const to = &c(rows.first, j);
+    const T *column = &a.stored(rows.first, i), *x = &b(rows.first, j);
+    T* const y = &c(rows.first, j);
     if constexpr (!is_complex<T>) {
-      return column_both_ways(T(0), rows.count, x, t, y, to, terms_before_boundary<real_boundary>(to));
+      return column_both_ways(T(0), rows.count, column, t, x, y, terms_before_boundary<real_boundary>(y));
     } else {
-      for (index k = 0; k < rows.count; ++k) to[k] = madd(x[k], t, to[k]);
+      for (index k = 0; k < rows.count; ++k) y[k] = madd(column[k], t, y[k]);
       const auto step = [&]<class V>(V s, index k) {
-        const V p = load<V>(x, k), q = load<V>(y, k);
-        return a.hermitian ? madd(q, conj(p), s) : madd(p, q, s);
+        const V e = load<V>(column, k), xk = load<V>(x, k);
+        return a.hermitian ? madd(xk, conj(e), s) : madd(e, xk, s);
       };
       if constexpr (lanes == 4) return lane_sum<grouped<2, 0, 0>>(T(0), rows.count, step);
       return lane_sum<>(T(0), rows.count, step);
@@ -62,20 +64,16 @@ struct hemm_direct {
 
   // Row i takes the sum over the rows finished before it, and these take its own term.
   void left_column(index j) const {
+    const bool upper = a.half == uplo::upper;
     for (index finished = 0; finished < m; ++finished) {
-      const index i = a.half == uplo::upper ? finished : m - 1 - finished;
-      const T t = mul(b(i, j), alpha);
-      const T sum = pass_both_ways(outside({i, 1}, a.half == uplo::upper, m), i, j, t);
-      const T diagonal = diagonal_times(i, t);
-      c(i, j) = (beta == T(0) ? diagonal : madd(c(i, j), beta, diagonal)) + mul(sum, alpha);
+      const index i = upper ? finished : m - 1 - finished;
+      const T t = mul(b(i, j), alpha), sum = pass_both_ways(outside({i, 1}, upper, m), i, j, t);
+      c(i, j) = first_term(i, j, diagonal_times(i, t)) + mul(sum, alpha);
     }
   }
   void right_column(index j) const {
-    const T factor = diagonal_times(j, alpha);
-    for (index i = 0; i < m; ++i) {
-      const T term = mul(b(i, j), factor);
-      c(i, j) = beta == T(0) ? term : madd(c(i, j), beta, term);
-    }
+    const T t = diagonal_times(j, alpha);
+    for (index i = 0; i < m; ++i) c(i, j) = first_term(i, j, mul(b(i, j), t));
     for (index k = 0; k < n; ++k) {
       if (k == j) continue;
       const T t = mul(a(k, j), alpha);

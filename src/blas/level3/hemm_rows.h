@@ -154,7 +154,7 @@ struct hemm_rows {
       if (e.conjugated) row = conj(row);
       const auto p = [&, row = with_alpha(row)](int l) { return column_term(load<N>(x, l * rows_of_x), row[l]); };
       const index at = (to.first + i) * rows_of_x;
-      store(y, at, add_terms<eight_complex>(load<N>(y, at), p(0), p(1), p(2), p(3), p(4), p(5), p(6), p(7)));
+      store(y, at, add_group<eight_complex, 8>(load<N>(y, at), p, 0));
     }
   }
 };
