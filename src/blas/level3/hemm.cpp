@@ -200,8 +200,8 @@ bool multiply_few_rows(index m, index n, T alpha, const symmetric_matrix<T>& a, 
 }
 
 template <class T>
-void multiply(side at, index m, index n, T alpha, const symmetric_matrix<T>& a, matrix<const T> b, T beta,
-              matrix<T> c) {
+void multiply(side at, index m, index n, const T& alpha, const symmetric_matrix<T>& a, const matrix<const T>& b,
+              const T& beta, const matrix<T>& c) {
   const bool left = at == side::left;
   const index rows_of_a = left ? m : n, lines = left ? n : m;
   const hemm_order order = order_of(a, at);
