@@ -1,6 +1,6 @@
-// y := y + x A for one or two rows x and a symmetric or Hermitian A, of which one triangle is stored. Each stored
-// element comes from memory once, and serves both triangles. The elements of y take their terms in the order in which
-// gemm adds them up with the full matrix.
+// y := y + alpha x A for one or two rows x and a symmetric or Hermitian A, of which one triangle is stored. Each stored
+// element comes from memory once, and serves both triangles: the row of A that x(l) multiplies is column l, conjugated
+// if A is Hermitian. The elements of y take their terms in the order in which gemm adds them up with the full matrix.
 #pragma once
 
 #include "blas/add_columns.h"
@@ -11,17 +11,28 @@ namespace ruv::RUV_LEVEL {
 // N holds one column of x: a number, or a vector of two if x has two rows.
 template <class T, class N>
 struct hemm_rows {
-  static constexpr side at = side::right;  // of x
+  static constexpr side at = side::right;  // A stands to the right of x
   symmetric_matrix<T> a;
   index n;
   T alpha;
   const T* x;
   T* y;
-  bool scaled = !(alpha == T(1));
+  bool scaled = !(alpha == T(1));  // otherwise nothing is multiplied by alpha
 
-  // The elements of y in a range take those of x in the same range, from the first to the last: so this diagonal block
+  // The elements of y in a range take those of x in the same range, from the first to the last. So this diagonal block
   // of A is cut into groups of columns, and these into as many columns as a vector has lanes.
-  void diagonal(range d) const { diagonal(d, group); }
+  void diagonal(range d, index size = group) const {
+    const bool upper = a.half == uplo::upper;
+    for (range some : blocks(d.count, size)) {
+      some.first += d.first;
+      if (upper) add_both_ways(some, {d.first, some.first - d.first});
+      if (by_vectors && size > W)
+        diagonal(some, W);
+      else
+        small_diagonal(some);
+      if (!upper) add_both_ways(some, {some.end(), d.end() - some.end()});
+    }
+  }
 
   // The elements of y in each of two ranges take those of x in the other one.
   void add_both_ways(range d, range other) const {
@@ -50,21 +61,8 @@ struct hemm_rows {
     return {i == n - 1 && n % 2 != 0 ? row_order::octet_tail : row_order::in_turn, row_order::quad};
   }
 
-  void diagonal(range d, index size) const {
-    const bool upper = a.half == uplo::upper;
-    for (range some : blocks(d.count, size)) {
-      some.first += d.first;
-      if (upper) add_both_ways(some, {d.first, some.first - d.first});
-      if (by_vectors && size > W)
-        diagonal(some, W);
-      else
-        diagonal_block(some);
-      if (!upper) add_both_ways(some, {some.end(), d.end() - some.end()});
-    }
-  }
-
   // A diagonal block that is not cut again.
-  [[gnu::noinline]] void diagonal_block(range d) const {
+  [[gnu::noinline]] void small_diagonal(range d) const {
     const symmetric_matrix<T> block = a.behind(d.first);
     if constexpr (by_vectors)
       if (d.count == W) {
