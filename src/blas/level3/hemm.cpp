@@ -6,6 +6,7 @@
 // there are other sums, see hemm_direct.h.
 #include "blas/level3/hemm_direct.h"
 #include "blas/level3/hemm_rows.h"
+#include "blas/scale.h"
 #include "core/kernels.h"
 #include "core/workspace.h"
 
