@@ -12,7 +12,8 @@ RUV_INLINE vec<cplx, W> times_i(vec<cplx, W> x) {
 }
 
 // With each step a tile multiplies vectors with elements of one matrix by factors: elements of the other, taken apart
-// into two parts. With two_sums and twelve registers for sums these are two vectors and three factors.
+// into two parts. With two_sums and twelve registers for sums these are two vectors and three factors. Below x points
+// to the first vector, y to the first factor, and the next ones lie next_x and next_y further.
 template <part_order Parts>
 inline constexpr int vectors_in_lanes = tile_sums < 12 && Parts == part_order::two_sums ? 1 : 2;
 template <part_order Parts>
@@ -48,26 +49,27 @@ RUV_INLINE void fetch_beyond_tile(const cplx* x, index next_x, const cplx* y, in
   }
 }
 
-// Adds one step of the depth: every vector of x times the real part of every factor in y, then times the imaginary one.
-// In the order `mixed` the second vector, an odd column, takes the imaginary part first.
-template <part_order Parts, int Vectors, int Factors, int sums>
-RUV_INLINE void add_step(real_vector (&s)[sums], const cplx* x, index next_x, const cplx* y, index next_y) {
-  constexpr int elements = Vectors * Factors;
-  unrolled<2 * elements>([&](auto e) {
-    constexpr int v = e % Vectors, f = e / Vectors % Factors;
-    static_assert(Parts != part_order::mixed || vectors_in_lanes<Parts> == 2, "odd columns are the second vectors");
-    constexpr bool imaginary = (e >= elements) != (Parts == part_order::mixed && v == 1);
-    complex_vector numbers = load<real_vector>(x + v * next_x, 0).v;
-    if constexpr (imaginary && Parts != part_order::two_sums) numbers = times_i(numbers);
-    const cplx* const factor = y + f * next_y;
-    s[e % sums] = s[e % sums] + real_vector(numbers.v) * spread<real_vector>(imaginary ? &factor->im : &factor->re);
-  });
+// Adds the products of every vector of x with one part of every factor in y: first the real ones, in a second call the
+// imaginary ones. In the order `mixed` the second vector, an odd column, takes them the other way round.
+template <part_order Parts, bool Second, int Vectors, int Factors>
+RUV_INLINE void add_products(many<complex_vector, Vectors * Factors>& sum, const cplx* x, index next_x, const cplx* y,
+                             index next_y) {
+  static_assert(Parts != part_order::mixed || vectors_in_lanes<Parts> == 2, "odd columns are the second vectors");
+  for (int f = 0; f < Factors; ++f)
+    for (int v = 0; v < Vectors; ++v) {
+      const bool imaginary = Second != (Parts == part_order::mixed && v == 1);
+      const cplx* const factor = y + f * next_y;
+      complex_vector numbers = load<real_vector>(x + v * next_x, 0).v;
+      if (imaginary && Parts != part_order::two_sums) numbers = times_i(numbers);
+      complex_vector& s = sum[f * Vectors + v];
+      s = s.v + numbers.v * spread<real_vector>(imaginary ? &factor->im : &factor->re).v;
+    }
 }
 
 // An A that is not packed is not multiplied by alpha, which is 1 or -1 then: the sums get this sign instead. False if
 // they are not finite, for even a product with 1 makes NaN of a complex infinity.
 template <int elements>
-RUV_INLINE bool apply_sign(complex_vector (&sum)[elements], double sign) {
+RUV_INLINE bool apply_sign(many<complex_vector, elements>& sum, double sign) {
   many<complex_vector, 1> total{};
   unrolled<elements>([&](auto e) { total[0] = total[0] + sum[e]; });
   if (!is_finite(total)) return false;
@@ -83,30 +85,29 @@ template <part_order Parts, int Vectors, int Factors, bool BothPacked>
 [[gnu::noinline]] bool complex_tile(index depth, const op_matrix<const cplx>& in_lanes,
                                     const op_matrix<const cplx>& taken_apart, double sign, const cplx& beta,
                                     const op_matrix<cplx>& c) {
-  constexpr int elements = Vectors * Factors, sums = Parts == part_order::two_sums ? 2 * elements : elements;
+  constexpr int elements = Vectors * Factors;
+  constexpr bool two_sums = Parts == part_order::two_sums;
   const cplx *x = in_lanes.data, *y = taken_apart.data;
-  // Distances from one vector or factor to the next. Vectors that hold two numbers always follow each other.
+  // Vectors that hold two numbers always follow each other.
   const index next_x = BothPacked || per_vector<cplx> != 1 ? per_vector<cplx> : in_lanes.row_step,
               next_y = BothPacked ? 1 : taken_apart.row_step;
   const index x_step = in_lanes.column_step, y_step = BothPacked ? tile_factors<Parts> : taken_apart.column_step;
-  real_vector s[sums];
-  unrolled<sums>([&](auto e) { s[e] = real_vector(0.0); });
+  many<complex_vector, elements> sum{}, cross{};
   do {
-    add_step<Parts, Vectors, Factors>(s, x, next_x, y, next_y);
+    add_products<Parts, false, Vectors, Factors>(sum, x, next_x, y, next_y);
+    add_products<Parts, true, Vectors, Factors>(two_sums ? cross : sum, x, next_x, y, next_y);
     fetch_beyond_tile<Parts, Vectors, Factors, BothPacked>(x, next_x, y, next_y);
     x += x_step;
     y += y_step;
   } while (--depth);
-  complex_vector sum[elements];
-  unrolled<elements>([&](auto e) {
-    sum[e] = s[e].v;
-    if constexpr (Parts == part_order::two_sums) sum[e] = sum[e] + times_i(complex_vector(s[elements + e].v));
-  });
+  if (two_sums) unrolled<elements>([&](auto e) { sum[e] = sum[e] + times_i(cross[e]); });
   if (sign != 0 && !apply_sign(sum, sign)) return false;
   const cplx factor = beta;
   unrolled<elements>([&](auto e) { merge<Parts>(sum[e], factor, c.at(e % Vectors * per_vector<cplx>, e / Vectors)); });
   return true;
 }
+
+using tile_function = decltype(complex_tile<part_order::two_sums, 1, 1, true>);
 
 // A block of A, times alpha, and one of B, packed for tiles.
 template <part_order Parts>
@@ -166,25 +167,27 @@ struct complex_blocks {
   }
 
  private:
+  // The function for a tile with so many factors, and with the vectors of a wide panel or with one.
+  template <bool BothPacked>
+  RUV_INLINE static tile_function* tile_of(bool wide, index count) {
+    tile_function* chosen = nullptr;
+    unrolled<factors>([&](auto fewer) {
+      if (count != fewer + 1) return;
+      chosen =
+          wide ? complex_tile<Parts, vectors, fewer + 1, BothPacked> : complex_tile<Parts, 1, fewer + 1, BothPacked>;
+    });
+    return chosen;
+  }
   // One tile: `height` rows of A times `width` columns of B.
   RUV_INLINE bool tile(index depth, const op_matrix<const cplx>& rows, index height,
                        const op_matrix<const cplx>& columns, index width, double sign, const cplx& beta,
                        const matrix<cplx>& c) const {
-    const auto &x = a_in_lanes ? rows : columns, &y = a_in_lanes ? columns : rows;
-    const index count_of_x = a_in_lanes ? height : width, count_of_y = a_in_lanes ? width : height;
-    const op_matrix<cplx> to(c, a_in_lanes ? op::none : op::trans);
-    bool done = true;
-    const auto multiply_tile = [&](auto both_packed) __attribute__((always_inline)) {
-      unrolled<factors>([&](auto f) {
-        if (count_of_y != f + 1) return;
-        if (count_of_x == in_lanes.wide)
-          done = complex_tile<Parts, vectors, f + 1, both_packed>(depth, x, y, sign, beta, to);
-        else
-          done = complex_tile<Parts, 1, f + 1, both_packed>(depth, x, y, sign, beta, to);
-      });
-    };
-    sign == 0 && packs_b ? multiply_tile(std::true_type()) : multiply_tile(std::false_type());
-    return done;
+    const index count_in_lanes = a_in_lanes ? height : width, count_of_factors = a_in_lanes ? width : height;
+    const bool wide = count_in_lanes == in_lanes.wide;
+    tile_function* const multiply =
+        sign == 0 && packs_b ? tile_of<true>(wide, count_of_factors) : tile_of<false>(wide, count_of_factors);
+    if (a_in_lanes) return multiply(depth, rows, columns, sign, beta, {c, op::none});
+    return multiply(depth, columns, rows, sign, beta, {c, op::trans});
   }
 };
 
