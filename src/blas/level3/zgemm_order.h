@@ -9,7 +9,7 @@
 // Products with few rows, columns or terms don't go in slices. They are
 //   updates        if is_update(): C takes the columns of op(A) in groups of eight, see `eight_terms`, and the rest
 //                  one by one; a transposed A has no groups
-//   dot products   otherwise: dot_orders has a table of their cases
+//   dot products   otherwise: see dot_orders
 #pragma once
 
 #include "blas/add_columns.h"
@@ -90,59 +90,29 @@ inline constexpr row_order eight_terms = lanes == 2 ? row_order::halves
 template <class V>
 inline constexpr row_order eight_terms_of = lanes == 2 || lanes_of<V> == 2 ? eight_terms : row_order::in_turn;
 
-// Dot products add their terms in groups. The last terms, which fill no group, follow one by one.
+// Dot products add their terms in groups, and then one by one those that fill no group. C takes its rows by fours, then
+// two, and at last that of an odd number; each kind has its own groups.
 namespace dot_orders {
-using enum leader;
 using enum term_groups;
 
-// Which factor leads the terms, and how the last row of an odd number groups them.
-struct dot_order {
-  leader leads;
-  term_groups last_row = none;
-};
-struct orders_of_case {
-  dot_order added, written;  // for a sum that is added to C, and for one that is written there, as beta is 0
-};
-// The orders of one case at each level. Only up to sse3 do `added` and `written` differ, and at sse3 not in the leader.
-constexpr orders_of_case by_level(dot_order added, dot_order written, dot_order ssse3, dot_order avx, dot_order avx2) {
-  const orders_of_case lowest{added, written}, sse3{added, {added.leads, written.last_row}};
-  const orders_of_case middle{ssse3, ssse3};
-  return per_level<orders_of_case>(lowest, lowest, sse3, middle, middle, {avx, avx}, {avx2, avx2});
+RUV_INLINE term_groups of_four_rows(const gemm_arguments<cplx>& g) { return g.transb == op::none ? twos : fours; }
+inline constexpr term_groups of_two_rows = fours;
+RUV_INLINE term_groups of_last_row(const gemm_arguments<cplx>& g) {
+  const bool plain_b = g.transb == op::none, conjugated_a = g.transa == op::conj_trans;
+  if (!upper_levels && !plain_b && g.beta == cplx(0)) return none;
+  if (lanes == 2) return conjugated_a ? none : more_sums;
+  if (!fused && (!conjugated_a || g.transb == op::trans)) return eights;
+  return plain_b ? more_sums : eights_and_twos;
 }
 
-// Each case has five orders: up to sse3 where the sum is added to C, and where it is written; at ssse3 and sse42; at
-// avx; and at avx2. {b, eights} says that B leads, and that the last row takes its terms in groups of eight.
-inline constexpr orders_of_case cases[2][3] = {
-    {// A^T B
-     by_level({b, more_sums}, {b, more_sums}, {either, more_sums}, {either, eights}, {b, more_sums}),
-     // A^T B^T
-     by_level({b, more_sums}, {a, none}, {either, more_sums}, {either, eights}, {a, eights_and_twos}),
-     // A^T B^H is an update
-     {}},
-    {// A^H B
-     by_level({b, none}, {b, none}, {either, none}, {either, more_sums}, {b, more_sums}),
-     // A^H B^T
-     by_level({b, none}, {a, none}, {either, none}, {either, eights}, {b, eights_and_twos}),
-     // A^H B^H
-     by_level({b, none}, {a, none}, {either, none}, {either, eights_and_twos}, {b, eights_and_twos})}};
-RUV_INLINE const dot_order& order_of(const gemm_arguments<cplx>& g) {
-  const orders_of_case& orders = cases[g.transa == op::conj_trans][static_cast<int>(g.transb)];
-  return upper_levels || !(g.beta == cplx(0)) ? orders.added : orders.written;
+// Which factor leads a term (see `leader` in terms.h)? Where products are fused A leads the groups of A^T B^T only. Up
+// to sse2 it leads all terms if B is transposed and beta is 0. From ssse3 to avx either may lead, and A does.
+inline constexpr bool either_leads = upper_levels && !fused;
+RUV_INLINE bool a_leads_groups(const gemm_arguments<cplx>& g) {
+  return either_leads || (fused && g.transa == op::trans && g.transb != op::none);
 }
-
-// How terms are grouped for four rows at a time, and for the two that may follow these.
-RUV_INLINE term_groups groups_of_four_rows(const gemm_arguments<cplx>& g) {
-  return g.transb == op::none ? twos : fours;
-}
-inline constexpr term_groups groups_of_two_rows = fours;
-
-// Known when a level is compiled, so that loops need not ask: may either factor lead, and does A lead in any case?
-inline constexpr bool either_leads = cases[0][0].added.leads == either;
-constexpr bool has_cases_led_by_a() {
-  for (const auto& row : cases)
-    for (const orders_of_case& orders : row)
-      if (orders.added.leads == a || orders.written.leads == a) return true;
-  return false;
+RUV_INLINE bool a_leads_single_terms(const gemm_arguments<cplx>& g) {
+  return either_leads || (level_up_to(processor_type::sse2) && g.transb != op::none && g.beta == cplx(0));
 }
 
 }  // namespace dot_orders
