@@ -1,6 +1,6 @@
 // C := alpha op(A) op(B) + beta C for complex matrices. zgemm_order.h decides in which order an element takes its
-// terms: that is frozen. The way to these sums is chosen for speed: multiply_as() chooses between packed blocks, few
-// rows and products without packing, and way_of() among the latter. Each way has a loop of its name in one of these:
+// terms: that is frozen. The way to these sums is chosen for speed: multiply_in_slices() chooses between packed blocks
+// and few rows, and way_of() among the ways without packing. Each way has a loop of its name in one of these:
 //
 //   zgemm_updates.h   C takes multiples of the columns of op(A)
 //   zgemm_dots.h      A transposed: elements of C are sums over columns of A
@@ -59,78 +59,46 @@ RUV_INLINE bool suits_few_rows(const gemm_arguments<cplx>& g) {
   constexpr frozen rows_for_tiles = 6, rows_for_plain_b = 4, rows_for_far_b = 8;
   constexpr free_limit rows_for_far_c = 9;
   index enough_rows = rows_for_tiles;
-  if (Parts == part_order::two_sums && g.transb == op::none)
-    enough_rows = rows_for_plain_b;
-  else if (Parts == part_order::two_sums && comes_from_memory<cplx>(g.n * g.k))
-    enough_rows = rows_for_far_b;
+  if (Parts == part_order::two_sums) {
+    if (g.transb == op::none)
+      enough_rows = rows_for_plain_b;
+    else if (comes_from_memory<cplx>(g.n * g.k))
+      enough_rows = rows_for_far_b;
+  }
   if (g.m < enough_rows) return true;
   // A small A gains nothing from tiles, unless C comes from memory: tiles fetch it before they write.
   const bool far_c = g.m >= rows_for_far_c && of_large_matrix<cplx>(g.c.ld);
   return g.m * g.k <= most_without_memory<Parts> && !far_c;
 }
 
-// Packing A pays if more than 24 columns of C read it, or more columns than there are terms: without packing the sums
-// of each tile are checked, which takes long beside few terms. From avx on four columns are enough if those of A lie a
-// multiple of 4 KB apart, as they drive each other out of the cache.
-template <part_order Parts>
-RUV_INLINE bool pays_to_pack_a(const gemm_arguments<cplx>& g) {
-  constexpr free_limit columns_for_a = 24, columns_for_colliding_a = 3;
-  constexpr index page = 4096 / sizeof(cplx);
-  constexpr bool a_in_lanes = complex_blocks<Parts>::a_in_lanes;  // then columns of op(A) have to be contiguous
-  const bool readable = g.transa == op::none || (g.transa == op::trans && !a_in_lanes);
-  const bool only_changes_signs = g.alpha == cplx(1) || g.alpha == cplx(-1);
-  if (!readable || !only_changes_signs) return true;
-  const index columns = a_in_lanes && g.a.ld % page == 0 ? columns_for_colliding_a : columns_for_a;
-  return g.n > at_most(columns, g.k);
+RUV_INLINE void apply_beta(gemm_arguments<cplx>& g) {
+  scale(part::full, g.m, g.n, g.c, g.beta);
+  g.beta = cplx(1);
 }
-RUV_INLINE bool pays_to_pack_b(const gemm_arguments<cplx>& g) {
-  constexpr free_limit rows_for_b = 32;
-  return g.transb != op::none || g.m > rows_for_b;
-}
-template <part_order Parts>
-RUV_INLINE packed_operands operands_to_pack(const gemm_arguments<cplx>& g) {
-  if constexpr (Parts == part_order::mixed) return {};  // these tiles read packed panels only
-  return {.a = pays_to_pack_a<Parts>(g), .b = pays_to_pack_b(g)};
-}
-
 // Updates know two values of beta: 1, and 0, with which they write C without reading it. Any other is applied here, and
 // so is 0 if there are no terms, as no loop would write C.
 RUV_INLINE gemm_arguments<cplx> begun(gemm_arguments<cplx> g) {
-  if (g.k == 0 || !(g.beta == cplx(0))) {
-    scale(part::full, g.m, g.n, g.c, g.beta);
-    g.beta = cplx(1);
-  }
+  if (g.k == 0 || !(g.beta == cplx(0))) apply_beta(g);
   return g;
 }
 
-// The product from ssse3 on. The rule says which sums go in slices, and how.
-template <frozen_slicing Rule>
-void multiply_as(gemm_arguments<cplx>& g) {
-  // With beta 0 the first slice writes C without reading it.
-  if (!(g.beta == cplx(0))) {
-    scale(part::full, g.m, g.n, g.c, g.beta);
-    g.beta = cplx(1);
-  }
-  const sum_order order = order_of_sums<Rule>(g);
-  if (!order.in_slices) return multiply_unpacked(g);
-
+// The product in slices, from ssse3 on. False if memory is refused.
+template <frozen_complex_slicing Rule>
+RUV_INLINE bool multiply_in_slices(const gemm_arguments<cplx>& g, const complex_sum_order& order) {
   constexpr part_order parts = Rule.parts;
-  constexpr bool has_few_rows = parts != part_order::mixed;
-  const auto by_few_rows = [&] {
-    if constexpr (has_few_rows) return multiply_few_rows<parts>(g, order.slices.size);
-    return false;
-  };
-  const auto in_blocks = [&](const char* tag) {
-    return multiply_from_ssse3<Rule>(g, operands_to_pack<parts>(g), order, tag);
-  };
-  bool done;
-  if (has_few_rows && suits_few_rows<parts>(g))
-    done = by_few_rows();
-  else if (has_few_rows && g.m * g.k <= most_without_memory<parts>)
-    done = in_blocks(nullptr) || by_few_rows();  // so small an A fits on the stack: a refusal is not reported
-  else
-    done = in_blocks("xgemm");
-  if (!done) multiply_unpacked(g);
+  if constexpr (parts != part_order::mixed) {
+    if (suits_few_rows<parts>(g)) return multiply_few_rows<parts>(g, order.slices.size);
+    // So small an A fits on the stack: a refusal is not reported.
+    if (g.m * g.k <= most_without_memory<parts>)
+      return multiply_from_ssse3<Rule>(g, order, nullptr) || multiply_few_rows<parts>(g, order.slices.size);
+  }
+  return multiply_from_ssse3<Rule>(g, order, "xgemm");
+}
+template <frozen_complex_slicing Rule>
+void multiply_as(gemm_arguments<cplx>& g) {
+  if (!(g.beta == cplx(0))) apply_beta(g);  // with 0 the first slice writes C without reading it
+  const complex_sum_order order = order_of_sums<Rule>(g);
+  if (!order.in_slices || !multiply_in_slices<Rule>(g, order)) multiply_unpacked(g);
 }
 
 }  // namespace
@@ -167,13 +135,13 @@ void multiply_unpacked(const gemm_arguments<cplx>& g) {
 
 void multiply(gemm_arguments<cplx>& g) {
   if constexpr (!upper_levels) {
-    const sum_order order = order_of_sums<level_slicing>(g);
+    const complex_sum_order order = order_of_sums<complex_slicing>(g);
     if (!order.in_slices || !multiply_up_to_sse3(g, order.slices)) multiply_unpacked(g);
     return;
   }
   if constexpr (asks_for_sse41)
-    if (!svc_sse41_allowed()) return multiply_as<without_sse41>(g);
-  multiply_as<level_slicing>(g);
+    if (!svc_sse41_allowed()) return multiply_as<complex_without_sse41>(g);
+  multiply_as<complex_slicing>(g);
 }
 
 void zgemm(op transa, op transb, index m, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b,

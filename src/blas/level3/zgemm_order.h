@@ -3,7 +3,8 @@
 //
 // Most sums go in slices: an element takes one slice of the depth after the other, each as part_order says. If the
 // number of rows or columns is odd, the last one has an order of its own:
-//   last row      from ssse3 on see multiply_row(); up to sse3 each slice is a product that does not go in slices
+//   last row      from ssse3 on see multiply_row() in zgemm_few_rows.h; up to sse3 each slice is a
+//                 product that does not go in slices
 //   last column   up to sse3 only: the whole depth at once, by gemv unless B is conjugated
 //
 // Products with few rows, columns or terms don't go in slices. They are
@@ -27,55 +28,52 @@ enum class part_order {
   mixed      // as a_first, but in columns 1, 3, .. the products with im(a) come first
 };
 
-// Local, as real products have other numbers under the same names.
-namespace {
-
 // The smallest product that goes in slices, and how they are taken.
-struct frozen_slicing {
+struct frozen_complex_slicing {
   part_order parts;
   index least_m, least_n, least_k;
   index deepest;      // the most steps of a slice
   index granule = 1;  // from ssse3 on: a depth that is halved is cut at a multiple of this
 };
-constexpr frozen_slicing up_to_sse3{
+inline constexpr frozen_complex_slicing complex_up_to_sse3{
     .parts = part_order::b_first, .least_m = 4, .least_n = 4, .least_k = 8, .deepest = 80};
-constexpr frozen_slicing up_to_sse42{
+inline constexpr frozen_complex_slicing complex_up_to_sse42{
     .parts = part_order::a_first, .least_m = 2, .least_n = 8, .least_k = 2, .deepest = 128, .granule = 2};
-constexpr frozen_slicing from_avx{
+inline constexpr frozen_complex_slicing complex_from_avx{
     .parts = part_order::two_sums, .least_m = 3, .least_n = 3, .least_k = 5, .deepest = 256, .granule = 4};
-constexpr frozen_slicing without_sse41{
+inline constexpr frozen_complex_slicing complex_without_sse41{
     .parts = part_order::mixed, .least_m = 2, .least_n = 8, .least_k = 2, .deepest = 80, .granule = 2};
-constexpr frozen_slicing level_slicing =
-    per_level<frozen_slicing>(up_to_sse3, up_to_sse3, up_to_sse3, up_to_sse42, up_to_sse42, from_avx, from_avx);
+inline constexpr frozen_complex_slicing complex_slicing =
+    per_level(complex_up_to_sse3, complex_up_to_sse3, complex_up_to_sse3, complex_up_to_sse42, complex_up_to_sse42,
+              complex_from_avx, complex_from_avx);
 
-struct sum_order {
+struct complex_sum_order {
   bool in_slices;
-  slicing slices;
+  slicing slices;  // if it goes in slices
   // Only where SSE4.1 is ruled out: the last row of an odd number takes slices that are padded with zeros to a multiple
   // of `granule` steps.
-  bool padded = false;
+  bool padded;
 };
-template <frozen_slicing Rule>
-RUV_INLINE sum_order order_of_sums(const gemm_arguments<cplx>& g) {
-  if constexpr (!upper_levels)
-    return {g.m >= Rule.least_m && g.n >= Rule.least_n && g.k >= Rule.least_k, {g.k, Rule.deepest, true}};
+template <frozen_complex_slicing Rule>
+RUV_INLINE complex_sum_order order_of_sums(const gemm_arguments<cplx>& g) {
   constexpr frozen unpadded = 262144;  // the most elements of B in a slice without padding
   // More columns than these are not counted. Frozen as well, but any number from 4947 to 5041 gives the same results.
   constexpr index counted_columns = 5000;
-  const slicing slices{g.k, slice_depth(g.k, Rule.deepest, Rule.granule)};
-  const bool padded = Rule.parts == part_order::mixed && slices.size * at_most(g.n, counted_columns) > unpadded;
+  const index size = upper_levels ? slice_depth(g.k, Rule.deepest, Rule.granule) : Rule.deepest;
+  const bool padded = Rule.parts == part_order::mixed && size * at_most(g.n, counted_columns) > unpadded;
   const index least_m = Rule.least_m + (padded ? 1 : 0);
-  return {g.m >= least_m && g.n >= Rule.least_n && g.k >= Rule.least_k, slices, padded};
+  return {.in_slices = g.m >= least_m && g.n >= Rule.least_n && g.k >= Rule.least_k,
+          .slices = {.depth = g.k, .size = size, .rest_first = !upper_levels},
+          .padded = padded};
 }
 
 // Where memory for packed blocks is refused, sums still go in slices if A has no more elements than this: they fit on
-// the stack. With a larger A the product is then computed like those that don't go in slices.
+// the stack. With a larger A the product is then computed like those that don't go in slices. The 100 is frozen as
+// well, but 101 gives the same results.
 template <part_order Parts>
-constexpr frozen most_without_memory = packed_on_stack<cplx>;
+inline constexpr frozen most_without_memory = packed_on_stack<cplx>;
 template <>
-constexpr index most_without_memory<part_order::two_sums> = 100;  // frozen as well, but 101 gives the same results
-
-}  // namespace
+inline constexpr index most_without_memory<part_order::two_sums> = 100;
 
 // Does C take multiples of the columns of op(A)? Otherwise its elements are sums over columns of A.
 RUV_INLINE bool is_update(const gemm_arguments<cplx>& g) {
