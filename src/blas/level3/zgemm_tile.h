@@ -107,8 +107,6 @@ template <part_order Parts, int Vectors, int Factors, bool BothPacked>
   return true;
 }
 
-using tile_function = decltype(complex_tile<part_order::two_sums, 1, 1, true>);
-
 // A block of A, times alpha, and one of B, packed for tiles.
 template <part_order Parts>
 struct complex_blocks {
@@ -139,6 +137,12 @@ struct complex_blocks {
                      packed_a + first * panel_depth(slice.count), for_a());
   }
 
+  // Row i of the packed block.
+  RUV_INLINE strided<const cplx> row_of_a(range rows, index i, range slice) const {
+    const index width = of_a.at(i, rows.count), first = i / width * width;
+    return {packed_a + first * panel_depth(slice.count) + (i - first), slice.count, width};
+  }
+
   // The columns of the block from j on.
   RUV_INLINE op_matrix<const cplx> columns_of_b(range columns, index j, range slice) const {
     if (!packs_b) return b.block(slice.first, columns.first + j).transposed();
@@ -147,21 +151,23 @@ struct complex_blocks {
 
   // C := A B + beta C for some rows and columns. Those that stand in lanes have to fill whole vectors.
   void fill_tiles(range rows, range columns, range slice, cplx beta) const {
-    for (index j = 0, across; j < columns.count; j += across) {
-      across = of_b.at(j, columns.count);
-      const op_matrix<const cplx> y = columns_of_b(columns, j, slice);
-      const index width = at_most(across, columns.count - j);
+    for (index j = 0, panel_width; j < columns.count; j += panel_width) {
+      panel_width = of_b.at(j, columns.count);
+      const op_matrix<const cplx> from_b = columns_of_b(columns, j, slice);
+      const index width = at_most(panel_width, columns.count - j);
       index i = lower_half ? rows_above(columns.first + j, rows.first, of_a.wide) : 0;
-      for (index down; i < rows.count; i += down) {
-        down = of_a.at(i, rows.count);
-        const index height = at_most(down, rows.count - i);
+      for (index panel_height; i < rows.count; i += panel_height) {
+        panel_height = of_a.at(i, rows.count);
+        const index height = at_most(panel_height, rows.count - i);
         const matrix<cplx> to = c.block(rows.first + i, columns.first + j);
         fetch_below<of_a.wide, of_b.wide>(to, rows.count - i);
         if (!packs_a) {
-          if (tile(slice.count, a.block(rows.first + i, slice.first), height, y, width, alpha.re, beta, to)) continue;
+          const op_matrix<const cplx> in_place = a.block(rows.first + i, slice.first);
+          if (tile(slice.count, in_place, height, from_b, width, alpha.re, beta, to)) continue;
           pack_panel_of_a(rows, i, slice);
         }
-        tile(slice.count, {packed_a + i * panel_depth(slice.count), 1, down}, height, y, width, 0, beta, to);
+        const op_matrix<const cplx> panel(packed_a + i * panel_depth(slice.count), 1, panel_height);
+        tile(slice.count, panel, height, from_b, width, 0, beta, to);
       }
     }
   }
@@ -169,8 +175,8 @@ struct complex_blocks {
  private:
   // The function for a tile with so many factors, and with the vectors of a wide panel or with one.
   template <bool BothPacked>
-  RUV_INLINE static tile_function* tile_of(bool wide, index count) {
-    tile_function* chosen = nullptr;
+  RUV_INLINE static auto tile_of(bool wide, index count) {
+    decltype(&complex_tile<Parts, 1, 1, true>) chosen = nullptr;
     unrolled<factors>([&](auto fewer) {
       if (count != fewer + 1) return;
       chosen =
@@ -178,13 +184,13 @@ struct complex_blocks {
     });
     return chosen;
   }
-  // One tile: `height` rows of A times `width` columns of B.
+  // One tile: `height` rows of A times `width` columns of B. False if A has to be packed, see complex_tile().
   RUV_INLINE bool tile(index depth, const op_matrix<const cplx>& rows, index height,
                        const op_matrix<const cplx>& columns, index width, double sign, const cplx& beta,
                        const matrix<cplx>& c) const {
     const index count_in_lanes = a_in_lanes ? height : width, count_of_factors = a_in_lanes ? width : height;
     const bool wide = count_in_lanes == in_lanes.wide;
-    tile_function* const multiply =
+    const auto multiply =
         sign == 0 && packs_b ? tile_of<true>(wide, count_of_factors) : tile_of<false>(wide, count_of_factors);
     if (a_in_lanes) return multiply(depth, rows, columns, sign, beta, {c, op::none});
     return multiply(depth, columns, rows, sign, beta, {c, op::trans});
