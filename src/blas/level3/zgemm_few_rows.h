@@ -59,59 +59,57 @@ RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix
   for (int j = 0; j < Columns && j < columns; ++j) c(0, j) = from_zero ? s[j][0] : s[j][0] + c(0, j);
 }
 
-// Some elements of C take `depth` terms in the order that they have in a tile. compute_columns() passes read(), which
-// gives the elements, and p(l), which gives the factors of their terms l.
-template <part_order Parts>
-struct sum_as_in_tile {
-  index depth;
-  bool conjugated, from_zero;
-
-  template <class Read, class Term>
-  RUV_INLINE auto operator()(Read read, Term p) const {
-    using S = decltype(read());
-    constexpr int elements = sizeof(S) / sizeof(S{}[0]);
-    const auto each_product = [ =, this ](auto add) __attribute__((always_inline)) {
-      for (index l = 0; l < depth; ++l) {
-        const term<S, S> factors = p(l);
-        unrolled<elements>([&](auto e) { add(e, factors.a[e], conjugated ? conj(factors.t[e]) : factors.t[e]); });
+// The sum of the products that term_at(l) gives for some elements of C, in the order that it has in a tile.
+template <part_order Parts, class Term>
+RUV_INLINE auto sum_as_in_tile(index depth, bool conjugated, Term term_at) {
+  using S = decltype(term_at(0).a);
+  constexpr int elements = sizeof(S) / sizeof(S{}[0]);
+  S s{}, cross{};  // with two_sums `cross` takes the products with im(b)
+  for (index l = 0; l < depth; ++l) {
+    const term<S, S> p = term_at(l);
+    unrolled<elements>([&](auto e) {
+      if constexpr (Parts == part_order::two_sums) {
+        s[e] = s[e].v + p.a[e].v * of_parts<0, 0>(p.t[e]).v;
+        cross[e] = cross[e].v + p.a[e].v * of_parts<1, 1>(p.t[e]).v;
+      } else {
+        s[e] = with_product(s[e], p.a[e], conjugated ? conj(p.t[e]) : p.t[e]);
       }
-    };
-    S s{};
-    if constexpr (Parts == part_order::two_sums) {
-      S cross{};
-      each_product([&](int e, auto x, auto y) {
-        s[e] = s[e].v + x.v * of_parts<0, 0>(y).v;
-        cross[e] = cross[e].v + x.v * of_parts<1, 1>(y).v;
-      });
-      for (int e = 0; e < elements; ++e) s[e] = s[e] + times_i(cross[e]);
-    } else {
-      each_product([&](int e, auto x, auto y) { s[e] = with_product(s[e], x, y); });
-    }
-    return from_zero ? s : s + read();
+    });
   }
-};
+  if constexpr (Parts == part_order::two_sums)
+    for (int e = 0; e < elements; ++e) s[e] = conjugated ? s[e] - times_i(cross[e]) : s[e] + times_i(cross[e]);
+  return s;
+}
 
-// `Rows` rows of C, from `first` on, take a slice of the depth. x has `Rows` factors for each term, packed.
+// `Rows` rows of C, from i on, take a slice of the depth. A is packed by pack_rows().
 template <part_order Parts, int Rows>
-[[gnu::noinline]] void multiply_rows(const gemm_arguments<cplx>& g, const cplx* x, const far_op_matrix<const cplx>& b,
-                                     index first, range columns, range slice) {
-  const index depth = slice.count, end = g.lower_half ? at_most(columns.end(), first + Rows) : columns.end();
-  const bool from_zero = slice.first == 0 && g.beta == cplx(0), conjugated = g.transb == op::conj_trans;
+[[gnu::noinline]] void multiply_rows(const gemm_arguments<cplx>& g, const cplx* packed,
+                                     const far_op_matrix<const cplx>& b, index i, range columns, range slice) {
+  const index depth = slice.count, end = g.lower_half ? at_most(columns.end(), i + Rows) : columns.end();
+  const bool from_zero = slice.first == 0 && g.beta == cplx(0);
+  const cplx* const x = packed + i * g.k + slice.first * Rows;
   if constexpr (Rows == 1) {
     index j = columns.first;
-    const auto multiply_columns = [&](auto count) __attribute__((always_inline)) {
-      for (; end - j >= count; j += count)
-        multiply_row<Parts, count>(depth, {x + slice.first, depth, 1}, b.block(slice.first, j), from_zero,
-                                   g.c.block(first, j));
-    };
-    multiply_columns(std::integral_constant<int, 4>());
-    multiply_columns(std::integral_constant<int, 1>());
+    for (; end - j >= 4; j += 4)
+      multiply_row<Parts, 4>(depth, {x, depth, 1}, b.block(slice.first, j), from_zero, g.c.block(i, j));
+    for (; j < end; ++j)
+      multiply_row<Parts, 1>(depth, {x, depth, 1}, b.block(slice.first, j), from_zero, g.c.block(i, j));
   } else {
-    const sum_as_in_tile<Parts> sum{depth, conjugated, from_zero};
     compute_columns<Rows, 4 / few_rows<cplx, Rows>::vectors, 1>(
-        matrix<const cplx>{x + slice.first * Rows, Rows}, far_op_matrix<const cplx>{b.block(slice.first, 0), b.far},
-        g.c.block(first, 0), columns.first, end, sum);
+        matrix<const cplx>{x, Rows}, far_op_matrix<const cplx>{b.block(slice.first, 0), b.far}, g.c.block(i, 0),
+        columns.first, end, [&](auto read, auto term_at) __attribute__((always_inline)) {
+          auto s = sum_as_in_tile<Parts>(depth, b.conjugated, term_at);
+          if (!from_zero) s = s + read();
+          return s;
+        });
   }
+}
+
+// `Rows` rows of alpha op(A), from i on, become a panel.
+template <int Rows>
+RUV_INLINE void pack_rows(const gemm_arguments<cplx>& g, index i, cplx* packed) {
+  pack_panel<Rows>(Rows, g.k, g.k, op_matrix<const cplx>(g.a, g.transa).block(i, 0), packed + i * g.k,
+                   [alpha = g.alpha](auto x) { return cmul<real_part::subtract>(x, decltype(x)(alpha)); });
 }
 
 // C := alpha op(A) op(B) + beta C, where beta is 0 or 1, in slices of `slice_size` terms. False if the work space for
@@ -120,25 +118,20 @@ template <part_order Parts>
 bool multiply_few_rows(const gemm_arguments<cplx>& g, index slice_size) {
   quick_workspace<cplx, packed_on_stack<cplx>> space(g.m * g.k, "xgemm");
   if (!space) return false;
-  const auto each_group = [&](auto f) __attribute__((always_inline)) {
-    index i = 0;
-    for (; g.m - i >= lanes; i += lanes) f(std::integral_constant<int, lanes>(), i);
-    if (lanes > 2 && g.m - i >= 2) {
-      f(std::integral_constant<int, 2>(), i);
-      i += 2;
-    }
-    if (i < g.m) f(std::integral_constant<int, 1>(), i);
-  };
-  constexpr free_limit columns_in_cache = 64;  // columns of B that all rows read before the next ones
   cplx* const packed = space;
-  each_group([&](auto rows, index i) {
-    pack_panel<rows>(rows, g.k, g.k, op_matrix<const cplx>(g.a, g.transa).block(i, 0), packed + i * g.k,
-                     [alpha = g.alpha](auto x) { return cmul<real_part::subtract>(x, decltype(x)(alpha)); });
-  });
+  index i = 0;
+  for (; g.m - i >= lanes; i += lanes) pack_rows<lanes>(g, i, packed);
+  for (; g.m - i >= 2; i += 2) pack_rows<2>(g, i, packed);
+  if (i < g.m) pack_rows<1>(g, i, packed);
+
+  constexpr free_limit columns_in_cache = 64;  // columns of B that all rows read before the next ones
   const far_op_matrix<const cplx> b{{g.b, g.transb}, comes_from_memory<cplx>(g.n * g.k)};
   for (const range columns : blocks(g.n, columns_in_cache))
-    for (const range slice : blocks(g.k, slice_size))
-      each_group([&](auto rows, index i) { multiply_rows<Parts, rows>(g, packed + i * g.k, b, i, columns, slice); });
+    for (const range slice : blocks(g.k, slice_size)) {
+      for (i = 0; g.m - i >= lanes; i += lanes) multiply_rows<Parts, lanes>(g, packed, b, i, columns, slice);
+      for (; g.m - i >= 2; i += 2) multiply_rows<Parts, 2>(g, packed, b, i, columns, slice);
+      if (i < g.m) multiply_rows<Parts, 1>(g, packed, b, i, columns, slice);
+    }
   return true;
 }
 
