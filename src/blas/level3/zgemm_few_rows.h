@@ -36,22 +36,21 @@ RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix
   constexpr int W = per_vector<cplx>;
   index column[Columns];  // where each starts in B; missing ones repeat the last
   for (int j = 0; j < Columns; ++j) column[j] = at_most(j, columns - 1) * b.column_step;
+  // Adds one term to each lane of the sums s, from term l on.
   const auto add = [&](auto s, index l, index remaining) __attribute__((always_inline)) {
     using V = std::remove_reference_t<decltype(s[0])>;
     const V x_l = next_terms<V>(&x[l], x.inc, remaining);
-    unrolled<Columns>([&](auto j) {
+    for (int j = 0; j < Columns; ++j) {
       const V y_l = next_terms<V>(b.at(l, 0) + column[j], b.row_step, remaining);
       s[j] = with_product(s[j], x_l, b.conjugated ? conj(y_l) : y_l);
-    });
+    }
     return s;
   };
   partial_sums<many<cplx, Columns>, W, 2> partial({});
   index l = partial.template add<0, 1>(
       0, depth, [&](auto s, index l) __attribute__((always_inline)) { return add(s, l, W); });
-  if (Parts == part_order::two_sums && l < depth) {
-    partial.template add<0, 1>(l, l + 2 * W, [&](auto s, index l) { return add(s, l, depth - l); });
-    l = depth;
-  }
+  if (Parts == part_order::two_sums)
+    l = partial.template add<0, 1>(l, round_up(depth, 2 * W), [&](auto s, index l) { return add(s, l, depth - l); });
   const many<cplx, Columns> total = partial.total();
   many<one_number<cplx>, Columns> s;
   for (int j = 0; j < Columns; ++j) s[j] = total[j];
@@ -59,15 +58,13 @@ RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix
   for (int j = 0; j < Columns && j < columns; ++j) c(0, j) = from_zero ? s[j][0] : s[j][0] + c(0, j);
 }
 
-// The sum of the products that term_at(l) gives for some elements of C, in the order that it has in a tile.
-template <part_order Parts, class Term>
-RUV_INLINE auto sum_as_in_tile(index depth, bool conjugated, Term term_at) {
-  using S = decltype(term_at(0).a);
-  constexpr int elements = sizeof(S) / sizeof(S{}[0]);
-  S s{}, cross{};  // with two_sums `cross` takes the products with im(b)
+// Some elements s of C, which are 0, take the terms that term_at(l) gives, in the order that they have in a tile.
+template <part_order Parts, class V, int K, class Term>
+RUV_INLINE many<V, K> sum_as_in_tile(many<V, K> s, index depth, bool conjugated, Term term_at) {
+  many<V, K> cross{};  // with two_sums it takes the products with im(b)
   for (index l = 0; l < depth; ++l) {
-    const term<S, S> p = term_at(l);
-    unrolled<elements>([&](auto e) {
+    const term<many<V, K>, many<V, K>> p = term_at(l);
+    unrolled<K>([&](auto e) {
       if constexpr (Parts == part_order::two_sums) {
         s[e] = s[e].v + p.a[e].v * of_parts<0, 0>(p.t[e]).v;
         cross[e] = cross[e].v + p.a[e].v * of_parts<1, 1>(p.t[e]).v;
@@ -77,7 +74,7 @@ RUV_INLINE auto sum_as_in_tile(index depth, bool conjugated, Term term_at) {
     });
   }
   if constexpr (Parts == part_order::two_sums)
-    for (int e = 0; e < elements; ++e) s[e] = conjugated ? s[e] - times_i(cross[e]) : s[e] + times_i(cross[e]);
+    for (int e = 0; e < K; ++e) s[e] = conjugated ? s[e] - times_i(cross[e]) : s[e] + times_i(cross[e]);
   return s;
 }
 
@@ -98,7 +95,7 @@ template <part_order Parts, int Rows>
     compute_columns<Rows, 4 / few_rows<cplx, Rows>::vectors, 1>(
         matrix<const cplx>{x, Rows}, far_op_matrix<const cplx>{b.block(slice.first, 0), b.far}, g.c.block(i, 0),
         columns.first, end, [&](auto read, auto term_at) __attribute__((always_inline)) {
-          auto s = sum_as_in_tile<Parts>(depth, b.conjugated, term_at);
+          auto s = sum_as_in_tile<Parts>(decltype(read()){}, depth, b.conjugated, term_at);
           if (!from_zero) s = s + read();
           return s;
         });
