@@ -118,18 +118,14 @@ template <class Columns, side At>
   if (Columns::contiguous) groups = level_groups;
   while (columns.count > 0) {
     Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), b.forward);
-    constexpr int some_rows = At == side::left ? Columns::sums : 1;
-    const auto take = [&]<int Rows>(index i, std::integral_constant<int, Rows>) __attribute__((always_inline)) {
-      x.each([&](auto& some) __attribute__((always_inline)) {
-        if constexpr (At == side::left)
-          b.template multiply_on_left<Rows>(i, some);
-        else
-          b.multiply_on_right(i, some, groups);
-      });
-    };
     index i = 0;
-    for (; i + some_rows <= b.n; i += some_rows) take(i, std::integral_constant<int, some_rows>());
-    if (some_rows > 1 && i < b.n) take(i, std::integral_constant<int, 1>());
+    if constexpr (At == side::right) {
+      for (; i < b.n; ++i) x.each([&](auto& some) __attribute__((always_inline)) { b.multiply_on_right(i, some, groups); });
+    } else {
+      constexpr int rows = Columns::sums;
+      for (; i + rows <= b.n; i += rows) b.template multiply_on_left<rows>(i, x);
+      if (rows > 1 && i < b.n) b.template multiply_on_left<1>(i, x);
+    }
   }
 }
 
