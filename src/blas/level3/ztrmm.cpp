@@ -96,7 +96,7 @@ struct block {
     many<S, Rows> s;
     // Terms are added to -0, which changes no sign of a zero. Without terms in the group the sum starts from +0.
     for (int r = 0; r < Rows; ++r) s[r] = add_group(i + r, constant<S>(i + r + 1 < end ? -0.0 : 0.0));
-    s = sum_of_products(level_groups, s, n - end, a.at(i, end), a.row_step, a.column_step, x, end, by.summed);
+    s = sum_of_products(level_groups, s, n - end, a.block(i, end), x.from(end), by.summed);
     for (int r = 0; r < Rows; ++r) put(i + r, s[r] + diagonal(i + r));
   }
   template <class Columns>
@@ -105,7 +105,7 @@ struct block {
     S s = x[i];
     if (!unit) s = times(a.at(i, i), s, by.diagonal);
     if (i + 1 < n)
-      s = sum_of_products(groups, many<S, 1>{s}, n - i - 1, a.at(i, i + 1), 0, a.column_step, x, i + 1, by.summed)[0];
+      s = sum_of_products(groups, many<S, 1>{s}, n - i - 1, a.block(i, i + 1), x.from(i + 1), by.summed)[0];
     x.put(i, scaled_sum(s, alpha));
   }
 };

@@ -92,8 +92,7 @@ struct block {
       return;
     }
     const S start = constant<S>(sum.bare ? -0.0 : 0.0);
-    const auto s = sum_of_products(sum.groups, many<S, 1>{start}, solved.count, a.at(i, solved.first), 0, a.column_step,
-                                   x, solved.first, sum.by);
+    const auto s = sum_of_products(sum.groups, many<S, 1>{start}, solved.count, a.block(i, solved.first), x.from(solved.first), sum.by);
     finish(i, x[i] - s[0], sum, x);
   }
 
@@ -104,8 +103,7 @@ struct block {
       const index i = rest.cut(Columns::sums, forward).first;
       many<S, Columns::sums> some;
       for (S& s : some.s) s = constant<S>(0);
-      some = sum_of_products(level_groups, some, solved.count, a.at(i, solved.first), a.row_step, a.column_step, x,
-                             solved.first, {led_by_b, led_by_b});
+      some = sum_of_products(level_groups, some, solved.count, a.block(i, solved.first), x.from(solved.first), {led_by_b, led_by_b});
       for (int r = 0; r < Columns::sums; ++r) sums[i - group.first + r] = some[r];
     }
   }
