@@ -92,7 +92,8 @@ struct block {
       return;
     }
     const S start = constant<S>(sum.bare ? -0.0 : 0.0);
-    const auto s = sum_of_products(sum.groups, many<S, 1>{start}, solved.count, a.block(i, solved.first), x.from(solved.first), sum.by);
+    const auto s = sum_of_products(sum.groups, many<S, 1>{start}, solved.count, a.block(i, solved.first),
+                                   x.from(solved.first), sum.by);
     finish(i, x[i] - s[0], sum, x);
   }
 
@@ -103,7 +104,8 @@ struct block {
       const index i = rest.cut(Columns::sums, forward).first;
       many<S, Columns::sums> some;
       for (S& s : some.s) s = constant<S>(0);
-      some = sum_of_products(level_groups, some, solved.count, a.block(i, solved.first), x.from(solved.first), {led_by_b, led_by_b});
+      some = sum_of_products(level_groups, some, solved.count, a.block(i, solved.first), x.from(solved.first),
+                             {led_by_b, led_by_b});
       for (int r = 0; r < Columns::sums; ++r) sums[i - group.first + r] = some[r];
     }
   }
@@ -124,13 +126,13 @@ struct block {
       const index i = first + v * step;
       const bool neighbour_apart = !unit && (!forward || v == group.count - 1);
       S s = sums[i - group.first], t = x[i];
-      unrolled<v>([&](auto u) {
+      for (int u = 0; u < v; ++u) {
         const S term = times(own.at(v, u), found[u], conjugated ? led_by_b : led_by_a);
         if (neighbour_apart && u == v - 1)
           t = t - term;
         else
           s = s + term;
-      });
+      }
       found[v] = finish(i, t - s, sum, x);
     });
   }
