@@ -142,19 +142,11 @@ void multiply_single_row(const triangular_problem<cplx>& p, cplx alpha) {
 
 void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer) {
   assert(p.n <= largest_block);
-  const op_matrix<const cplx> factors = p.factors();
+  cplx on_stack[small_block * small_block];  // large enough for every block if there is no buffer
+  const op_matrix<const cplx> factors = plain_factors(p, buffer ? buffer : on_stack);
   const bool forward = !p.depends_on_earlier();
   const index first = forward ? 0 : p.n - 1, step = forward ? 1 : -1;
-  const op_matrix<const cplx> in_order(factors.at(first, first), step * factors.row_step, step * factors.column_step,
-                                       factors.conjugated);
-  cplx on_stack[small_block * small_block];  // large enough for every block if there is no buffer
-  cplx* const copy = buffer ? buffer : on_stack;
-  const bool copied = needs_copy(p, factors);
-  const index skipped = p.unit == diag::unit;  // a diagonal of ones is not read
-  if (copied)
-    for (index i = 0; i < p.n; ++i) copy_row(in_order, i, {i + skipped, p.n - i - skipped}, copy + i * p.n);
-  const op_matrix<const cplx> a(copied ? copy : in_order.data, copied ? p.n : in_order.row_step,
-                                copied ? 1 : in_order.column_step);
+  const op_matrix<const cplx> a(factors.at(first, first), step * factors.row_step, step * factors.column_step);
   range fours{0, p.width};
   const range rest = fours.cut(p.at == side::left ? 0 : p.width % 4, false);
   const auto take = [&](range columns, term_groups groups) {
