@@ -46,11 +46,15 @@ RUV_INLINE split_vector times(const cplx* factor, split_vector x, leader leads) 
 }
 
 // The same for vectors in which parts alternate, as they do in memory.
+template <int W>
+RUV_INLINE vec<cplx, W> times(const cplx* factor, vec<cplx, W> x, leader leads) {
+  const vec<cplx, W> f(*factor);
+  constexpr auto form = real_part::subtract;
+  return !fused || leads == led_by_a ? cmul<form>(f, x) : cmul<form>(x, f);
+}
 template <class V, int K>
 RUV_INLINE many<V, K> times(const cplx* factor, many<V, K> x, leader leads) {
-  const V f(*factor);
-  constexpr auto form = real_part::subtract;
-  for (int k = 0; k < K; ++k) x[k] = !fused || leads == led_by_a ? cmul<form>(f, x[k]) : cmul<form>(x[k], f);
+  for (int k = 0; k < K; ++k) x[k] = times(factor, x[k], leads);
   return x;
 }
 RUV_INLINE split_vector scaled_sum(split_vector s, const cplx& by) { return times(&by, s, led_by_b); }
@@ -120,12 +124,12 @@ template <class F>
 RUV_INLINE void each_number(const triangular_problem<cplx>& p, F f) {
   using one = one_number<cplx>;
   if (p.at == side::left && p.b.ld != 1) {
-    const auto step = [=](index i, auto x) { store(&x[i], 0, f(many<one, 1>{load<one>(&x[i], 0)})[0]); };
+    const auto step = [=](index i, auto x) { store(&x[i], 0, f(load<one>(&x[i], 0))); };
     return in_batches(p.width, step, strided(p.b.data, p.width, p.b.ld));
   }
   sweep<cplx>({0, p.width}, [=, x = p.b.data]<class W>(W, index i) {
     using V = std::conditional_t<std::is_same_v<W, cplx>, one, W>;
-    store(x, i, f(many<V, 1>{load<V>(x, i)})[0]);
+    store(x, i, f(load<V>(x, i)));
   });
 }
 

@@ -120,7 +120,8 @@ template <class Columns, side At>
     Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), b.forward);
     index i = 0;
     if constexpr (At == side::right) {
-      for (; i < b.n; ++i) x.each([&](auto& some) __attribute__((always_inline)) { b.multiply_on_right(i, some, groups); });
+      for (; i < b.n; ++i)
+        x.each([&](auto& some) __attribute__((always_inline)) { b.multiply_on_right(i, some, groups); });
     } else {
       constexpr int rows = Columns::sums;
       for (; i + rows <= b.n; i += rows) b.template multiply_on_left<rows>(i, x);
@@ -133,7 +134,7 @@ void multiply_single_row(const triangular_problem<cplx>& p, cplx alpha) {
   // On the left the sum begins with the row's own term if rows are finished forward. Otherwise that term is added to an
   // empty sum: +0, which makes +0 of -0.
   const double start = p.at == side::left && p.depends_on_earlier() ? 0.0 : -0.0;
-  const auto scaled = [=](auto x) { return scaled_sum(constant<decltype(x)>(start) + x, alpha); };
+  const auto scaled = [=]<class V>(V x) { return scaled_sum(V(cplx(start, start)) + x, alpha); };
   if (p.unit == diag::unit) return each_number(p, scaled);
   const cplx factor = p.factors()(0, 0);
   const leader leads = leading_of(p).diagonal;
