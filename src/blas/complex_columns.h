@@ -225,17 +225,17 @@ class columns_in_place {
 
 // The factors of a block, not conjugated any more: in place, or copied if that pays.
 RUV_INLINE op_matrix<const cplx> plain_factors(const triangular_problem<cplx>& p, cplx* copy) {
-  using V = one_number<cplx>;
   const op_matrix<const cplx> a = p.factors();
   if (!a.conjugated && !is_worth_a_copy(reading::small_blocks, p.n, p.width, a.column_step * sizeof(cplx))) return a;
-  const bool earlier = p.depends_on_earlier(), unit = p.unit == diag::unit;  // a diagonal of ones is not read
+  const index n = p.n, skipped = p.unit == diag::unit;  // a diagonal of ones is not read
+  const bool earlier = p.depends_on_earlier();
   const double im_sign = a.conjugated ? -0.0 : 0.0;
-  for (index i = 0; i < p.n; ++i) {
-    const range needed = unit ? outside({i, 1}, earlier, p.n) : stored(earlier ? uplo::upper : uplo::lower, i, p.n);
+  for (index i = 0; i < n; ++i) {
+    const range needed = earlier ? range{0, i + 1 - skipped} : range{i + skipped, n - i - skipped};
     for (index k = needed.first; k < needed.end(); ++k)
-      store(copy, i * p.n + k, with_im_sign(load<V>(a.at(i, k), 0), im_sign));
+      store(copy + i * n, k, with_im_sign(load<one_number<cplx>>(a.at(i, k), 0), im_sign));
   }
-  return {copy, p.n, 1};
+  return {copy, n, 1};
 }
 
 // May columns be computed in place? Otherwise all of them are copied.

@@ -78,35 +78,42 @@ struct block {
         by(leading_of(p)),
         a(a.data, a.row_step, a.column_step) {}
 
-  // `Rows` rows from i on, with the triangle on the left. The terms of a row's own group of four come first.
+  // The term that row i takes from itself.
+  template <class Columns>
+  RUV_INLINE auto own_term(index i, const Columns& x) const {
+    auto term = x[i];
+    if (!unit) term = times(a.at(i, i), term, by.diagonal);
+    return term;
+  }
+  // Adds the terms that row i takes from the other rows of its group of four.
+  template <class S, class Columns>
+  RUV_INLINE S add_group(S s, index i, const Columns& x) const {
+    const index fourth = i / 4 * 4 + 3;
+    for (index k = i + 1; k <= fourth && k < n; ++k)
+      s = s + times(a.at(i, k), x[k], k == fourth ? by.fourth : led_by_b);
+    return s;
+  }
+
+  // `Rows` rows of one group, from i on, with the triangle on the left.
   template <int Rows, class Columns>
   RUV_INLINE void multiply_on_left(index i, Columns& x) const {
     using S = decltype(x[0]);
-    const index group = i / 4 * 4, end = at_most(group + 4, n);
-    const auto diagonal = [&](index i) { return unit ? x[i] : times(a.at(i, i), x[i], by.diagonal); };
-    const auto add_group = [&](index i, S s) {
-      for (index k = i + 1; k < end; ++k) s = s + times(a.at(i, k), x[k], k == group + 3 ? by.fourth : led_by_b);
-      return s;
-    };
-    const auto put = [&](index i, const S& s) { x.put(i, scaled_sum(s, alpha)); };
-    if (group + 4 > n && forward) {  // the last rows, which make no group, take their own term first
-      for (int r = 0; r < Rows; ++r) put(i + r, add_group(i + r, diagonal(i + r)));
+    const index end = i / 4 * 4 + 4, behind = at_most(end, n);
+    if (end > n && forward) {  // the last rows, which make no group, take their own term first
+      for (int r = 0; r < Rows; ++r) x.put(i + r, scaled_sum(add_group(own_term(i + r, x), i + r, x), alpha));
       return;
     }
     many<S, Rows> s;
     // Terms are added to -0, which changes no sign of a zero. Without terms in the group the sum starts from +0.
-    for (int r = 0; r < Rows; ++r) s[r] = add_group(i + r, constant<S>(i + r + 1 < end ? -0.0 : 0.0));
-    s = sum_of_products(level_groups, s, n - end, a.block(i, end), x.from(end), by.summed);
-    for (int r = 0; r < Rows; ++r) put(i + r, s[r] + diagonal(i + r));
+    for (int r = 0; r < Rows; ++r) s[r] = add_group(constant<S>(i + r + 1 < behind ? -0.0 : 0.0), i + r, x);
+    s = sum_of_products(level_groups, s, n - behind, a.block(i, behind), x.from(behind), by.summed);
+    for (int r = 0; r < Rows; ++r) x.put(i + r, scaled_sum(s[r] + own_term(i + r, x), alpha));
   }
   template <class Columns>
   RUV_INLINE void multiply_on_right(index i, Columns& x, term_groups groups) const {
-    using S = decltype(x[0]);
-    S s = x[i];
-    if (!unit) s = times(a.at(i, i), s, by.diagonal);
-    if (i + 1 < n)
-      s = sum_of_products(groups, many<S, 1>{s}, n - i - 1, a.block(i, i + 1), x.from(i + 1), by.summed)[0];
-    x.put(i, scaled_sum(s, alpha));
+    many<decltype(x[0]), 1> s{own_term(i, x)};
+    if (i + 1 < n) s = sum_of_products(groups, s, n - i - 1, a.block(i, i + 1), x.from(i + 1), by.summed);
+    x.put(i, scaled_sum(s[0], alpha));
   }
 };
 

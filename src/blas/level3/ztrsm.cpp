@@ -86,15 +86,13 @@ struct block {
   // Solves for unknown i, which subtracts the terms of all solved ones as one sum.
   template <class Columns>
   RUV_INLINE void solve_one(index i, range solved, const summing& sum, Columns& x) const {
-    using S = decltype(x[0]);
-    if (solved.count == 0) {
-      finish(i, x[i], sum, x);
-      return;
+    auto t = x[i];
+    if (solved.count > 0) {
+      const many<decltype(t), 1> start{constant<decltype(t)>(sum.bare ? -0.0 : 0.0)};
+      t = t -
+          sum_of_products(sum.groups, start, solved.count, a.block(i, solved.first), x.from(solved.first), sum.by)[0];
     }
-    const S start = constant<S>(sum.bare ? -0.0 : 0.0);
-    const auto s = sum_of_products(sum.groups, many<S, 1>{start}, solved.count, a.block(i, solved.first),
-                                   x.from(solved.first), sum.by);
-    finish(i, x[i] - s[0], sum, x);
+    finish(i, t, sum, x);
   }
 
   // sums[r] becomes the sum of the terms that row r of a group takes from the solved unknowns.
@@ -138,39 +136,45 @@ struct block {
   }
 };
 
+template <class Columns>
+RUV_INLINE void solve_on_left(const triangular_problem<cplx>& p, const block& b, Columns& x) {
+  for (range open{0, p.n}; open.count > 0;) {
+    const range solved = outside(open, b.forward, p.n);
+    const range group = open.cut(open.count == 1 ? 1 : open.count < 4 ? 2 : 4, b.forward);
+    const summing sum = left_sum(p.trans, group.count == 1);
+    if (group.count == 1)
+      b.solve_one(group.first, solved, sum, x);
+    else
+      b.solve_group(group, solved, sum, x);
+  }
+}
+template <class Columns>
+RUV_INLINE void solve_on_right(const triangular_problem<cplx>& p, const block& b, Columns& x, bool last_rows) {
+  for (range open{0, p.n}; open.count > 0;) {
+    const range solved = outside(open, b.forward, p.n);
+    const index i = open.cut(1, b.forward).first;
+    const summing sum = last_rows ? last_rows_sum(p, solved.count) : right_sum(p);
+    x.each([&](auto& some) __attribute__((always_inline)) { b.solve_one(i, solved, sum, some); });
+  }
+}
+
 // Solves for some columns, and multiplies them by *scale at the end, when no unknown needs another one any more.
 template <class Columns, side At>
 [[gnu::noinline]] void solve(const triangular_problem<cplx>& p, const op_matrix<const cplx>& a, const cplx* reciprocals,
                              range columns, bool last_rows, const cplx* scale) {
   const block b(p, a, reciprocals);  // a local one stays in registers while B is written
-  constexpr bool left = At == side::left;
   const cplx alpha = scale ? *scale : cplx(1);
-  const index n = p.n;
-  // Contiguous columns are never the last rows of B, which are too few. The compiler does not see it.
-  if (Columns::contiguous) last_rows = false;
   while (columns.count > 0) {
     Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), true);
-    for (range open{0, n}; open.count > 0;) {
-      const range solved = outside(open, b.forward, n);
-      const index count = !left || open.count == 1 ? 1 : open.count < 4 ? 2 : 4;
-      const range group = open.cut(count, b.forward);
-      const summing sum = left        ? left_sum(p.trans, group.count == 1)
-                          : last_rows ? last_rows_sum(p, solved.count)
-                                      : right_sum(p);
-      x.each([&](auto& some) __attribute__((always_inline)) {
-        if (!left || group.count == 1)
-          b.solve_one(group.first, solved, sum, some);
-        else
-          b.solve_group(group, solved, sum, some);
-      });
-    }
+    // Contiguous columns are never the last rows of B, which are too few. The compiler does not see it.
+    if constexpr (At == side::left)
+      solve_on_left(p, b, x);
+    else
+      solve_on_right(p, b, x, last_rows && !Columns::contiguous);
     if (Columns::copied || scale)
-      for (index i = 0; i < n; ++i)
-        x.each([&](auto& some) __attribute__((always_inline)) {
-          auto row = some[i];
-          if (scale) row = scaled_sum(row, alpha);
-          some.put(i, row);
-        });
+      for (index i = 0; i < p.n; ++i)
+        x.each([&](auto& some)
+                   __attribute__((always_inline)) { some.put(i, scale ? scaled_sum(some[i], alpha) : some[i]); });
   }
 }
 
