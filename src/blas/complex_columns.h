@@ -229,11 +229,12 @@ RUV_INLINE op_matrix<const cplx> plain_factors(const triangular_problem<cplx>& p
   if (!a.conjugated && !is_worth_a_copy(reading::small_blocks, p.n, p.width, a.column_step * sizeof(cplx))) return a;
   const index n = p.n, skipped = p.unit == diag::unit;  // a diagonal of ones is not read
   const bool earlier = p.depends_on_earlier();
-  const double im_sign = a.conjugated ? -0.0 : 0.0;
   for (index i = 0; i < n; ++i) {
     const range needed = earlier ? range{0, i + 1 - skipped} : range{i + skipped, n - i - skipped};
-    for (index k = needed.first; k < needed.end(); ++k)
-      store(copy + i * n, k, with_im_sign(load<one_number<cplx>>(a.at(i, k), 0), im_sign));
+    for (index k = needed.first; k < needed.end(); ++k) {
+      const auto factor = load<one_number<cplx>>(a.at(i, k), 0);
+      store(copy + i * n, k, a.conjugated ? conj(factor) : factor);
+    }
   }
   return {copy, n, 1};
 }

@@ -187,9 +187,9 @@ void solve_single_row(const triangular_problem<cplx>& p, cplx alpha) {
 void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
   assert(p.n <= largest_block);
   alignas(16) cplx reciprocals[largest_block], copy[largest_block * largest_block];
-  const op_matrix<const cplx> a = plain_factors(p, copy);
   if (p.unit == diag::non_unit)
-    for (index i = 0; i < p.n; ++i) reciprocals[i] = xdiv(cplx(1), a(i, i));
+    for (index i = 0; i < p.n; ++i) reciprocals[i] = xdiv(cplx(1), p.factors()(i, i));
+  const op_matrix<const cplx> a = plain_factors(p, copy);
   range fours{0, p.width}, rest = fours.cut(p.at == side::left ? 0 : p.width % 4, !p.depends_on_earlier());
   const auto take = [&](range columns, bool last_rows) {
     with_columns<largest_block>(p, columns, [&]<class Columns, side At>(range some) {
