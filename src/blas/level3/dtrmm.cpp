@@ -52,41 +52,41 @@ struct left_product {
     return r;
   }
 
-  // x in lane `odd_last`, and `elsewhere` in the other lanes.
-  RUV_INLINE V in_odd_lane(V x, V elsewhere) const {
+  // `there` in lane odd_last, and `elsewhere` in the other lanes.
+  RUV_INLINE V in_odd_lane(V there, V elsewhere) const {
     if constexpr (at_once == 1) {
-      return x;
+      return there;
     } else {
       constexpr double numbers[] = {0, 1, 2, 3};
       const auto odd = load<V>(&numbers[0], 0).v == V(odd_last).v;
       using bits = std::decay_t<decltype(odd)>;
-      return typename V::native((odd & bits(x.v)) | (~odd & bits(elsewhere.v)));
+      return typename V::native((odd & bits(there.v)) | (~odd & bits(elsewhere.v)));
     }
   }
 
   // Adds the terms of `rest` to a pair of rows of a single column, in vectors, as single additions would wait for each
   // other. If A is transposed a vector holds neighbouring terms of one row, and its lanes are the partial sums;
   // otherwise a vector holds both rows. Returns the first term that remains.
-  RUV_INLINE index add_to_single_column(many<double, 2>& s, index k, index first, index second, range rest) const {
+  RUV_INLINE index add_to_single_column(many<row, 2>& s, index k, index first, index second, range rest) const {
     const double* const y = x + rest.first;
     if (a.column_step == 1) {
       const double *const c = a.at(first, rest.first), *const d = a.at(second, rest.first);
-      return grouped<lanes, 0>::add(s, k, rest.count, [=](many<real_vector, 2> s, index k) {
+      return grouped<lanes, 0>::add(s, k, rest.count, [=](many<many<real_vector, 1>, 2> s, index k) {
         const real_vector r = load<real_vector>(y, k);
-        s[0] = s[0] + load<real_vector>(c, k) * r;
-        s[1] = s[1] + load<real_vector>(d, k) * r;
+        s[0][0] = s[0][0] + load<real_vector>(c, k) * r;
+        s[1][0] = s[1][0] + load<real_vector>(d, k) * r;
         return s;
       });
     }
     using two = vec<double, 2>;
     const bool in_order = first < second;
     const double* const c = a.at(in_order ? first : second, rest.first);
-    two both(two::native{s[in_order ? 0 : 1], s[in_order ? 1 : 0]});
+    two both(two::native{s[in_order ? 0 : 1][0], s[in_order ? 1 : 0][0]});
     k = add_interleaved<lanes>(both, k, rest.count, [=, apart = a.column_step](two s, index k) {
       return s + load<two>(c, k * apart) * two(y[k]);
     });
-    s[0] = in_order ? both[0] : both[1];
-    s[1] = in_order ? both[1] : both[0];
+    s[0][0] = in_order ? both[0] : both[1];
+    s[1][0] = in_order ? both[1] : both[0];
     return k;
   }
 
@@ -96,21 +96,18 @@ struct left_product {
     const index first = forward ? i : i + 1, second = forward ? i + 1 : i;
     const V between = a(first, second), diagonal = unit ? 1 : a(first, first),
             second_diagonal = unit ? 1 : a(second, second);
-    many<V, 2 * K> s;
+    many<row, 2> s;  // the results of `first` and `second`
     for (int v = 0; v < K; ++v) {
-      const V f = at(first)[v], g = at(second)[v];
-      s[v] = unit ? madd(between, g, diagonal * f) : madd(diagonal, f, between * g);
-      if (fused && !unit && v == K - 1 && odd_last >= 0)  // here diagonal * f is the product that is rounded
-        s[v] = in_odd_lane(madd(between, g, diagonal * f), s[v]);
-      s[K + v] = second_diagonal * g;
+      const V own = at(first)[v], other = at(second)[v];
+      s[0][v] = unit ? madd(between, other, diagonal * own) : madd(diagonal, own, between * other);
+      if (fused && !unit && v == K - 1 && odd_last >= 0)  // here diagonal * own is the product that is rounded
+        s[0][v] = in_odd_lane(madd(between, other, diagonal * own), s[0][v]);
+      s[1][v] = second_diagonal * other;
     }
-    const auto add_term = [&](many<V, 2 * K> s, index k) {
-      const row r = at(rest.first + k);
-      const V c = spread<V>(a.at(first, rest.first + k)), d = spread<V>(a.at(second, rest.first + k));
-      for (int v = 0; v < K; ++v) {
-        s[v] = s[v] + c * r[v];
-        s[K + v] = s[K + v] + d * r[v];
-      }
+    const auto add_term = [&](many<row, 2> s, index k) {
+      const row other = at(rest.first + k);
+      s[0] = s[0] + times(other, spread<V>(a.at(first, rest.first + k)));
+      s[1] = s[1] + times(other, spread<V>(a.at(second, rest.first + k)));
       return s;
     };
     index k = 0;
@@ -121,8 +118,8 @@ struct left_product {
       k = add_interleaved<lanes>(s, k, rest.count, add_term);
     for (; k < rest.count; ++k) s = add_term(s, k);
     for (int v = 0; v < K; ++v) {
-      store(x + first * width, v * at_once, s[v]);
-      store(x + second * width, v * at_once, s[K + v]);
+      store(x + first * width, v * at_once, s[0][v]);
+      store(x + second * width, v * at_once, s[1][v]);
     }
   }
 
