@@ -86,11 +86,12 @@ struct block {
   // Solves for unknown i, which subtracts the terms of all solved ones as one sum.
   template <class Columns>
   RUV_INLINE void solve_one(index i, range solved, const summing& sum, Columns& x) const {
-    auto t = x[i];
+    using S = decltype(x[0]);
+    S t = x[i];
     if (solved.count > 0) {
-      const many<decltype(t), 1> start{constant<decltype(t)>(sum.bare ? -0.0 : 0.0)};
-      t = t -
-          sum_of_products(sum.groups, start, solved.count, a.block(i, solved.first), x.from(solved.first), sum.by)[0];
+      many<S, 1> s{constant<S>(sum.bare ? -0.0 : 0.0)};
+      s = sum_of_products(sum.groups, s, solved.count, a.block(i, solved.first), x.from(solved.first), sum.by);
+      t = t - s[0];
     }
     finish(i, t, sum, x);
   }
@@ -166,15 +167,17 @@ template <class Columns, side At>
   const cplx alpha = scale ? *scale : cplx(1);
   while (columns.count > 0) {
     Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), true);
-    // Contiguous columns are never the last rows of B, which are too few. The compiler does not see it.
     if constexpr (At == side::left)
       solve_on_left(p, b, x);
-    else
+    else  // contiguous columns are never the last rows of B, which are too few, but the compiler does not see it
       solve_on_right(p, b, x, last_rows && !Columns::contiguous);
     if (Columns::copied || scale)
       for (index i = 0; i < p.n; ++i)
-        x.each([&](auto& some)
-                   __attribute__((always_inline)) { some.put(i, scale ? scaled_sum(some[i], alpha) : some[i]); });
+        x.each([&](auto& some) __attribute__((always_inline)) {
+          auto row = some[i];
+          if (scale) row = scaled_sum(row, alpha);
+          some.put(i, row);
+        });
   }
 }
 
@@ -187,8 +190,12 @@ void solve_single_row(const triangular_problem<cplx>& p, cplx alpha) {
 void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
   assert(p.n <= largest_block);
   alignas(16) cplx reciprocals[largest_block], copy[largest_block * largest_block];
-  if (p.unit == diag::non_unit)
-    for (index i = 0; i < p.n; ++i) reciprocals[i] = xdiv(cplx(1), p.factors()(i, i));
+  const double im_sign = p.trans == op::conj_trans ? -1 : 1;
+  if (p.unit == diag::non_unit)  // first, as each takes long
+    for (index i = 0; i < p.n; ++i) {
+      const cplx own = p.a(i, i);
+      reciprocals[i] = xdiv(cplx(1), cplx(own.re, im_sign * own.im));
+    }
   const op_matrix<const cplx> a = plain_factors(p, copy);
   range fours{0, p.width}, rest = fours.cut(p.at == side::left ? 0 : p.width % 4, !p.depends_on_earlier());
   const auto take = [&](range columns, bool last_rows) {
