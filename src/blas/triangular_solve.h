@@ -30,8 +30,7 @@ void solve_by_columns(const triangle_and_vector<T, E*>& p) {
     const T* const column = p.a.column(j);
     const E solved = p.x[j] = p.over_diagonal(next, column, j);
     if (open.count == 0) return;
-    range reached = open;
-    reached = reached.cut(at_most(open.count, p.band), forward);
+    range reached = range(open).cut(at_most(open.count, p.band), forward);
     j = open.cut(1, forward).first;
     next = p.x[j];
     if (reached.count == 0) continue;
@@ -54,30 +53,36 @@ enum class open_row_order {
               // each_element() has beside its groups
 };
 
-// Not transposed, in groups of four, whose terms are then subtracted from all open rows. x leads complex products only
-// with the first member of a row's own group, and only if `x_leads`.
+// Solves a group of four, which have lost the terms of all rows outside it. x leads complex products only with the
+// first member, and only if `x_leads`.
+template <class T, class X, class E>
+RUV_INLINE void solve_members(const triangle_and_vector<T, X>& p, column_group<T, E>& g, member_order order,
+                              bool x_leads) {
+  unrolled<4>([&](auto m) {
+    const auto subtract_term = [&](int l) {
+      g.x[m] = minus_product(g.x[m], g.column[l] + g.row[m], g.x[l], 0.0, x_leads && l == 0);
+    };
+    if (m < 2 || order == member_order::as_solved) {
+      for (int l = 0; l < m; ++l) subtract_term(l);
+    } else {
+      if (m == 3 && order == member_order::nearest_first) subtract_term(2);
+      subtract_term(1);
+      if (m == 3 && order == member_order::first_last) subtract_term(2);
+      subtract_term(0);
+    }
+    p.x[g.row[m]] = g.x[m] = p.over_diagonal(g.x[m], g.column[m], g.row[m]);
+  });
+}
+
+// Not transposed, in groups of four, whose terms are then subtracted from all open rows.
 template <open_row_order Open, class T, class X>
 void solve_by_four_columns(const triangle_and_vector<T, X>& p, member_order inside, bool x_leads = false) {
   using E = std::decay_t<decltype(p.x[0])>;
   const bool forward = !p.upper;
   range open{0, p.n};
   while (open.count >= 4) {
-    const range group = open.cut(4, forward);
-    column_group<T, E> g(p.a, group, forward, p.x);
-    unrolled<4>([&](auto m) {
-      const auto subtract = [&](int l) {
-        g.x[m] = minus_product(g.x[m], g.column[l] + g.row[m], g.x[l], 0.0, x_leads && l == 0);
-      };
-      if (m == 1 || (m > 1 && inside == member_order::as_solved)) {
-        for (int l = 0; l < m; ++l) subtract(l);
-      } else if (m > 1) {
-        if (m == 3 && inside == member_order::nearest_first) subtract(2);
-        subtract(1);
-        if (m == 3 && inside == member_order::first_last) subtract(2);
-        subtract(0);
-      }
-      p.x[g.row[m]] = g.x[m] = p.over_diagonal(g.x[m], g.column[m], g.row[m]);
-    });
+    column_group<T, E> g(p.a, open.cut(4, forward), forward, p.x);
+    solve_members(p, g, inside, x_leads);
     column_group<T, E> solved = g;  // x is not read again: that would wait until it is written
     if (Open == open_row_order::ascending && !forward)
       unrolled<4>([&](auto m) {
