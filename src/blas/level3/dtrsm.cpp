@@ -39,7 +39,7 @@ constexpr frozen_blocks on_left[][2] = {
 };
 constexpr frozen_blocks on_right[] = {{256, 1024}, {128, 1024}, {64, 256}};
 
-// Vectors (or numbers) V that follow each other in x, a pointer or a view.
+// Some vectors (or numbers) V that follow each other in x, a pointer or a view.
 template <class V, int Vectors, class X>
 RUV_INLINE many<V, Vectors> load_vectors(const X& x) {
   many<V, Vectors> r;
@@ -57,8 +57,7 @@ RUV_INLINE op_matrix<const double> in_order_of_solve(const op_matrix<const doubl
   return {a.at(first, first), step * a.row_step, step * a.column_step};
 }
 
-// Solves up to four rows, numbered in this order, too. elements(i) are those of row i, a pointer or a view: as many as
-// fill `Vectors` vectors (or numbers) V.
+// Solves up to four rows, numbered in this order, too. Row i is `Vectors` vectors (or numbers) V from elements(i) on.
 template <class V, int Vectors, class Elements>
 RUV_INLINE void solve_up_to_four(index count, bool forward, bool unit, const op_matrix<const double>& a,
                                  Elements elements) {
@@ -83,7 +82,8 @@ RUV_INLINE void solve_up_to_four(index count, bool forward, bool unit, const op_
   });
 }
 
-// Not inline: one copy serves all `unknowns`.
+// y := y - A x in the order that gemm has for the last column of an odd number. Not inline: one copy serves all
+// `unknowns`.
 [[gnu::noinline]] void subtract_from_column(index m, index n, matrix<const double> a, strided<const double> x,
                                             double* y) {
   add_columns(m, n, -1.0, a, x, y, true, 0);
@@ -100,8 +100,8 @@ struct unknowns {
   double* x;
   index odd_last;  // if B has an odd number of columns, which of these is its last one; -1 if none is
 
-  // Solves the rows `open` in groups: the first 4, 8, 16 or 32 rows, which again go in groups, are solved, and their
-  // terms subtracted from the others.
+  // Solves the first 4, 8, 16 or 32 of the rows `open`, subtracts their terms from the rest, and goes on with the rest.
+  // More than four rows are solved in this way themselves.
   void solve(range open) const {
     // The last rows, beyond a multiple of four, are solved alone: at the end, or first if the solve goes backwards.
     if (const index last = open.count % 4; last > 0 && open.count > 4) {
@@ -115,7 +115,7 @@ struct unknowns {
       while (count < largest_group && 2 * count < open.count) count *= 2;
       const range group = open.cut(count, forward);
       count <= 4 ? solve_in_registers(group) : solve(group);
-      subtract(open, group);
+      subtract_two_sums(open, group);
     }
   }
 
@@ -126,9 +126,9 @@ struct unknowns {
                                  [=](index i) { return first + i * next; });
   }
 
-  // Subtracts the terms of the rows `solved` from the rows `open`. Even and odd terms have a sum each. Some rows at a
-  // time, and some vectors of them, form a tile. Not inline: its sums need every register.
-  [[gnu::noinline]] void subtract(range open, range solved) const {
+  // Subtracts the terms of the rows `solved` from the rows `open`, a tile at a time. Even and odd terms have a sum
+  // each. Not inline: these sums need every register.
+  [[gnu::noinline]] void subtract_two_sums(range open, range solved) const {
     constexpr int tile_rows = Vectors == 1 ? 4 : 2, tile_vectors = Vectors == 4 ? 2 : Vectors;
     for (index i = open.first; i < open.end(); i += tile_rows)
       for (int column = 0; column < width; column += tile_vectors * lanes_of<V>) {
@@ -151,7 +151,7 @@ struct unknowns {
       }
   }
 
-  // The same in the order that gemm has, for the last rows. This is for A as it is.
+  // The same in the order that gemm has, with A as it is.
   void subtract_as_gemm(range open, range solved) const {
     const matrix<const double> factors{a.at(open.first, solved.first), a.column_step};
     const double* const from = x + solved.first * width;
@@ -176,8 +176,8 @@ struct unknowns {
     if (alone)
       for (index i = 0; i < open.count; ++i) to[i * width + odd_last] = last_column[i];
   }
-  // For A transposed: a row takes the sum of all terms. Rows that form pairs have partial sums, but not in a single
-  // column, and not if the solve goes backwards.
+  // The same with A transposed: a row takes the sum of all terms. Rows that form pairs have partial sums, but not in a
+  // single column, and not if the solve goes backwards.
   void subtract_as_transposed_gemm(range open, range solved) const {
     const index in_pairs = forward && odd_last < 0 ? open.count / 2 * 2 : 0;
     const double* const from = x + solved.first * width;
@@ -199,7 +199,7 @@ void solve_one_group(const triangular_problem<double>& p) {
   const bool forward = p.depends_on_earlier(), unit = p.unit == diag::unit;
   const op_matrix<const double> a = in_order_of_solve({p.a, p.trans}, {0, p.n}, forward);
   const op_matrix<double> b(&p.b(forward ? 0 : p.n - 1, 0), forward ? 1 : -1, p.b.ld);
-  double factors[4][4];
+  double factors[4][4];  // a copy: for all that a compiler knows A may change when B is written
   for (index i = 0; i < p.n; ++i)
     for (index j = 0; j < (unit ? i : i + 1); ++j) factors[i][j] = a(i, j);
   sweep<double, 1>({0, p.width}, [&]<class V>(V, index j) {
@@ -230,12 +230,12 @@ void solve_side_by_side(const triangular_problem<double>& p, matrix<const double
 void solve_many_columns(const triangular_problem<double>& p) {
   const well_spaced a = spaced_triangle(p, p.trans == op::none, reading::groups_of_rows);
   // Room for 16 columns of 128 rows, and a little more, or for eight columns of the largest block, which has 256 rows.
-  constexpr index few = 16 * (128 + 3);
-  alignas(32) double on_stack[few];
+  constexpr index room_on_stack = 16 * (128 + 3);
+  alignas(32) double on_stack[room_on_stack];
   const index wanted = p.n * 4 * lanes;
-  const workspace<double> buffer(wanted > few && p.width > lanes ? wanted : 0);
+  const workspace<double> buffer(wanted > room_on_stack && p.width > lanes ? wanted : 0);
   double* const x = buffer ? static_cast<double*>(buffer) : on_stack;
-  const index room = buffer ? wanted : few;
+  const index room = buffer ? wanted : room_on_stack;
   // Three vectors at a time use sixteen wide registers best, but in a small triangle four spend less time waiting.
   constexpr free_limit small_triangle = 12;
   const bool three = lanes == 4 && sixteen_registers && p.n > small_triangle && p.width > 4 * lanes;
@@ -300,21 +300,20 @@ void solve_many_rows(const triangular_problem<double>& p) {
     solve_rows(p, a.block, rows, copied ? found.block : p.b.block(rows.first, 0));
 }
 
-// The ways to solve a block. All give the same bits.
 using way = void (*)(const triangular_problem<double>&);
 RUV_INLINE way way_of(const triangular_problem<double>& p) {
   constexpr free_limit more_columns = 8;  // see written_at_a_time()
-  constexpr free_limit rows_for_groups = 8;
+  constexpr free_limit two_groups = 8;
   if (p.at == side::left) {
     // Columns that collide would drive each other out of the first cache while they wait to be written.
     const bool stay_in_cache = written_at_a_time(p.width, p.b.ld * sizeof(double), more_columns) == p.width;
     if (p.n <= 4 && stay_in_cache) return solve_one_group;
     return p.width == 1 ? solve_one_column : solve_many_columns;
   }
-  // solve_few_rows() solves four columns at a time. That pays from two such groups on, unless a column takes its
-  // nearest neighbour first, and so has to wait for that anyway.
+  // Four columns at a time pay from two such groups on, unless a column takes its nearest neighbour first, and so has
+  // to wait for that anyway.
   const bool nearest_last = p.trans != op::none || p.depends_on_earlier();
-  return p.width <= lanes && p.n >= rows_for_groups && nearest_last ? solve_few_rows : solve_many_rows;
+  return p.width <= lanes && p.n >= two_groups && nearest_last ? solve_few_rows : solve_many_rows;
 }
 void solve_block(const triangular_problem<double>& p) { way_of(p)(p); }
 
