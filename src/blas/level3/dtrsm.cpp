@@ -254,12 +254,13 @@ template <int N, class V>
 RUV_INLINE void solve_columns(const op_matrix<const double>& a, bool unit, matrix<double> b, index solved, V* x) {
   V y[N];
   for (int m = 0; m < N; ++m) y[m] = load<V>(b.column(solved + m), 0);
+  const double* factors = a.at(solved, 0);
   RUV_FEW_TURNS
-  for (index k = 0; k < solved; ++k)
-    for (int m = 0; m < N; ++m) y[m] = msub(spread<V>(a.at(solved + m, k)), x[k], y[m]);
+  for (const V* known = x; known < x + solved; ++known, factors += a.column_step)
+    for (int m = 0; m < N; ++m) y[m] = msub(spread<V>(factors + m * a.row_step), *known, y[m]);
   unrolled<N>([&](auto m) {
     for (int l = 0; l < m; ++l) y[m] = msub(spread<V>(a.at(solved + m, solved + l)), y[l], y[m]);
-    y[m] = y[m] * V(1 / (unit ? 1 : a(solved + m, solved + m)));
+    if (!unit) y[m] = y[m] * V(1 / a(solved + m, solved + m));
     x[solved + m] = y[m];
     store(b.column(solved + m), 0, y[m]);
   });
@@ -274,7 +275,7 @@ template <class V>
   V x[on_right[2].n];  // the solved columns once more: in B they may drive each other out of the cache
   assert(p.n <= on_right[2].n);
   index solved = 0;
-  for (; p.n - solved >= 4; solved += 4) solve_columns<4>(a, unit, b, solved, x);
+  for (; solved + 4 <= p.n; solved += 4) solve_columns<4>(a, unit, b, solved, x);
   for (; solved < p.n; ++solved) solve_columns<1>(a, unit, b, solved, x);
 }
 void solve_few_rows(const triangular_problem<double>& p) {
