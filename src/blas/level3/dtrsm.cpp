@@ -260,7 +260,7 @@ RUV_INLINE void solve_columns(const op_matrix<const double>& a, bool unit, matri
     for (int m = 0; m < N; ++m) y[m] = msub(spread<V>(factors + m * a.row_step), *known, y[m]);
   unrolled<N>([&](auto m) {
     for (int l = 0; l < m; ++l) y[m] = msub(spread<V>(a.at(solved + m, solved + l)), y[l], y[m]);
-    if (!unit) y[m] = y[m] * V(1 / a(solved + m, solved + m));
+    y[m] = y[m] * V(1 / (unit ? 1 : a(solved + m, solved + m)));
     x[solved + m] = y[m];
     store(b.column(solved + m), 0, y[m]);
   });
