@@ -142,7 +142,7 @@ RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index ahead)
 }
 
 // The orders in which a few rows take all terms: groups of eight while they last, then groups of four, then single
-// terms. At `in_turn` there are no such groups. Real terms have them only where the level fuses.
+// terms. At `in_turn` there are no such groups. Only real terms have them, and only where the level fuses.
 struct group_orders {
   row_order eight = row_order::in_turn, four = row_order::in_turn;
 };
@@ -166,16 +166,12 @@ template <class Y, class Term>
 RUV_INLINE Y add_all_terms(Y y, group_orders orders, index terms, Term p) {
   using enum row_order;
   index l = 0;
-  if (terms >= 4) {
-    if constexpr (is_complex<element_of<Y>>) {
-      if (orders.eight == halves) l = add_groups<halves, 8>(y, l, terms, p);
-      if (orders.eight == sums_of_two) l = add_groups<sums_of_two, 8>(y, l, terms, p);
-    } else if constexpr (fused) {
+  if constexpr (fused && !is_complex<element_of<Y>>)
+    if (terms >= 4) {
       if (orders.eight == octet) l = add_groups<octet, 8>(y, l, terms, p);
       if (orders.eight == octet_tail) l = add_groups<octet_tail, 8>(y, l, terms, p);
       if (orders.four == quad) l = add_groups<quad, 4>(y, l, terms, p);
     }
-  }
   add_groups<in_turn, 1>(y, l, terms, p);
   return y;
 }

@@ -17,7 +17,7 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// The sizes of the blocks, {order, width}, from the outermost.
+// The sizes of the blocks, {n, width}, from the outermost.
 constexpr frozen_blocks on_left[][3] = {
     {{256, 2048}, {128, 512}, {128, 128}},           // A as it is
     {{256, 1024}, {128, 512}, {64, 128}},            // upper, transposed

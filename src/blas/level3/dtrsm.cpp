@@ -30,7 +30,7 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// The sizes of the blocks, {order, width}, from the outermost.
+// The sizes of the blocks, {n, width}, from the outermost.
 constexpr frozen_blocks on_left[][2] = {
     {{64}, {32}},    // upper
     {{512}, {256}},  // lower
