@@ -182,7 +182,7 @@ void multiply_on_left(const triangular_problem<double>& p, double alpha) {
 // As many rows of B as V has lanes, with a triangle on the right. Columns are numbered in the order in which they are
 // finished: each takes all columns with higher numbers, which are still unchanged.
 template <class V>
-struct few_rows {
+struct right_product {
   index n;
   double alpha;
   bool unit, farthest_first;  // is column n - 1 the first that others take? Otherwise it is the nearest one
@@ -220,12 +220,12 @@ void multiply_few_rows(const triangular_problem<double>& p, index row, double al
   const bool forward = !p.depends_on_earlier();
   const index first = forward ? 0 : p.n - 1, step = forward ? 1 : -1;
   const op_matrix<const double> a = p.factors();
-  const few_rows<V> rows{.n = p.n,
-                         .alpha = alpha,
-                         .unit = p.unit == diag::unit,
-                         .farthest_first = !forward && p.trans == op::none,
-                         .b = {&p.b(row, first), step * p.b.ld},
-                         .a{a.at(first, first), step * a.row_step, step * a.column_step}};
+  const right_product<V> rows{.n = p.n,
+                              .alpha = alpha,
+                              .unit = p.unit == diag::unit,
+                              .farthest_first = !forward && p.trans == op::none,
+                              .b = {&p.b(row, first), step * p.b.ld},
+                              .a{a.at(first, first), step * a.row_step, step * a.column_step}};
   index j = 0;
   for (; j + 4 <= p.n; j += 4) rows.template multiply<4>(j);
   for (; j < p.n; ++j) rows.template multiply<1>(j);
