@@ -1,8 +1,8 @@
 // Products of columns with columns, each a sum that runs over the lanes: a tile of X^T Y.
 #pragma once
 
+#include "blas/panels.h"
 #include "core/partial_sums.h"
-#include "core/view.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -35,48 +35,48 @@ struct accumulator<neighbouring_sums<Columns>, lanes> {
   }
   RUV_INLINE static neighbouring_sums<Columns> join(type a) {
     neighbouring_sums<Columns> r;
-    for (int q = 0; q < Columns; ++q) r[q] = join_rows(&a[q * lanes]);
-    return r;
-  }
-  template <int W>
-  RUV_INLINE static vec<double, W> join_rows(const vec<double, W>* a) {
-    if constexpr (W == 4) {
-      const auto halves = [&](int r) {
-        return __builtin_shufflevector(a[r].v, a[r + 2].v, 0, 1, 4, 5) +
-               __builtin_shufflevector(a[r].v, a[r + 2].v, 2, 3, 6, 7);
-      };
-      const auto even = halves(0), odd = halves(1);
-      return __builtin_shufflevector(even, odd, 0, 4, 2, 6) + __builtin_shufflevector(even, odd, 1, 5, 3, 7);
-    } else {
-      return __builtin_shufflevector(a[0].v, a[1].v, 0, 2) + __builtin_shufflevector(a[0].v, a[1].v, 1, 3);
+    for (int q = 0; q < Columns; ++q) {
+      real_vector row[lanes];
+      for (int e = 0; e < lanes; ++e) row[e] = a[q * lanes + e];
+      transpose(row);
+      r[q] = lanes == 4 ? (row[0] + row[2]) + (row[1] + row[3]) : row[0] + row[1];
     }
+    return r;
   }
 };
 
-// X^T Y for the first columns: as many of X as a vector has lanes, `Columns` of Y. `Fused` products are added by
-// madd().
+// A single term of such sums, or a vector of terms for each accumulator. `Fused` products are added by madd().
+template <int Columns, bool Fused>
+struct neighbouring_products {
+  matrix<const double> x, y;
+  RUV_INLINE static real_vector add(real_vector x, real_vector y, real_vector s) {
+    return Fused ? madd(x, y, s) : s + x * y;
+  }
+  RUV_INLINE neighbouring_sums<Columns> operator()(neighbouring_sums<Columns> s, index l) const {
+    real_vector x_l;
+    for (int r = 0; r < lanes; ++r) x_l.set(r, x(l, r));
+    for (int q = 0; q < Columns; ++q) s[q] = add(x_l, real_vector(y(l, q)), s[q]);
+    return s;
+  }
+  RUV_INLINE many<real_vector, Columns * lanes> operator()(many<real_vector, Columns * lanes> s, index l) const {
+    real_vector x_l[lanes];
+    for (int r = 0; r < lanes; ++r) {
+      x_l[r] = load<real_vector>(x.column(r), l);
+      if constexpr (sixteen_registers) x_l[r] = in_register(x_l[r]);  // or GCC loads them for each column of Y
+    }
+    for (int q = 0; q < Columns; ++q) {
+      const auto y_l = load<real_vector>(y.column(q), l);
+      for (int r = 0; r < lanes; ++r) s[q * lanes + r] = add(x_l[r], y_l, s[q * lanes + r]);
+    }
+    return s;
+  }
+};
+
+// X^T Y for the first columns: as many of X as a vector has lanes, `Columns` of Y.
 template <int Columns, bool Fused = false>
 RUV_INLINE neighbouring_sums<Columns> products_for_neighbouring_rows(index k, matrix<const double> x,
                                                                      matrix<const double> y, index ahead) {
-  const auto add = [](auto x, auto y, auto s) { return Fused ? madd(x, y, s) : s + x * y; };
-  const auto step = [&]<class S>(S s, index l) {
-    if constexpr (std::is_same_v<S, neighbouring_sums<Columns>>) {  // a single term, ahead of the groups or behind them
-      real_vector x_l;
-      for (int r = 0; r < lanes; ++r) x_l.set(r, x(l, r));
-      for (int q = 0; q < Columns; ++q) s[q] = add(x_l, real_vector(y(l, q)), s[q]);
-    } else {  // a vector of terms, with an accumulator for each row
-      real_vector x_l[lanes];
-      unrolled<lanes>([&](auto r) {
-        x_l[r] = load<real_vector>(x.column(r), l);
-        if constexpr (sixteen_registers) x_l[r] = in_register(x_l[r]);  // or GCC loads them for each column of Y
-      });
-      unrolled<Columns>([&](auto q) {
-        const auto y_l = load<real_vector>(y.column(q), l);
-        unrolled<lanes>([&](auto r) { s[q * lanes + r] = add(x_l[r], y_l, s[q * lanes + r]); });
-      });
-    }
-    return s;
-  };
+  const neighbouring_products<Columns, Fused> step{x, y};
   return lane_sum<grouped<lanes, 0>>(neighbouring_sums<Columns>{}, k, step, ahead);
 }
 
