@@ -234,11 +234,10 @@ struct dot_products : gemm_arguments<double> {
       for (index j = 0; j < columns; ++j) {
         double y_j[Terms];
         for (int l = 0; l < Terms; ++l) y_j[l] = y(l, j);
-        double* const to = c.at(block.first, j);
-        if (c.row_step == 1)
-          own.column_in_lanes(x_block, y_j, block.count, to);
+        if (c.row_step != 1)
+          own.column_in_lanes(x_block, y_j, block.count, strided<double>(c.at(block.first, j), 1, c.row_step));
         else
-          own.column_in_lanes(x_block, y_j, block.count, strided<double>(to, 1, c.row_step));
+          own.column_in_lanes(x_block, y_j, block.count, c.at(block.first, j));
       }
     }
   }
