@@ -2,6 +2,7 @@
 #pragma once
 
 #include "blas/level3/dgemm_order.h"
+#include "core/partial_sums.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -19,10 +20,26 @@ RUV_INLINE void merge(V s, double beta, double* c) {
   store(c, 0, beta == 0 ? s : s + load<V>(c, 0) * V(beta));
 }
 
+// Adds one step to the sums of a tile: a column of A, which begins at a, times an element from each column of B; the
+// first of these is at b, the others are b_next apart. First and End leave out some of the vectors of rows.
+template <step_order Order, int Columns, int Vectors, int First = 0, int End = Vectors>
+RUV_INLINE void add_step(real_vector* s, const double* a, const double* b, index b_next) {
+  // Each crossed step has its factors in registers only while it is added: GCC would load those of all four first.
+  constexpr bool apart = Order == step_order::crossed;
+  if constexpr (apart) __asm__ volatile("" : "+r"(b));
+  for (int q = 0; q < Columns; ++q)
+    for (int v = First; v < End; ++v) {
+      real_vector& sum = s[q * Vectors + v];
+      sum = sum + load<real_vector>(a, v * lanes) * spread<real_vector>(b + q * b_next);
+      if constexpr (apart) sum = in_register(sum);
+    }
+}
+
 // C := P + beta C, or beta C - P if `minus`. P is the product of some rows of A, in `Vectors` vectors, with some
 // columns of B. The next term lies a_step further in A and b_step further in B, and the next column of B b_next
-// further. An element of P is one sum from +0 on or, with even_odd steps, two that are added at the end. These steps
-// are taken by twos, and crossed ones by fours: the last group may reach behind the depth, where panels have zeros.
+// further. An element of P is one sum from +0 on or, with even_odd steps, two that are added at the end. These
+// steps are taken by twos, and crossed ones by fours: the last group may reach behind the depth, where panels have
+// zeros.
 //
 // The sums need every register. So this function does nothing else, and calls no other. beta is volatile to be read
 // after the sums: a compiler that reads it first keeps a sum in memory for it.
@@ -33,26 +50,22 @@ template <int Vectors, int Columns, step_order Order, bool Far = false>
     b_step = tile_columns;
     b_next = 1;
   }
-  constexpr bool crossed = Order == step_order::crossed;
-  constexpr int vectors = Columns * Vectors, sums = Order == step_order::even_odd ? 2 : 1, group = crossed ? 4 : sums;
-  // Only the first vector of rows takes crossed steps, 0 2 1 3; a second one takes them in turn. Step 1 comes twice,
-  // first for the second vector and `again` for the first one: so the factors of one step at a time are in registers.
-  constexpr int steps[] = {0, 1, 2, 1, 3}, again = 3;
+  constexpr int sums = Order == step_order::even_odd ? 2 : 1, group = Order == step_order::crossed ? 4 : sums;
+  constexpr int vectors = Columns * Vectors;
   real_vector s[sums * vectors];
   unrolled<sums * vectors>([&](auto e) { s[e] = real_vector(0.0); });
   do {
-    unrolled<crossed ? 5 : sums>([&](auto pass) {
-      constexpr int step = steps[pass];
-      const double* factors = b + step * b_step;
-      if constexpr (pass == again) __asm__("" : "+r"(factors));  // or GCC keeps them from the first time
-      unrolled<vectors>([&](auto e) {
-        constexpr int v = e % Vectors, column = e / Vectors;
-        if constexpr (crossed && step == 1 && (v == 0) != (pass == again)) return;
-        real_vector& sum = s[pass % sums * vectors + e];
-        sum = sum + load<real_vector>(a + step * a_step, v * lanes) * spread<real_vector>(factors + column * b_next);
-        if constexpr (crossed) sum = in_register(sum);  // before the next step, or GCC loads the factors of all four
-      });
-    });
+    if constexpr (Order == step_order::crossed) {
+      // Only the first vector of rows takes the steps 0 2 1 3; a second one takes them in turn.
+      add_step<Order, Columns, Vectors>(s, a, b, b_next);
+      add_step<Order, Columns, Vectors, 1>(s, a + a_step, b + b_step, b_next);
+      add_step<Order, Columns, Vectors>(s, a + 2 * a_step, b + 2 * b_step, b_next);
+      add_step<Order, Columns, Vectors, 0, 1>(s, a + a_step, b + b_step, b_next);
+      add_step<Order, Columns, Vectors>(s, a + 3 * a_step, b + 3 * b_step, b_next);
+    } else {
+      for (int step = 0; step < sums; ++step)
+        add_step<Order, Columns, Vectors>(s + step * vectors, a + step * a_step, b + step * b_step, b_next);
+    }
     // Fetch what the next tile reads: its rows of A or, for a B that is far away in memory, a column of B in each step.
     // Rows of A that come from memory take longer than one tile: the second cache gets them two tiles ahead. That is
     // for wide tiles to do; the narrow ones come later.
@@ -68,10 +81,10 @@ template <int Vectors, int Columns, step_order Order, bool Far = false>
   if constexpr (sums == 2) unrolled<vectors>([&](auto e) { s[e] = s[e] + s[vectors + e]; });
   if (minus) unrolled<vectors>([&](auto e) { s[e] = real_vector(0.0) - s[e]; });
   const double factor = beta;
-  if (factor == 0) return unrolled<vectors>([&](auto e) { store(c + e / Vectors * ld, e % Vectors * lanes, s[e]); });
-  unrolled<vectors>([&](auto e) {
-    s[e] = s[e] + load<real_vector>(c + e / Vectors * ld, e % Vectors * lanes) * real_vector(factor);
-  });
+  if (factor != 0)
+    unrolled<vectors>([&](auto e) {
+      s[e] = s[e] + load<real_vector>(c + e / Vectors * ld, e % Vectors * lanes) * real_vector(factor);
+    });
   unrolled<vectors>([&](auto e) { store(c + e / Vectors * ld, e % Vectors * lanes, s[e]); });
 }
 
