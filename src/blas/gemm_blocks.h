@@ -128,7 +128,7 @@ struct panels {
   }
 };
 
-// The depth of a panel is padded to a multiple of this.
+// A panel has room for a multiple of so many steps: zeros follow the last one.
 inline constexpr int depth_granule = 4;
 RUV_INLINE index panel_depth(index depth) { return round_up(depth, depth_granule); }
 
@@ -140,14 +140,8 @@ RUV_INLINE index rows_above(index j, index first_row, index height) {
 // Packs some rows of a slice into panels. A panel whose first row is number i of `rows` starts at i panel_depth(depth).
 // For an element x value(x) is stored.
 template <panels P, class T, class Value>
-void pack_block(const op_matrix<const T>& a, range rows, range slice, T* to, Value value) {
+[[gnu::noinline]] void pack_block(const op_matrix<const T>& a, range rows, range slice, T* to, Value value) {
   const index depth = slice.count, stride = panel_depth(depth);
-  // One view, moved from panel to panel: a new one for each would cost small products much of their time.
-  op_matrix<const T> panel = a;
-  const auto panel_at = [&](index i, index l) -> const op_matrix<const T>& {
-    panel.data = a.at(rows.first + i, slice.first + l);
-    return panel;
-  };
   // If columns are contiguous, all panels get a few steps before any gets the next: that reads whole cache lines, and
   // few pages at a time. If rows are contiguous, one panel is finished after the other. Those of a large matrix get a
   // few steps at a time, too, so that the next steps can be fetched.
@@ -156,23 +150,23 @@ void pack_block(const op_matrix<const T>& a, range rows, range slice, T* to, Val
   const bool large = depth >= deep && of_large_matrix<T>(contiguous ? a.column_step : a.row_step);
   const index most_steps = contiguous ? steps_for_all_panels : large ? steps_of_panel : depth;
   const index rows_at_once = large && !contiguous ? P.wide : rows.count;
+  op_matrix<const T> from = a;  // moved from panel to panel: a new view for each would cost small products much time
   for (index first = 0; first < rows.count; first += rows_at_once)
     for (index l = 0, steps; l < depth; l += steps) {
       steps = at_most(most_steps, depth - l);
-      const index padded = l + steps == depth ? stride - l : steps, end = at_most(first + rows_at_once, rows.count);
-      index i = first;
-      for (; i + P.wide <= end; i += P.wide) {
-        if (large) [[unlikely]]
+      const index room = l + steps == depth ? stride - l : steps;  // with that for the zeros behind the last step
+      const index end = at_most(first + rows_at_once, rows.count);
+      for (index i = first, width; i < end; i += width) {
+        width = P.at(i, rows.count);
+        from.data = a.at(rows.first + i, slice.first + l);
+        if (large && i + P.wide <= end) [[unlikely]]
           fetch_next<P.wide>(a, rows.first + i, slice.first + l, most_steps);
-        pack_panel<P.wide>(P.wide, steps, padded, panel_at(i, l), to + i * stride + l * P.wide, value);
+        T* const panel = to + i * stride + l * width;
+        if (width == P.wide)
+          pack_panel<P.wide>(rows.count - i, steps, room, from, panel, value);
+        else
+          pack_panel<P.narrow>(rows.count - i, steps, room, from, panel, value);
       }
-      if constexpr (P.one_for_the_rest)
-        if (end - i > P.narrow) {
-          pack_panel<P.wide>(end - i, steps, padded, panel_at(i, l), to + i * stride + l * P.wide, value);
-          continue;
-        }
-      for (; i < end; i += P.narrow)
-        pack_panel<P.narrow>(rows.count - i, steps, padded, panel_at(i, l), to + i * stride + l * P.narrow, value);
     }
 }
 
