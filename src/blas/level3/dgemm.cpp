@@ -123,25 +123,26 @@ struct shares {
 };
 RUV_INLINE shares shares_of(const gemm_arguments<double>& g) {
   constexpr free_limit near = 65536, nearest = 4096;  // elements that stay in a cache, or in the first one
-  constexpr index group = 16;  // a multiple of all groups that orders of sums have, so that no result shows the cuts
+  constexpr index granule = 16;  // whole groups in every order of sums: so no result shows the cuts
   if (g.k == 0) return {};
   // Columns of C can take a few terms at a time, whose lines stay in the cache. Sums over columns of A need all terms.
-  if (loses_lines_of_b(g)) return g.transa == op::none ? shares{.terms = group} : shares{.copies_b = true};
-  if (g.n > group && g.m * g.n > near) return {.columns = at_least(group, nearest / g.m / group * group)};
-  if (g.transa != op::none && g.n > 2 && g.m * g.k > near) return {.rows = at_least(group, near / g.k / group * group)};
+  if (loses_lines_of_b(g)) return g.transa == op::none ? shares{.terms = granule} : shares{.copies_b = true};
+  if (g.n > granule && g.m * g.n > near) return {.columns = at_least(granule, nearest / g.m / granule * granule)};
+  if (g.transa != op::none && g.n > 2 && g.m * g.k > near)
+    return {.rows = at_least(granule, near / g.k / granule * granule)};
   return {};
 }
 void multiply_unpacked(const gemm_arguments<double>& g) {
   const way chosen = way_of(g);
   const shares at_once = shares_of(g);
-  if (at_once.copies_b) return multiply_well_spaced(g, [&](const auto& part) { multiply_by(chosen, part); });
+  if (at_once.copies_b) return multiply_well_spaced(g, [&](const auto& share) { multiply_by(chosen, share); });
   if (at_once.columns == all && at_once.rows == all && at_once.terms == all) return multiply_by(chosen, g);
   for (const range columns : blocks(g.n, at_once.columns))
     for (const range rows : blocks(g.m, at_once.rows))
       for (const range terms : blocks(g.k, at_once.terms)) {
-        gemm_arguments<double> part = subproduct(g, rows, columns, terms);
-        if (terms.first > 0) part.beta = 1;
-        multiply_by(chosen, part);
+        gemm_arguments<double> share = subproduct(g, rows, columns, terms);
+        if (terms.first > 0) share.beta = 1;
+        multiply_by(chosen, share);
       }
 }
 

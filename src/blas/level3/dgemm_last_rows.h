@@ -23,7 +23,8 @@ RUV_INLINE void gather(const double* x, index step, index count, double alpha, d
     store(to, l, side_by_side(x + l * step, step, count - l, alpha));
 }
 
-// The order of small_product for its last rows: one partial sum is finished before the next begins.
+// The sums of grouped<lanes, 0>, but one partial sum is finished before the next begins: for small_product, where one
+// alone is a tile that fills the registers.
 struct one_after_the_other {
   template <class T, class Step>
   RUV_INLINE static index add(T& s, index i, index n, Step step) {

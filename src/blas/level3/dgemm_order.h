@@ -62,7 +62,7 @@ inline constexpr frozen_slicing without_sse41{
     .least_m = 2, .least_n = 8, .least_k = 2, .largest_unpadded = 4096, .granule = 2, .steps = step_order::even_odd};
 inline constexpr frozen_slicing level_slicing =
     per_level<frozen_slicing>({}, {}, {}, of_ssse3, of_sse42, from_avx, from_avx);
-inline constexpr bool always_padded = level_slicing.largest_unpadded == 0;
+inline constexpr bool always_padded = level_slicing.largest_unpadded == 0;  // from avx on
 
 RUV_INLINE const frozen_slicing& slicing_in_force() {
   if constexpr (asks_for_sse41)

@@ -16,7 +16,7 @@ RUV_INLINE index tiled_columns(index n) {
   return level_is(processor_type::sse3) ? n / 4 * 4 : n / 2 * 2;
 }
 
-// Can tiles read A and B without packing? Not if they reach behind the last row or step: only panels are padded.
+// Can tiles read A and B without packing? Not if they reach behind the last row or step: only panels have room there.
 RUV_INLINE bool may_leave_unpacked(const gemm_arguments<double>& g, const sum_order& order) {
   if constexpr (upper_levels) return order.steps != step_order::even_odd;
   return !has_crossed_rows || (g.m % lanes == 0 && g.k % 4 != 3);
@@ -26,11 +26,11 @@ inline bool multiply_up_to_sse3(gemm_arguments<double> g, packed_operands worth_
   const index m = tiled_rows(g.m), n = tiled_columns(g.n);
   real_blocks packed{g, worth_packing};
   packed.lower_half = g.lower_half;
-  const auto fill_tiles = [&](const auto& packed, range rows, range columns, range slice, bool first) {
+  const auto multiply_block = [&](const auto& packed, range rows, range columns, range slice, bool first) {
     const bool crossed = crosses_steps(order, slice, first, g.beta);
     packed.fill_tiles(rows, columns, slice, first ? g.beta : 1, crossed ? step_order::crossed : step_order::in_turn);
   };
-  if (!for_packed_blocks(packed, m, n, order.slices, "xdgemm", fill_tiles)) return false;
+  if (!for_packed_blocks(packed, m, n, order.slices, "xdgemm", multiply_block)) return false;
 
   if (!order.last_column_sliced)
     for (index j = n; j < g.n; ++j) multiply_column(subproduct(g, {0, g.m}, {j, 1}, {0, g.k}));
@@ -48,7 +48,7 @@ inline bool multiply_from_ssse3(const gemm_arguments<double>& g, packed_operands
   const bool transposed = worth_packing.transposed_product;
   const index filled = g.m / lanes * lanes;
   real_blocks packed{g, worth_packing};
-  const auto multiply = [&](const auto& packed, range rows, range columns, range slice, bool first) {
+  const auto multiply_block = [&](const auto& packed, range rows, range columns, range slice, bool first) {
     const double beta = first ? g.beta : 1;
     packed.fill_tiles(rows, columns, slice, beta, order.steps);
     if (transposed) std::swap(rows, columns);  // from here on those of C, not of C^T
@@ -56,7 +56,7 @@ inline bool multiply_from_ssse3(const gemm_arguments<double>& g, packed_operands
       multiply_last_rows(packed, {filled, g.m - filled}, columns, slice, beta, order);
   };
   return for_packed_blocks(packed, transposed ? g.n : filled, transposed ? filled : g.n, order.slices, "xgemm",
-                           multiply);
+                           multiply_block);
 }
 
 // Returns false if there is no memory for the blocks, and has then reported that.
