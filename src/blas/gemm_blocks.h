@@ -140,7 +140,7 @@ RUV_INLINE index rows_above(index j, index first_row, index height) {
 // Packs some rows of a slice into panels. A panel whose first row is number i of `rows` starts at i panel_depth(depth).
 // For an element x value(x) is stored.
 template <panels P, class T, class Value>
-[[gnu::noinline]] void pack_block(const op_matrix<const T>& a, range rows, range slice, T* to, Value value) {
+void pack_block(const op_matrix<const T>& a, range rows, range slice, T* to, Value value) {
   const index depth = slice.count, stride = panel_depth(depth);
   // If columns are contiguous, all panels get a few steps before any gets the next: that reads whole cache lines, and
   // few pages at a time. If rows are contiguous, one panel is finished after the other. Those of a large matrix get a
