@@ -105,8 +105,8 @@ struct last_rows {
   // Here B is not transposed, and as many columns as a vector has lanes are read where they lie.
   RUV_INLINE neighbouring_sums<1> times_columns(index r, matrix<const double> from) const {
     if (!padded) return products_for_neighbouring_rows<1>(terms, from, {row[r], terms}, ahead_of_fours);
-    real_vector partial[lanes];  // those of a column stand side by side
-    for (real_vector& s : partial) s = real_vector(0.0);
+    many<real_vector, lanes> partial;  // those of a column stand side by side
+    for (real_vector& s : partial.s) s = real_vector(0.0);
     index l = 0;
     for (; terms - l >= lanes; l += lanes)
       for (int q = 0; q < lanes; ++q)
@@ -114,7 +114,7 @@ struct last_rows {
     if (l < terms)
       for (int q = 0; q < lanes; ++q)
         partial[q] = partial[q] + load<real_vector>(&row[r][l], 0) * side_by_side(&from(l, q), 1, terms - l);
-    return {accumulator<neighbouring_sums<1>, lanes>::join_rows(partial)};
+    return accumulator<neighbouring_sums<1>, lanes>::join(partial);
   }
 
   // Row r of C, from column j on, takes a row of the product.
