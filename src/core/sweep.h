@@ -8,8 +8,10 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Calls f(0) .. f(N-1) with the numbers as constants: arrays indexed by them can live in registers. Without `flatten`
-// Clang would call a large f as a function, and keep the arrays in memory.
+// Calls f(0) .. f(N-1) with the numbers as constants: arrays indexed by them can live in registers. An ordinary loop with
+// a few turns is written out by the compilers, too, but not if its body is large, or has a loop of its own such as that
+// over the lanes of a strided view. Without `flatten` Clang would call a large f as a function, and keep the arrays in
+// memory.
 template <int... I, class F>
 [[gnu::flatten]] RUV_INLINE void unrolled(std::integer_sequence<int, I...>, [[maybe_unused]] F f) {
   (f(std::integral_constant<int, I>()), ...);
