@@ -102,20 +102,20 @@ using more_partial_sums = std::conditional_t<lanes == 4, grouped<2, 0, 1>, group
 // How many elements stand between p and the next boundary of so many bytes: 0 on a boundary and for 0 bytes, `all` if
 // no element ever lies on one. Sums take these terms one by one, ahead of their vectors.
 template <class T>
-RUV_INLINE index terms_before_boundary(int bytes, const T* p) {
+RUV_INLINE index elements_before_boundary(int bytes, const T* p) {
   if (bytes == 0) return 0;
   const std::size_t past = reinterpret_cast<std::size_t>(p) & (bytes - 1), ahead = bytes - past;
   if (past == 0) return 0;
   return ahead % sizeof(T) == 0 ? static_cast<index>(ahead / sizeof(T)) : all;
 }
 template <int Bytes, class T>
-RUV_INLINE index terms_before_boundary(const T* p) {
-  return terms_before_boundary(Bytes, p);
+RUV_INLINE index elements_before_boundary(const T* p) {
+  return elements_before_boundary(Bytes, p);
 }
 // The same, but 0 in a reproducible run: its results do not depend on addresses.
 template <class T>
 RUV_INLINE index terms_to_align(int bytes, const T* p) {
-  return bytes > 0 && !reproducible() ? terms_before_boundary(bytes, p) : 0;
+  return bytes > 0 && !reproducible() ? elements_before_boundary(bytes, p) : 0;
 }
 template <int Bytes, class T>
 RUV_INLINE index terms_to_align(const T* p) {

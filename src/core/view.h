@@ -68,9 +68,10 @@ RUV_INLINE part part_of(uplo half) { return half == uplo::upper ? part::upper : 
 RUV_INLINE range stored(uplo half, index j, index n) { return stored(part_of(half), j, n, n); }
 RUV_INLINE bool is_stored(uplo half, index i, index j) { return half == uplo::upper ? i <= j : i >= j; }
 
-// The rows above the diagonal block of a group in an upper triangle, or below that block in a lower one.
-RUV_INLINE range outside(range group, bool upper, index n) {
-  return upper ? range{0, group.first} : range{group.end(), n - group.end()};
+// The rows before a group, or those behind it. Before it stands what an upper triangle has beside a diagonal block, or
+// what a loop that goes forward has done.
+RUV_INLINE range outside(range group, bool before, index n) {
+  return before ? range{0, group.first} : range{group.end(), n - group.end()};
 }
 
 // op(A): transposition exchanges two strides, conjugation is a flag.

@@ -27,7 +27,7 @@ static void add(index n, cplx alpha, const cplx* x, cplx* y) {
 // two of them, a vector holds the imaginary part of one element and the real part of the next: the products with x.re
 // come first, but for the very first and the very last part.
 static void add_by_address(index n, cplx alpha, const cplx* x, cplx* y) {
-  const bool even_x = terms_before_boundary<16>(x) == 0, even_y = terms_before_boundary<16>(y) == 0;
+  const bool even_x = elements_before_boundary<16>(x) == 0, even_y = elements_before_boundary<16>(y) == 0;
   if (even_x == even_y) return add<axpy_order::re_first>(n, alpha, x, y);
   if (even_y) return add<axpy_order::im_first>(n, alpha, x, y);
   const double first = madd(alpha, x[0], y[0]).re, last = madd(alpha, x[n - 1], y[n - 1]).im;
@@ -43,7 +43,8 @@ void zaxpy(index n, cplx alpha, const cplx* x, index incx, cplx* y, index incy) 
   if (n <= 0 || alpha == cplx(0)) return;
   if (incx == 1 && incy == 1) {
     if (!keeps_ssse3_form()) return add<contiguous_axpy>(n, alpha, x, y);
-    if (terms_before_boundary<8>(x) == 0 && terms_before_boundary<8>(y) == 0) return add_by_address(n, alpha, x, y);
+    if (elements_before_boundary<8>(x) == 0 && elements_before_boundary<8>(y) == 0)
+      return add_by_address(n, alpha, x, y);
   }
   using one = one_number<cplx>;
   const auto add = [=](index i, auto from, auto to) {

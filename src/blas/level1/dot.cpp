@@ -16,7 +16,7 @@ double ddot(index n, const double* x, index incx, const double* y, index incy) {
   if (n < 1) return 0;
   if (incx == incy && (incx == 1 || (contiguous_backwards && incx == -1))) {
     // Also in a reproducible run: the levels that ask for addresses are replaced there.
-    const index of_x = terms_before_boundary<real_boundary>(x), of_y = terms_before_boundary<real_boundary>(y);
+    const index of_x = elements_before_boundary<real_boundary>(x), of_y = elements_before_boundary<real_boundary>(y);
     if (of_x != all && of_y != all && (of_x == of_y || contiguous == paired))
       return real_sum<contiguous>(n, add_products(x, y), of_y, of_x == of_y);
   }

@@ -165,7 +165,7 @@ static index find(index n, const T* x, index incx) {
   return find_in_stages<E, T>(n, x,
                               others < p.least     ? all
                               : others < p.aligned ? 0
-                                                   : terms_before_boundary<p.at_once * 8>(x + 1));
+                                                   : elements_before_boundary<p.at_once * 8>(x + 1));
 }
 
 index idamax(index n, const double* x, index incx) { return find<extreme::largest>(n, x, incx); }

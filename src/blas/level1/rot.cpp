@@ -66,7 +66,7 @@ void zrot(index n, cplx* x, index incx, cplx* y, index incy, double c, cplx s) {
   // Long vectors begin where y lies on a boundary.
   constexpr frozen long_vector = 163;
   constexpr frozen group = 4;
-  const index first = n < long_vector ? 0 : terms_before_boundary<32>(y);
+  const index first = n < long_vector ? 0 : elements_before_boundary<32>(y);
   each_pair(n, x, incx, y, incy, first == all ? range{0, 0} : range{first, (n - first) / group * group},
             rotation(c, s));
 }

@@ -70,7 +70,7 @@ static cplx extended(index n, X x, X y) {
 template <bool conjugated>
 static cplx dot(index n, const cplx* x, index incx, const cplx* y, index incy) {
   if (n < 1) return cplx(0);
-  const bool even = terms_before_boundary<16>(x) == 0 && terms_before_boundary<16>(y) == 0;
+  const bool even = elements_before_boundary<16>(x) == 0 && elements_before_boundary<16>(y) == 0;
   // Two negative increments meet the same pairs from the other end.
   if (level_from(processor_type::avx) ? incx < 0 && incy < 0
                                       : level_is(processor_type::sse3) && even && incx == -1 && incy == -1) {
@@ -86,7 +86,8 @@ static cplx dot(index n, const cplx* x, index incx, const cplx* y, index incy) {
   } else if constexpr (level_is(processor_type::avx)) {
     return join<conjugated>(contiguous ? by_halves(n, x, y) : by_halves(n, xs, ys));
   } else if constexpr (level_from(processor_type::ssse3)) {
-    if (contiguous && (!keeps_ssse3_form() || (terms_before_boundary<8>(x) == 0 && terms_before_boundary<8>(y) == 0)))
+    if (contiguous &&
+        (!keeps_ssse3_form() || (elements_before_boundary<8>(x) == 0 && elements_before_boundary<8>(y) == 0)))
       return join<conjugated>(by_halves(n, x, y));
     if (incx == 0 || incy == 0) return whole_products<conjugated>(n, xs, ys);
     return whole_products<conjugated, grouped<1, 0, 1>>(n, xs, ys);

@@ -67,7 +67,7 @@ class real_sums {
   const bool tested = level != processor_type::compat && (!fused || rows >= last_aligned) && !reproducible();
 
   RUV_INLINE index ahead_of(const double* row_1, index from) const {
-    return !tested || (fused && rows < from) ? 0 : terms_before_boundary<four_column_sums::boundary>(row_1);
+    return !tested || (fused && rows < from) ? 0 : elements_before_boundary<four_column_sums::boundary>(row_1);
   }
 
   // Some groups of K columns, each two or one of the fours above: the sums stand side by side in vectors. Rows outside
@@ -191,7 +191,7 @@ class complex_sums {
   const bool tested = per_vector<cplx> == 2 && !reproducible();  // may addresses have a say?
 
   RUV_INLINE index ahead_of(const cplx* row_1, index from) const {
-    return !tested || (fused && rows < from) ? 0 : terms_before_boundary<32>(row_1);
+    return !tested || (fused && rows < from) ? 0 : elements_before_boundary<32>(row_1);
   }
 
   // The product of a single column, whose own signs are changed; that of several has a vector_factor.

@@ -178,7 +178,7 @@ void symmetric_product(uplo half, index n, T alpha, matrix<const T> a, const T* 
   if (alpha == T(0)) return;
   const bool upper = half == uplo::upper;
   if (incx == 1 && incy == 1)
-    add_symmetric_product(upper, n, alpha, a, x, y, terms_before_boundary<real_boundary>(y));
+    add_symmetric_product(upper, n, alpha, a, x, y, elements_before_boundary<real_boundary>(y));
   else
     add_symmetric_product(upper, n, alpha, a, xs, ys);
 }

@@ -29,7 +29,7 @@ constexpr frozen group_of_pair = 4;
 // Whole groups among the rows, from the first row or from a 32-byte boundary on.
 template <index Group>
 range whole_groups(range rows, const double* first, bool aligned) {
-  const index ahead = aligned ? terms_before_boundary<32>(first) : 0, left = rows.count - ahead;
+  const index ahead = aligned ? elements_before_boundary<32>(first) : 0, left = rows.count - ahead;
   return left < Group ? range{rows.first, 0} : range{rows.first + ahead, left - left % Group};
 }
 

@@ -4,7 +4,7 @@
 //
 //   dgemm_updates.h   A as it is: C takes multiples of the columns of A
 //   dgemm_dots.h      A transposed: elements of C are sums over columns of A
-//   dgemm_small.h     small products, without packing, but with the sums of packed ones
+//   dgemm_small.h     small products: B is read where it lies, but the sums are those of tiles
 //   dgemm_packed.h    packed products, computed in the tiles of dgemm_tile.h; dgemm_last_rows.h has the last rows
 #include "blas/level3/dgemm_dots.h"
 #include "blas/level3/dgemm_packed.h"
@@ -15,7 +15,7 @@
 // of their speed.
 namespace ruv::RUV_LEVEL {
 
-// The ways without packing.
+// The ways without tiles.
 enum class way {
   // A as it is
   by_columns,    // each column of C takes the columns of A
@@ -116,7 +116,7 @@ void multiply_by(way chosen, const gemm_arguments<double>& g) {
   }
 }
 
-// How many rows, columns and terms of a product without packing are taken at a time, for the sake of the caches.
+// How many rows, columns and terms of a product without tiles are taken at a time, for the sake of the caches.
 struct shares {
   index rows = all, columns = all, terms = all;
   bool copies_b = false;  // multiply_well_spaced() decides instead, and copies B
@@ -132,7 +132,7 @@ RUV_INLINE shares shares_of(const gemm_arguments<double>& g) {
     return {.rows = at_least(granule, near / g.k / granule * granule)};
   return {};
 }
-void multiply_unpacked(const gemm_arguments<double>& g) {
+void multiply_without_tiles(const gemm_arguments<double>& g) {
   const way chosen = way_of(g);
   const shares at_once = shares_of(g);
   if (at_once.copies_b) return multiply_well_spaced(g, [&](const auto& share) { multiply_by(chosen, share); });
@@ -155,11 +155,11 @@ RUV_INLINE bool is_small(const gemm_arguments<double>& g, const sum_order& order
 
 void multiply(gemm_arguments<double>& g) {
   const sum_order order = order_of_sums(g);
-  if (!order.in_slices) return multiply_unpacked(g);
+  if (!order.in_slices) return multiply_without_tiles(g);
   if constexpr (upper_levels)
     if (is_small(g, order)) return small_product{g}.compute_all();
-  const packed_operands worth_packing = may_leave_unpacked(g, order) ? operands_to_pack(g) : packed_operands();
-  if (!multiply_packed(g, worth_packing, order)) multiply_unpacked(g);
+  const packed_operands worth_packing = tiles_can_read_in_place(g, order) ? operands_to_pack(g) : packed_operands();
+  if (!multiply_in_tiles(g, worth_packing, order)) multiply_without_tiles(g);
 }
 
 void dgemm(op transa, op transb, index m, index n, index k, double alpha, matrix<const double> a,

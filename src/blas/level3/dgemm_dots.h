@@ -64,7 +64,7 @@ struct dot_products : gemm_arguments<double> {
   template <int Columns>
   void column_pairs(index j) const {
     constexpr int at_once = at_most(Columns, columns_at_once);
-    const auto ahead = [&](index i) { return terms_before_boundary<real_boundary>(a.column(i)); };
+    const auto ahead = [&](index i) { return elements_before_boundary<real_boundary>(a.column(i)); };
     index i = 0;
     for (; i + lanes <= m; i += lanes)
       for (int q = 0; q < Columns; q += at_once) {
@@ -81,7 +81,7 @@ struct dot_products : gemm_arguments<double> {
   }
   // The last column of an odd number; up to sse3 every column. Its rows start their vectors on a boundary in B.
   void single_column(index j) const {
-    const index ahead = terms_before_boundary<real_boundary>(b.column(j));
+    const index ahead = elements_before_boundary<real_boundary>(b.column(j));
     index i = 0;
     for (; i + 4 <= m; i += 4) sum_together<4, 1>(i, j, ahead);
     if (i + 2 <= m) {
@@ -262,8 +262,9 @@ struct dot_products : gemm_arguments<double> {
                                              : pair_member::second;
         const index aligned = p == pair_member::first ? i + 1 : i;
         finish(i, j,
-               beta == 0 ? lane_sum(0.0, k, add_products(a.column(i), y))
-                         : member_sum(p, k, a.column(i), y, terms_before_boundary<real_boundary>(a.column(aligned))));
+               beta == 0
+                   ? lane_sum(0.0, k, add_products(a.column(i), y))
+                   : member_sum(p, k, a.column(i), y, elements_before_boundary<real_boundary>(a.column(aligned))));
       }
     }
   }

@@ -25,7 +25,7 @@ RUV_INLINE void gather(const double* x, index step, index count, double alpha, d
 
 // The sums of grouped<lanes, 0>, but one partial sum is finished before the next begins: for small_product, where one
 // alone is a tile that fills the registers.
-struct one_after_the_other {
+struct interleaved {
   template <class T, class Step>
   RUV_INLINE static index add(T& s, index i, index n, Step step) {
     return add_interleaved<lanes>(s, i, n, step);
@@ -60,7 +60,7 @@ RUV_INLINE double sum_by_twos(index depth, const double* row, const double* colu
 // How many terms of a sum with column j of B are added before its vectors start, on a boundary. For columns that come
 // in fours the last one decides; column 3 stands for them all, as every fourth column is equally far from a boundary.
 RUV_INLINE index terms_ahead(const op_matrix<const double>& b, index j, bool padded) {
-  return !padded && b.row_step == 1 ? terms_before_boundary<real_boundary>(b.at(0, j)) : 0;
+  return !padded && b.row_step == 1 ? elements_before_boundary<real_boundary>(b.at(0, j)) : 0;
 }
 
 // The last rows of C in one block of columns, and in one slice.

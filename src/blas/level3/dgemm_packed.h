@@ -6,8 +6,8 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Computes the last row at sse3, and the whole product where memory is refused.
-void multiply_unpacked(const gemm_arguments<double>& g);
+// The product without tiles, see dgemm.cpp. Here it computes the last row at sse3.
+void multiply_without_tiles(const gemm_arguments<double>& g);
 
 // How many rows and columns of C go through tiles. Up to sse3 the last ones may be products of their own.
 RUV_INLINE index tiled_rows(index m) { return level_is(processor_type::sse3) ? m / 2 * 2 : m; }
@@ -17,7 +17,7 @@ RUV_INLINE index tiled_columns(index n) {
 }
 
 // Can tiles read A and B without packing? Not if they reach behind the last row or step: only panels have room there.
-RUV_INLINE bool may_leave_unpacked(const gemm_arguments<double>& g, const sum_order& order) {
+RUV_INLINE bool tiles_can_read_in_place(const gemm_arguments<double>& g, const sum_order& order) {
   if constexpr (upper_levels) return order.steps != step_order::even_odd;
   return !has_crossed_rows || (g.m % lanes == 0 && g.k % 4 != 3);
 }
@@ -38,7 +38,7 @@ inline bool multiply_up_to_sse3(gemm_arguments<double> g, packed_operands worth_
     const range slice = order.slices[s];
     if (order.last_column_sliced && n < g.n)
       for (const range rows : blocks(g.m, rows_of_sliced_column)) multiply_column(subproduct(g, rows, {n, 1}, slice));
-    if (m < g.m) multiply_unpacked(subproduct(g, {m, 1}, {0, n}, slice));
+    if (m < g.m) multiply_without_tiles(subproduct(g, {m, 1}, {0, n}, slice));
   }
   return true;
 }
@@ -60,8 +60,8 @@ inline bool multiply_from_ssse3(const gemm_arguments<double>& g, packed_operands
 }
 
 // Returns false if there is no memory for the blocks, and has then reported that.
-RUV_INLINE bool multiply_packed(const gemm_arguments<double>& g, packed_operands worth_packing,
-                                const sum_order& order) {
+RUV_INLINE bool multiply_in_tiles(const gemm_arguments<double>& g, packed_operands worth_packing,
+                                  const sum_order& order) {
   if constexpr (upper_levels) return multiply_from_ssse3(g, worth_packing, order);
   return multiply_up_to_sse3(g, worth_packing, order);
 }

@@ -21,34 +21,35 @@ RUV_INLINE void merge(V s, double beta, double* c) {
 }
 
 // Adds one step to the sums of a tile: a column of A, which begins at a, times an element from each column of B; the
-// first of these is at b, the others are b_next apart. First and End leave out some of the vectors of rows.
+// first of these is at b, the others are b_next_column apart. First and End leave out some of the vectors of rows.
 template <step_order Order, int Columns, int Vectors, int First = 0, int End = Vectors>
-RUV_INLINE void add_step(real_vector* s, const double* a, const double* b, index b_next) {
+RUV_INLINE void add_step(real_vector* s, const double* a, const double* b, index b_next_column) {
   // Each crossed step has its factors in registers only while it is added: GCC would load those of all four first.
   constexpr bool apart = Order == step_order::crossed;
   if constexpr (apart) __asm__ volatile("" : "+r"(b));
   for (int q = 0; q < Columns; ++q)
     for (int v = First; v < End; ++v) {
       real_vector& sum = s[q * Vectors + v];
-      sum = sum + load<real_vector>(a, v * lanes) * spread<real_vector>(b + q * b_next);
+      sum = sum + load<real_vector>(a, v * lanes) * spread<real_vector>(b + q * b_next_column);
       if constexpr (apart) sum = in_register(sum);
     }
 }
 
 // C := P + beta C, or beta C - P if `minus`. P is the product of some rows of A, in `Vectors` vectors, with some
-// columns of B. The next term lies a_step further in A and b_step further in B, and the next column of B b_next
-// further. An element of P is one sum from +0 on or, with even_odd steps, two that are added at the end. These
-// steps are taken by twos, and crossed ones by fours: the last group may reach behind the depth, where panels have
-// zeros.
+// columns of B. The next term lies a_next_term further in A and b_next_term further in B, and the next column of B
+// b_next_column further. An element of P is one sum from +0 on or, with even_odd steps, two that are added at the end.
+// These steps are taken by twos, and crossed ones by fours: the last group may reach behind the depth, where panels
+// have zeros.
 //
 // The sums need every register. So this function does nothing else, and calls no other. beta is volatile to be read
 // after the sums: a compiler that reads it first keeps a sum in memory for it.
 template <int Vectors, int Columns, step_order Order, bool Far = false>
-[[gnu::noinline, gnu::flatten]] void tile(index depth, const double* a, index a_step, const double* b, index b_step,
-                                          index b_next, bool minus, const volatile double& beta, double* c, index ld) {
+[[gnu::noinline, gnu::flatten]] void tile(index depth, const double* a, index a_next_term, const double* b,
+                                          index b_next_term, index b_next_column, bool minus,
+                                          const volatile double& beta, double* c, index ld) {
   if constexpr (!sixteen_registers) {
-    b_step = tile_columns;
-    b_next = 1;
+    b_next_term = tile_columns;
+    b_next_column = 1;
   }
   constexpr int sums = Order == step_order::even_odd ? 2 : 1, group = Order == step_order::crossed ? 4 : sums;
   constexpr int vectors = Columns * Vectors;
@@ -57,26 +58,27 @@ template <int Vectors, int Columns, step_order Order, bool Far = false>
   do {
     if constexpr (Order == step_order::crossed) {
       // Only the first vector of rows takes the steps 0 2 1 3; a second one takes them in turn.
-      add_step<Order, Columns, Vectors>(s, a, b, b_next);
-      add_step<Order, Columns, Vectors, 1>(s, a + a_step, b + b_step, b_next);
-      add_step<Order, Columns, Vectors>(s, a + 2 * a_step, b + 2 * b_step, b_next);
-      add_step<Order, Columns, Vectors, 0, 1>(s, a + a_step, b + b_step, b_next);
-      add_step<Order, Columns, Vectors>(s, a + 3 * a_step, b + 3 * b_step, b_next);
+      add_step<Order, Columns, Vectors>(s, a, b, b_next_column);
+      add_step<Order, Columns, Vectors, 1>(s, a + a_next_term, b + b_next_term, b_next_column);
+      add_step<Order, Columns, Vectors>(s, a + 2 * a_next_term, b + 2 * b_next_term, b_next_column);
+      add_step<Order, Columns, Vectors, 0, 1>(s, a + a_next_term, b + b_next_term, b_next_column);
+      add_step<Order, Columns, Vectors>(s, a + 3 * a_next_term, b + 3 * b_next_term, b_next_column);
     } else {
       for (int step = 0; step < sums; ++step)
-        add_step<Order, Columns, Vectors>(s + step * vectors, a + step * a_step, b + step * b_step, b_next);
+        add_step<Order, Columns, Vectors>(s + step * vectors, a + step * a_next_term, b + step * b_next_term,
+                                          b_next_column);
     }
     // Fetch what the next tile reads: its rows of A or, for a B that is far away in memory, a column of B in each step.
     // Rows of A that come from memory take longer than one tile: the second cache gets them two tiles ahead. That is
     // for wide tiles to do; the narrow ones come later.
     if constexpr (Far)
-      __builtin_prefetch(b + (Columns + (depth & 7)) * b_next);
+      __builtin_prefetch(b + (Columns + (depth & 7)) * b_next_column);
     else
       __builtin_prefetch(a + Vectors * lanes);
     if constexpr (Vectors == tile_vectors && Columns > tile_columns / 2)
       __builtin_prefetch(a + 2 * Vectors * lanes, 0, 2);
-    a += group * a_step;
-    b += group * b_step;
+    a += group * a_next_term;
+    b += group * b_next_term;
   } while ((depth -= group) > 0);
   if constexpr (sums == 2) unrolled<vectors>([&](auto e) { s[e] = s[e] + s[vectors + e]; });
   if (minus) unrolled<vectors>([&](auto e) { s[e] = real_vector(0.0) - s[e]; });

@@ -34,7 +34,7 @@ struct column_updates : gemm_arguments<double> {
     for (; k - l >= B.columns; l += B.columns)
       for (index j = 0; j < n; ++j)
         if (j == n / 2 * 2 || !upper_levels)  // the last column of an odd number; up to sse3 every column
-          update<B>({0, m}, l, j, terms_before_boundary<real_boundary>(c.column(j)));
+          update<B>({0, m}, l, j, elements_before_boundary<real_boundary>(c.column(j)));
         else if constexpr (fused && B.columns > 1)
           update_paired<B.columns>(l, j);
         else

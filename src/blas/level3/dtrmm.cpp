@@ -43,7 +43,7 @@ struct left_product {
   const triangular_problem<double>& p;
   op_matrix<const double> a;
   double* x;
-  index odd_last;  // where the last vector has an odd last column of B, which is rounded in another way; -1 without one
+  index odd_lane;  // where the last vector has an odd last column of B, which is rounded in another way; -1 without one
   index ahead;     // so many terms are added one by one before the partial sums begin
 
   RUV_INLINE row at(index i) const {
@@ -52,13 +52,13 @@ struct left_product {
     return r;
   }
 
-  // `there` in lane odd_last, and `elsewhere` in the other lanes.
+  // `there` in lane odd_lane, and `elsewhere` in the other lanes.
   RUV_INLINE V in_odd_lane(V there, V elsewhere) const {
     if constexpr (at_once == 1) {
       return there;
     } else {
       constexpr double numbers[] = {0, 1, 2, 3};
-      const auto odd = load<V>(&numbers[0], 0).v == V(odd_last).v;
+      const auto odd = load<V>(&numbers[0], 0).v == V(odd_lane).v;
       using bits = std::decay_t<decltype(odd)>;
       return typename V::native((odd & bits(there.v)) | (~odd & bits(elsewhere.v)));
     }
@@ -100,7 +100,7 @@ struct left_product {
     for (int v = 0; v < K; ++v) {
       const V own = at(first)[v], other = at(second)[v];
       s[0][v] = unit ? madd(between, other, diagonal * own) : madd(diagonal, own, between * other);
-      if (fused && !unit && v == K - 1 && odd_last >= 0)  // here diagonal * own is the product that is rounded
+      if (fused && !unit && v == K - 1 && odd_lane >= 0)  // here diagonal * own is the product that is rounded
         s[0][v] = in_odd_lane(madd(between, other, diagonal * own), s[0][v]);
       s[1][v] = second_diagonal * other;
     }
@@ -149,8 +149,8 @@ template <int V>
     const matrix<double> b = p.b.block(0, some.first);
     pack_panel<width>(some.count, p.n, p.n, op_matrix<const double>(b, op::trans), x,
                       [=](auto e) { return alpha * e; });
-    const index odd_last = p.width % 2 != 0 && some.end() == p.width ? (some.count - 1) % lanes : -1;
-    left_product<real_vector, V>{p, {a, p.trans}, x, odd_last, ahead}.multiply();
+    const index odd_lane = p.width % 2 != 0 && some.end() == p.width ? (some.count - 1) % lanes : -1;
+    left_product<real_vector, V>{p, {a, p.trans}, x, odd_lane, ahead}.multiply();
     unpack_panel<width>(some.count, p.n, x, b);
   }
 }
@@ -167,7 +167,7 @@ template <int V>
 void multiply_on_left(const triangular_problem<double>& p, double alpha) {
   const well_spaced a = spaced_triangle(p, p.trans == op::none, reading::rows);
   const auto ahead = [&](index j) {
-    return p.trans == op::none ? 0 : terms_before_boundary<real_boundary>(p.b.column(j));
+    return p.trans == op::none ? 0 : elements_before_boundary<real_boundary>(p.b.column(j));
   };
   // All columns take as many terms ahead as column 1 does. An odd last one that needs another number goes alone.
   const bool alone = p.width == 1 || (p.width % 2 != 0 && ahead(p.width - 1) != ahead(1));

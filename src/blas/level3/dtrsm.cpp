@@ -61,7 +61,8 @@ RUV_INLINE op_matrix<const double> in_order_of_solve(const op_matrix<const doubl
 template <class V, int Vectors, class Elements>
 RUV_INLINE void solve_up_to_four(index count, bool forward, bool unit, const op_matrix<const double>& a,
                                  Elements elements) {
-  const bool crossed = fused && unit && forward && count == 4;  // row 2 takes the term of row 1 before that of row 0
+  const bool nearest_first =
+      fused && unit && forward && count == 4;  // row 2 takes the term of row 1 before that of row 0
   many<V, Vectors> x[4];
   unrolled<4>([&](auto i) {
     if (i >= count) return;
@@ -70,7 +71,7 @@ RUV_INLINE void solve_up_to_four(index count, bool forward, bool unit, const op_
       const V factor = a(i, j);
       for (int v = 0; v < Vectors; ++v) x[i][v] = msub(factor, x[j][v], x[i][v]);
     };
-    if (i == 2 && crossed) {
+    if (i == 2 && nearest_first) {
       subtract_term(1);
       subtract_term(0);
     } else {
@@ -338,7 +339,7 @@ void solve_on_left(const triangular_problem<double>& p) {
 
 // t - a.x, with products that are never fused.
 double subtract_dot(double t, index n, strided<const double> a, strided<const double> x) {
-  return dot_four_sums<lanes, sign::minus>(t, n, a, x, terms_before_boundary<real_boundary>(x.first));
+  return dot_four_sums<lanes, sign::minus>(t, n, a, x, elements_before_boundary<real_boundary>(x.first));
 }
 
 }  // namespace

@@ -140,7 +140,7 @@ struct part_of_c {
 
 // One column of C, and the factors of all terms that it takes.
 template <int Terms, int Products, class T>
-struct column_update {
+struct column_of_c {
   using all_lanes = vec<T, per_vector<T>>;
   const T* from;  // this column, or zeros
   T* to;
@@ -199,7 +199,7 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
   const index columns = part.columns, first_moves_by = part.first_moves, end_moves_by = part.end_moves;
   const T* const zeros = part.zeros;
   index first = part.first, end = part.end;
-  column_update<Terms, Products, T> column;
+  column_of_c<Terms, Products, T> column;
   column.to = part.c.data;
   column.ld = part.c.ld;
   column.signs = part.conjugated ? conj(T(0)) : T(0);

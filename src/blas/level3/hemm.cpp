@@ -21,23 +21,23 @@ enum class outer_loop {
 };
 struct hemm_order {
   outer_loop over;
-  frozen block;        // the size of the diagonal blocks
-  frozen panel = all;  // so many columns of C are finished before the next ones; with A on the right: rows
+  frozen block;                // the size of the diagonal blocks
+  frozen lines_at_once = all;  // so many columns of C are finished before the next ones; with A on the right: rows
 };
 constexpr frozen large_block = 256;
 constexpr frozen small_block = 128;
-constexpr frozen wide_panel = 5000;
-constexpr frozen narrow_panel = 1000;
+constexpr frozen many_lines = 5000;
+constexpr frozen fewer_lines = 1000;
 
 template <class T>
 RUV_INLINE hemm_order order_of(const symmetric_matrix<T>& a, side at) {
   const bool left = at == side::left, lower = a.half == uplo::lower;
   if (is_complex<T> && a.hermitian) return {outer_loop::a, small_block};
   if (level_from(processor_type::avx)) {
-    if (is_complex<T>) return {outer_loop::b, left ? large_block : small_block, wide_panel};
-    return {outer_loop::b, large_block, left && !lower ? narrow_panel : wide_panel};
+    if (is_complex<T>) return {outer_loop::b, left ? large_block : small_block, many_lines};
+    return {outer_loop::b, large_block, left && !lower ? fewer_lines : many_lines};
   }
-  if (is_complex<T> && left) return {outer_loop::c, large_block, lower ? narrow_panel : wide_panel};
+  if (is_complex<T> && left) return {outer_loop::c, large_block, lower ? fewer_lines : many_lines};
   return {outer_loop::a, large_block};
 }
 
@@ -215,8 +215,8 @@ void multiply(side at, index m, index n, const T& alpha, const symmetric_matrix<
   scale(part::full, m, n, c, beta);
   if (alpha == T(0)) return;
   if (!left && multiply_few_rows<T>(m, n, alpha, a, b, c, space)) return;
-  for (const range panel : blocks(lines, order.panel))
-    add_all(hemm_parts<T>{at, a, alpha, b, c, panel, space}, rows_of_a, order);
+  for (const range some : blocks(lines, order.lines_at_once))
+    add_all(hemm_parts<T>{at, a, alpha, b, c, some, space}, rows_of_a, order);
 }
 
 }  // namespace

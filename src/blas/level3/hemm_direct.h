@@ -50,7 +50,7 @@ struct hemm_direct {
     const T *column = &a.stored(rows.first, i), *x = &b(rows.first, j);
     T* const y = &c(rows.first, j);
     if constexpr (!is_complex<T>) {
-      return column_both_ways(T(0), rows.count, column, t, x, y, terms_before_boundary<real_boundary>(y));
+      return column_both_ways(T(0), rows.count, column, t, x, y, elements_before_boundary<real_boundary>(y));
     } else {
       for (index k = 0; k < rows.count; ++k) y[k] = madd(column[k], t, y[k]);
       const auto step = [&]<class V>(V s, index k) {

@@ -17,8 +17,8 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-constexpr frozen block_size = 32;     // of the diagonal blocks
-constexpr frozen deepest_slice = 32;  // in terms
+constexpr frozen block_size = 32;      // of the diagonal blocks
+constexpr frozen terms_of_slice = 32;  // in terms
 
 // A vector of complex numbers, in two: their real parts and their imaginary ones.
 struct parts {
@@ -28,7 +28,7 @@ struct parts {
 // The rows of op(A) for one diagonal block: element (i, l) is re[l][i] and im[l][i]. Rows of zeros complete the last
 // tile; they are multiplied, too, but C does not take their sums.
 struct slice {
-  double re[deepest_slice][block_size], im[deepest_slice][block_size];
+  double re[terms_of_slice][block_size], im[terms_of_slice][block_size];
   RUV_INLINE parts rows(index i, index l) const {
     return {load<real_vector>(&re[l][0], i), load<real_vector>(&im[l][0], i)};
   }
@@ -162,8 +162,8 @@ void add_slice(uplo half, index n, index k, double alpha, const slice& terms, ma
     const op_matrix<const cplx> rows(update.rows(a, b), update.plain ? op::none : op::trans);
     const index filled = ceiling(b.count, tile_rows) * tile_rows;  // up to the end of the last tile
     for (index i = b.count; i < filled; ++i)  // row by row: compilers would call memset for neighbours in memory
-      for (index l = 0; l < at_most(deepest_slice, update.k); ++l) terms.re[l][i] = terms.im[l][i] = 0;
-    for (const range depth : blocks(update.k, deepest_slice)) {
+      for (index l = 0; l < at_most(terms_of_slice, update.k); ++l) terms.re[l][i] = terms.im[l][i] = 0;
+    for (const range depth : blocks(update.k, terms_of_slice)) {
       for (index l = 0; l < depth.count; ++l)
         for (index i = 0; i < b.count; ++i) {
           const cplx x = rows(i, depth.first + l);

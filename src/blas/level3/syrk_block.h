@@ -43,7 +43,7 @@ struct syrk_block {
     else
       return a.column(i);
   }
-  RUV_INLINE index ahead_of(index j) const { return by_address ? terms_before_boundary<16>(a.column(j)) : 0; }
+  RUV_INLINE index ahead_of(index j) const { return by_address ? elements_before_boundary<16>(a.column(j)) : 0; }
   // Adds alpha times a sum to C(i, j), or a vector of sums to the rows from i on.
   template <class V>
   RUV_INLINE void add(index i, index j, V sum) const {

@@ -1,6 +1,6 @@
 // C := alpha op(A) op(B) + beta C for complex matrices. zgemm_order.h decides in which order an element takes its
 // terms: that is frozen. The way to these sums is chosen for speed: multiply_in_slices() chooses between packed blocks
-// and few rows, and way_of() among the ways without packing. Each way has a loop of its name in one of these:
+// and few rows, and way_of() among the ways without tiles. Each way has a loop of its name in one of these:
 //
 //   zgemm_updates.h   C takes multiples of the columns of op(A)
 //   zgemm_dots.h      A transposed: elements of C are sums over columns of A
@@ -13,7 +13,7 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// The ways without packing.
+// The ways without tiles.
 enum class way {
   // Updates, in complex_updates: C takes multiples of the columns of op(A)
   by_columns,    // one column of C after the other
@@ -24,7 +24,7 @@ enum class way {
   over_columns,  // A transposed, read where it lies
   // Dot products, in complex_dots: elements of C are sums over the columns of A
   rows_in_lanes,   // many rows with up to three terms
-  rows_in_turn,    // few terms: factors of up to four rows stay in registers
+  rows_kept,       // few terms: factors of up to four rows stay in registers
   sums_of_columns  // any number of terms
 };
 
@@ -48,7 +48,7 @@ way way_of(const gemm_arguments<cplx>& g) {
   if (is_update(g)) return way_of_update(g);
   if (!upper_levels || g.k > complex_dots::most_kept_terms) return way::sums_of_columns;
   if (g.m >= rows_for_lanes && g.k > 0 && g.k <= complex_dots::most_unrolled_terms) return way::rows_in_lanes;
-  return g.n == 1 ? way::sums_of_columns : way::rows_in_turn;
+  return g.n == 1 ? way::sums_of_columns : way::rows_kept;
 }
 
 // Are there too few rows to fill tiles, or to make up for the time that packing B takes?
@@ -59,7 +59,7 @@ RUV_INLINE bool suits_few_rows(const gemm_arguments<cplx>& g) {
   constexpr frozen rows_for_tiles = 6, rows_for_plain_b = 4, rows_for_far_b = 8;
   constexpr free_limit rows_for_far_c = 9;
   index enough_rows = rows_for_tiles;
-  if (Parts == part_order::two_sums) {
+  if (Parts == part_order::parts_apart) {
     if (g.transb == op::none)
       enough_rows = rows_for_plain_b;
     else if (comes_from_memory<cplx>(g.n * g.k))
@@ -98,13 +98,13 @@ template <frozen_complex_slicing Rule>
 void multiply_as(gemm_arguments<cplx>& g) {
   if (!(g.beta == cplx(0))) apply_beta(g);  // with 0 the first slice writes C without reading it
   const complex_sum_order order = order_of_sums<Rule>(g);
-  if (!order.in_slices || !multiply_in_slices<Rule>(g, order)) multiply_unpacked(g);
+  if (!order.in_slices || !multiply_in_slices<Rule>(g, order)) multiply_without_tiles(g);
 }
 
 }  // namespace
 
 // The levels up to sse3 have no code for ways that they never take.
-void multiply_unpacked(const gemm_arguments<cplx>& g) {
+void multiply_without_tiles(const gemm_arguments<cplx>& g) {
   switch (way_of(g)) {
     case way::by_columns:
       return complex_updates::by_columns(begun(g));
@@ -124,8 +124,8 @@ void multiply_unpacked(const gemm_arguments<cplx>& g) {
     case way::rows_in_lanes:
       if constexpr (upper_levels) complex_dots::rows_in_lanes(g);
       return;
-    case way::rows_in_turn:
-      if constexpr (upper_levels) complex_dots::rows_in_turn(g);
+    case way::rows_kept:
+      if constexpr (upper_levels) complex_dots::rows_kept(g);
       return;
     case way::sums_of_columns:
       if (loses_lines_of_b(g)) return multiply_well_spaced(g, complex_dots::sums_of_columns);
@@ -136,7 +136,7 @@ void multiply_unpacked(const gemm_arguments<cplx>& g) {
 void multiply(gemm_arguments<cplx>& g) {
   if constexpr (!upper_levels) {
     const complex_sum_order order = order_of_sums<complex_slicing>(g);
-    if (!order.in_slices || !multiply_up_to_sse3(g, order.slices)) multiply_unpacked(g);
+    if (!order.in_slices || !multiply_up_to_sse3(g, order.slices)) multiply_without_tiles(g);
     return;
   }
   if constexpr (asks_for_sse41)

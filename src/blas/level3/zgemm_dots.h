@@ -156,7 +156,7 @@ struct complex_dots {
   // Few terms: up to four rows of C stand in lanes, and their factors are kept while the columns of B pass by. With
   // more terms than these some orders have groups that this loop doesn't know.
   static constexpr int most_kept_terms = lanes == 4 ? 7 : 3;
-  [[gnu::noinline]] static void rows_in_turn(const gemm_arguments<cplx>& g) {
+  [[gnu::noinline]] static void rows_kept(const gemm_arguments<cplx>& g) {
     const complex_dots dots{g};
     const index fours = g.m / 4 * 4;
     dots.pass_columns<4>({0, fours}, dot_orders::of_four_rows(g));
@@ -231,7 +231,7 @@ struct complex_dots {
     unrolled<most_unrolled_terms>([&](auto fewer) {
       if (g.k == fewer + 1) multiply_terms<fewer + 1>(g, g.m - last);
     });
-    if (last > 0) rows_in_turn(subproduct(g, {g.m - 1, 1}, {0, g.n}, {0, g.k}));
+    if (last > 0) rows_kept(subproduct(g, {g.m - 1, 1}, {0, g.n}, {0, g.k}));
   }
   // The first m rows.
   template <int Terms>

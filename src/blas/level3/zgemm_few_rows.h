@@ -29,7 +29,7 @@ RUV_INLINE V next_terms(const cplx* from, index step, index remaining) {
 // The last row of an odd number takes a slice: x times `Columns` columns of B, of which only the first `columns` exist.
 // Two vectors take the terms in turn, and are joined at the end. Five terms become
 //   ((t0 + t2) + (t1 + t3)) + t4   where a vector holds one number
-//   ((t0 + t4) + t2) + (t1 + t3)   in the order two_sums, where it holds two, and zeros follow the last term
+//   ((t0 + t4) + t2) + (t1 + t3)   in the order parts_apart, where it holds two, and zeros follow the last term
 template <part_order Parts, int Columns>
 RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix<const cplx>& b, bool from_zero,
                              matrix<cplx> c, index columns = Columns) {
@@ -49,7 +49,7 @@ RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix
   partial_sums<many<cplx, Columns>, W, 2> partial({});
   index l = partial.template add<0, 1>(
       0, depth, [&](auto s, index l) __attribute__((always_inline)) { return add(s, l, W); });
-  if (Parts == part_order::two_sums)
+  if (Parts == part_order::parts_apart)
     l = partial.template add<0, 1>(l, round_up(depth, 2 * W), [&](auto s, index l) { return add(s, l, depth - l); });
   const many<cplx, Columns> total = partial.total();
   many<one_number<cplx>, Columns> s;
@@ -61,11 +61,11 @@ RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix
 // Some elements s of C, which are 0, take the terms that term_at(l) gives, in the order that they have in a tile.
 template <part_order Parts, class V, int K, class Term>
 RUV_INLINE many<V, K> sum_as_in_tile(many<V, K> s, index depth, bool conjugated, Term term_at) {
-  many<V, K> cross{};  // with two_sums it takes the products with im(b)
+  many<V, K> cross{};  // with parts_apart it takes the products with im(b)
   for (index l = 0; l < depth; ++l) {
     const term<many<V, K>, many<V, K>> p = term_at(l);
     unrolled<K>([&](auto e) {
-      if constexpr (Parts == part_order::two_sums) {
+      if constexpr (Parts == part_order::parts_apart) {
         s[e] = s[e].v + p.a[e].v * of_parts<0, 0>(p.t[e]).v;
         cross[e] = cross[e].v + p.a[e].v * of_parts<1, 1>(p.t[e]).v;
       } else {
@@ -73,12 +73,12 @@ RUV_INLINE many<V, K> sum_as_in_tile(many<V, K> s, index depth, bool conjugated,
       }
     });
   }
-  if constexpr (Parts == part_order::two_sums)
+  if constexpr (Parts == part_order::parts_apart)
     for (int e = 0; e < K; ++e) s[e] = conjugated ? s[e] - times_i(cross[e]) : s[e] + times_i(cross[e]);
   return s;
 }
 
-// `Rows` rows of C, from i on, take a slice of the depth. A is packed by pack_rows().
+// `Rows` rows of C, from i on, take a slice of the depth. A is packed by pack_few_rows().
 template <part_order Parts, int Rows>
 [[gnu::noinline]] void multiply_rows(const gemm_arguments<cplx>& g, const cplx* packed,
                                      const far_op_matrix<const cplx>& b, index i, range columns, range slice) {
@@ -104,7 +104,7 @@ template <part_order Parts, int Rows>
 
 // `Rows` rows of alpha op(A), from i on, become a panel.
 template <int Rows>
-RUV_INLINE void pack_rows(const gemm_arguments<cplx>& g, index i, cplx* packed) {
+RUV_INLINE void pack_few_rows(const gemm_arguments<cplx>& g, index i, cplx* packed) {
   pack_panel<Rows>(Rows, g.k, g.k, op_matrix<const cplx>(g.a, g.transa).block(i, 0), packed + i * g.k,
                    [alpha = g.alpha](auto x) { return cmul<real_part::subtract>(x, decltype(x)(alpha)); });
 }
@@ -117,9 +117,9 @@ bool multiply_few_rows(const gemm_arguments<cplx>& g, index slice_size) {
   if (!space) return false;
   cplx* const packed = space;
   index i = 0;
-  for (; g.m - i >= lanes; i += lanes) pack_rows<lanes>(g, i, packed);
-  for (; g.m - i >= 2; i += 2) pack_rows<2>(g, i, packed);
-  if (i < g.m) pack_rows<1>(g, i, packed);
+  for (; g.m - i >= lanes; i += lanes) pack_few_rows<lanes>(g, i, packed);
+  for (; g.m - i >= 2; i += 2) pack_few_rows<2>(g, i, packed);
+  if (i < g.m) pack_few_rows<1>(g, i, packed);
 
   constexpr free_limit columns_in_cache = 64;  // columns of B that all rows read before the next ones
   const far_op_matrix<const cplx> b{{g.b, g.transb}, comes_from_memory<cplx>(g.n * g.k)};

@@ -22,10 +22,10 @@ namespace ruv::RUV_LEVEL {
 
 // A complex term a b is made of four real products. In which order an element adds those of each term:
 enum class part_order {
-  two_sums,  // products with re(b) to one sum, products with im(b) to another; the two are joined after the slice
-  a_first,   // first the products with re(a), then those with im(a)
-  b_first,   // first the products with re(b), then those with im(b)
-  mixed      // as a_first, but in columns 1, 3, .. the products with im(a) come first
+  parts_apart,  // products with re(b) to one sum, products with im(b) to another; the two are joined after the slice
+  a_first,      // first the products with re(a), then those with im(a)
+  b_first,      // first the products with re(b), then those with im(b)
+  mixed         // as a_first, but in columns 1, 3, .. the products with im(a) come first
 };
 
 // The smallest product that goes in slices, and how they are taken.
@@ -40,7 +40,7 @@ inline constexpr frozen_complex_slicing complex_up_to_sse3{
 inline constexpr frozen_complex_slicing complex_up_to_sse42{
     .parts = part_order::a_first, .least_m = 2, .least_n = 8, .least_k = 2, .deepest = 128, .granule = 2};
 inline constexpr frozen_complex_slicing complex_from_avx{
-    .parts = part_order::two_sums, .least_m = 3, .least_n = 3, .least_k = 5, .deepest = 256, .granule = 4};
+    .parts = part_order::parts_apart, .least_m = 3, .least_n = 3, .least_k = 5, .deepest = 256, .granule = 4};
 inline constexpr frozen_complex_slicing complex_without_sse41{
     .parts = part_order::mixed, .least_m = 2, .least_n = 8, .least_k = 2, .deepest = 80, .granule = 2};
 inline constexpr frozen_complex_slicing complex_slicing =
@@ -73,7 +73,7 @@ RUV_INLINE complex_sum_order order_of_sums(const gemm_arguments<cplx>& g) {
 template <part_order Parts>
 inline constexpr frozen most_without_memory = packed_on_stack<cplx>;
 template <>
-inline constexpr index most_without_memory<part_order::two_sums> = 100;
+inline constexpr index most_without_memory<part_order::parts_apart> = 100;
 
 // Does C take multiples of the columns of op(A)? Otherwise its elements are sums over columns of A.
 RUV_INLINE bool is_update(const gemm_arguments<cplx>& g) {

@@ -6,7 +6,7 @@
 namespace ruv::RUV_LEVEL {
 
 // Computes what fills no tile, and everything where memory is refused.
-void multiply_unpacked(const gemm_arguments<cplx>& g);
+void multiply_without_tiles(const gemm_arguments<cplx>& g);
 
 namespace {
 
@@ -81,11 +81,11 @@ bool multiply_from_ssse3(const gemm_arguments<cplx>& g, const complex_sum_order&
 
   if (n < g.n) {
     const gemm_arguments<cplx> column = subproduct(g, {0, g.m}, {n, 1}, {0, g.k});
-    g.transb == op::conj_trans ? multiply_unpacked(column) : multiply_column(column);
+    g.transb == op::conj_trans ? multiply_without_tiles(column) : multiply_column(column);
   }
   if (m < g.m)
     for (index s = 0; s < slices.count(); ++s) {
-      multiply_unpacked(subproduct(g, {m, 1}, {0, n}, slices[s]));
+      multiply_without_tiles(subproduct(g, {m, 1}, {0, n}, slices[s]));
       g.beta = cplx(1);
     }
   return true;

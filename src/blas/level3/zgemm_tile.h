@@ -12,12 +12,12 @@ RUV_INLINE vec<cplx, W> times_i(vec<cplx, W> x) {
 }
 
 // With each step a tile multiplies vectors with elements of one matrix by factors: elements of the other, taken apart
-// into two parts. With two_sums and twelve registers for sums these are two vectors and three factors. Below x points
-// to the first vector, y to the first factor, and the next ones lie next_x and next_y further.
+// into two parts. With parts_apart and twelve registers for sums these are two vectors and three factors. Below x
+// points to the first vector, y to the first factor, and the next ones lie next_x and next_y further.
 template <part_order Parts>
-inline constexpr int vectors_in_lanes = tile_sums < 12 && Parts == part_order::two_sums ? 1 : 2;
+inline constexpr int vectors_in_lanes = tile_sums < 12 && Parts == part_order::parts_apart ? 1 : 2;
 template <part_order Parts>
-inline constexpr int tile_factors = tile_sums / vectors_in_lanes<Parts> / (Parts == part_order::two_sums ? 2 : 1);
+inline constexpr int tile_factors = tile_sums / vectors_in_lanes<Parts> / (Parts == part_order::parts_apart ? 2 : 1);
 
 // c := s + beta c, and c := s without reading c if beta is 0. Only b_first meets a beta that is neither 0 nor 1.
 template <part_order Parts>
@@ -36,7 +36,7 @@ RUV_INLINE void merge(complex_vector s, cplx beta, cplx* c) {
 // With each step a tile asks for the next rows of A and the next columns of B, which may come from memory.
 template <part_order Parts, int Vectors, int Factors, bool BothPacked>
 RUV_INLINE void fetch_beyond_tile(const cplx* x, index next_x, const cplx* y, index next_y) {
-  if constexpr (Parts == part_order::two_sums) {
+  if constexpr (Parts == part_order::parts_apart) {
     __builtin_prefetch(x + Vectors * per_vector<cplx>);
     __builtin_prefetch(x + 2 * Vectors * per_vector<cplx>, 0, 2);
     if (!BothPacked && next_y != 1)
@@ -52,7 +52,7 @@ RUV_INLINE void fetch_beyond_tile(const cplx* x, index next_x, const cplx* y, in
 // Adds the products of every vector of x with one part of every factor in y: first the real ones, in a second call the
 // imaginary ones. In the order `mixed` the second vector, an odd column, takes them the other way round.
 template <part_order Parts, bool Second, int Vectors, int Factors>
-RUV_INLINE void add_products(many<complex_vector, Vectors * Factors>& sum, const cplx* x, index next_x, const cplx* y,
+RUV_INLINE void add_one_part(many<complex_vector, Vectors * Factors>& sum, const cplx* x, index next_x, const cplx* y,
                              index next_y) {
   static_assert(Parts != part_order::mixed || vectors_in_lanes<Parts> == 2, "odd columns are the second vectors");
   for (int f = 0; f < Factors; ++f)
@@ -60,7 +60,7 @@ RUV_INLINE void add_products(many<complex_vector, Vectors * Factors>& sum, const
       const bool imaginary = Second != (Parts == part_order::mixed && v == 1);
       const cplx* const factor = y + f * next_y;
       complex_vector numbers = load<real_vector>(x + v * next_x, 0).v;
-      if (imaginary && Parts != part_order::two_sums) numbers = times_i(numbers);
+      if (imaginary && Parts != part_order::parts_apart) numbers = times_i(numbers);
       complex_vector& s = sum[f * Vectors + v];
       s = s.v + numbers.v * spread<real_vector>(imaginary ? &factor->im : &factor->re).v;
     }
@@ -86,7 +86,7 @@ template <part_order Parts, int Vectors, int Factors, bool BothPacked>
                                     const op_matrix<const cplx>& taken_apart, double sign, const cplx& beta,
                                     const op_matrix<cplx>& c) {
   constexpr int elements = Vectors * Factors;
-  constexpr bool two_sums = Parts == part_order::two_sums;
+  constexpr bool parts_apart = Parts == part_order::parts_apart;
   const cplx *x = in_lanes.data, *y = taken_apart.data;
   // Vectors that hold two numbers always follow each other.
   const index next_x = BothPacked || per_vector<cplx> != 1 ? per_vector<cplx> : in_lanes.row_step,
@@ -94,13 +94,13 @@ template <part_order Parts, int Vectors, int Factors, bool BothPacked>
   const index x_step = in_lanes.column_step, y_step = BothPacked ? tile_factors<Parts> : taken_apart.column_step;
   many<complex_vector, elements> sum{}, cross{};
   do {
-    add_products<Parts, false, Vectors, Factors>(sum, x, next_x, y, next_y);
-    add_products<Parts, true, Vectors, Factors>(two_sums ? cross : sum, x, next_x, y, next_y);
+    add_one_part<Parts, false, Vectors, Factors>(sum, x, next_x, y, next_y);
+    add_one_part<Parts, true, Vectors, Factors>(parts_apart ? cross : sum, x, next_x, y, next_y);
     fetch_beyond_tile<Parts, Vectors, Factors, BothPacked>(x, next_x, y, next_y);
     x += x_step;
     y += y_step;
   } while (--depth);
-  if (two_sums) unrolled<elements>([&](auto e) { sum[e] = sum[e] + times_i(cross[e]); });
+  if (parts_apart) unrolled<elements>([&](auto e) { sum[e] = sum[e] + times_i(cross[e]); });
   if (sign != 0 && !apply_sign(sum, sign)) return false;
   const cplx factor = beta;
   unrolled<elements>([&](auto e) { merge<Parts>(sum[e], factor, c.at(e % Vectors * per_vector<cplx>, e / Vectors)); });
@@ -119,7 +119,7 @@ struct complex_blocks {
   cplx *packed_a = nullptr, *packed_b = nullptr;
 
   // Do the lanes hold elements of A, and are those of B taken apart? Otherwise it is the other way round.
-  static constexpr bool a_in_lanes = Parts == part_order::two_sums || Parts == part_order::b_first;
+  static constexpr bool a_in_lanes = Parts == part_order::parts_apart || Parts == part_order::b_first;
   static constexpr int vectors = vectors_in_lanes<Parts>, factors = tile_factors<Parts>;
   static constexpr panels in_lanes{vectors * per_vector<cplx>, per_vector<cplx>}, taken_apart{factors, factors};
   static constexpr panels of_a = a_in_lanes ? in_lanes : taken_apart, of_b = a_in_lanes ? taken_apart : in_lanes;

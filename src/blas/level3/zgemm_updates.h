@@ -8,21 +8,21 @@
 
 namespace ruv::RUV_LEVEL {
 
-// The numbers that multiply columns of A: alpha op(b). To conjugate b `crossed` changes its sign, once for all b. But
+// The numbers that multiply columns of A: alpha op(b). To conjugate b `alpha_i` changes its sign, once for all b. But
 // up to sse3, where signs of NaN are fixed, each b is conjugated itself.
 struct factors_of_b {
   op_matrix<const cplx> b;
-  cplx alpha, crossed;  // multiply re(b) and im(b)
+  cplx alpha, alpha_i;  // multiply re(b) and im(b)
   RUV_INLINE explicit factors_of_b(const gemm_arguments<cplx>& g)
       : b(g.b, g.transb),
         alpha(g.alpha),
-        crossed(b.conjugated ? cplx(g.alpha.im, -g.alpha.re) : cplx(-g.alpha.im, g.alpha.re)) {}
+        alpha_i(b.conjugated ? cplx(g.alpha.im, -g.alpha.re) : cplx(-g.alpha.im, g.alpha.re)) {}
   // alpha op(*x) in all lanes.
   template <class V>
   RUV_INLINE V at(const cplx* x) const {
     if constexpr (!upper_levels) return of(load<V>(x, 0));
     using parts = vec<double, 2 * lanes_of<V>>;
-    return madd(spread<parts>(&x->re), parts(V(alpha).v), parts(spread<parts>(&x->im).v * V(crossed).v)).v;
+    return madd(spread<parts>(&x->re), parts(V(alpha).v), parts(spread<parts>(&x->im).v * V(alpha_i).v)).v;
   }
   // op(*x) in all lanes.
   template <class V>
@@ -33,7 +33,7 @@ struct factors_of_b {
   template <class V>
   RUV_INLINE V of(V x) const {
     if constexpr (!upper_levels) return times(b.conjugated ? conj(x) : x, alpha);
-    return madd_parts(of_parts<0, 0>(x), V(alpha), V(of_parts<1, 1>(x).v * V(crossed).v));
+    return madd_parts(of_parts<0, 0>(x), V(alpha), V(of_parts<1, 1>(x).v * V(alpha_i).v));
   }
 };
 

@@ -9,9 +9,9 @@ namespace ruv::RUV_LEVEL {
 // `all` if none does.
 template <class T>
 index rows_to_boundary(matrix<const T> a, const T* x, const T* y) {
-  const index rows = terms_before_boundary<16>(a.data);
+  const index rows = elements_before_boundary<16>(a.data);
   const bool in_phase =
-      rows == terms_before_boundary<16>(x) && rows == terms_before_boundary<16>(y) && a.ld * sizeof(T) % 16 == 0;
+      rows == elements_before_boundary<16>(x) && rows == elements_before_boundary<16>(y) && a.ld * sizeof(T) % 16 == 0;
   return in_phase ? rows : all;
 }
 

@@ -27,7 +27,7 @@ struct symmetric_product {
 
   // Is the first row taken by itself, so that vectors start on a boundary?
   bool leading(range rows, const T* column) const {
-    return boundary != all && terms_before_boundary<16>(column + rows.first) == 1;
+    return boundary != all && elements_before_boundary<16>(column + rows.first) == 1;
   }
 
   // Element (R, M) of a diagonal block times the multiplier of its column. The order of two complex factors shows in
