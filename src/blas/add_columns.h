@@ -12,38 +12,46 @@
 
 namespace ruv::RUV_LEVEL {
 
-// The order in which a row takes a few terms: one after the other, by halves() or quad() of terms.h, or by add_octet().
+// The order in which a row takes a few terms:
+//
+//   in_turn       ((y + p0) + p1) + ..
+//   halves        ((y + p0) + p1) + (p2 + p3), and the same with eight terms
+//   quad          ((y + p2) + p0) + (p3 + p1)
+//   octet_head    (((y + p1) + p3) + (p0 + p2)) + ((p4 + p7) + (p5 + p6))
+//   octet         (((y + p6) + p4) + (p7 + p5)) + ((p2 + p0) + (p3 + p1))
+//   octet_tail    (((y + p5) + p7) + (p4 + p6)) + ((p1 + p3) + (p0 + p2))
+//   sums_of_two   (((y + p0) + (p1 + p2)) + ((p3 + p4) + (p5 + p6))) + p7
+//
+// Real terms have the quads and octets, and complex ones sums of two, only where the level fuses.
 enum class row_order { in_turn, halves, quad, octet_head, octet, octet_tail, sums_of_two };
 
-// Eight terms where the level fuses. Real ones form two quads, in which rows of the head, the body and the tail of a
-// column_block pair other terms. Complex ones form sums of two.
 template <row_order O, class Y, class P>
-RUV_INLINE Y add_octet(Y y, P p0, P p1, P p2, P p3, P p4, P p5, P p6, P p7) {
+RUV_INLINE Y add_terms(Y y, P p0, P p1, P p2, P p3) {
+  return O == row_order::halves ? halves(y, p0, p1, p2, p3) : quad(y, p0, p1, p2, p3);
+}
+template <row_order O, class Y, class P>
+RUV_INLINE Y add_terms(Y y, P p0, P p1, P p2, P p3, P p4, P p5, P p6, P p7) {
+  if constexpr (O == row_order::in_turn) return chain(y, p0, p1, p2, p3, p4, p5, p6, p7);
+  if constexpr (O == row_order::halves) return halves(y, p0, p1, p2, p3, p4, p5, p6, p7);
   if constexpr (O == row_order::octet_head) return quad(y, p3, p2, p1, p0) + quad(p7, p6, p4, p5);
   if constexpr (O == row_order::octet) return quad(y, p4, p5, p6, p7) + quad(p0, p1, p2, p3);
   if constexpr (O == row_order::octet_tail) return quad(y, p7, p6, p5, p4) + quad(p3, p2, p1, p0);
   if constexpr (O == row_order::sums_of_two)
     return chain((chain(y, p0) + sum_of(p1, p2)) + (sum_of(p3, p4) + sum_of(p5, p6)), p7);
 }
-template <row_order O, class Y, class... Terms>
-RUV_INLINE Y add_terms(Y y, Terms... terms) {
-  if constexpr (O == row_order::in_turn)
-    return chain(y, terms...);
-  else if constexpr (O == row_order::halves)
-    return halves(y, terms...);
-  else if constexpr (O == row_order::quad)
-    return quad(y, terms...);
-  else
-    return add_octet<O>(y, terms...);
-}
 
-// The same with `Count` terms, p(l) and those behind it.
+// y takes `Count` terms, p(l) and those behind it.
 template <row_order O, int Count, class Y, class Term>
 RUV_INLINE Y add_group(Y y, Term p, index l) {
-  if constexpr (Count == 1) return add_terms<O>(y, p(l));
-  if constexpr (Count == 4) return add_terms<O>(y, p(l), p(l + 1), p(l + 2), p(l + 3));
-  if constexpr (Count == 8)
+  if constexpr (O == row_order::in_turn) {
+    for (int q = 0; q < Count; ++q) y = chain(y, p(l + q));
+    return y;
+  } else if constexpr (Count == 4) {
+    return add_terms<O>(y, p(l), p(l + 1), p(l + 2), p(l + 3));
+  } else {
+    static_assert(Count == 8);
     return add_terms<O>(y, p(l), p(l + 1), p(l + 2), p(l + 3), p(l + 4), p(l + 5), p(l + 6), p(l + 7));
+  }
 }
 
 // The orders in which rows take the terms of a block of columns: `head` is for the rows ahead of a boundary in memory,
@@ -102,43 +110,51 @@ RUV_INLINE V in_all_lanes(const X& x, index i) {
     return x[i];
 }
 
-// Rows i .. end-1 take the terms of the columns C, as many rows at a time as V has lanes. Returns the first of the
-// rows that fill no vector.
-template <row_order O, class V, class A, class T, class X, class Y, std::size_t... C>
-RUV_INLINE index add_rows(index i, index end, A a, T alpha, X x, index j, Y y, std::index_sequence<C...>) {
+// The first elements of x, times alpha: each in all lanes.
+template <int Columns, class V, class X, class T>
+RUV_INLINE many<V, Columns> factors_of(const X& x, T alpha) {
+  many<V, Columns> factors;
+  for (int c = 0; c < Columns; ++c) factors[c] = mul(in_all_lanes<V>(x, c), V(alpha));
+  return factors;
+}
+
+// Rows i .. end-1 take the terms of the first columns of A, as many rows at a time as V has lanes. Returns the first of
+// the rows that fill no vector.
+template <row_order O, int Columns, class V, class A, class T, class X, class Y>
+RUV_INLINE index add_rows(index i, index end, const A& a, T alpha, const X& x, Y y) {
   if (end - i < lanes_of<V>) return i;
   // Where the level does not fuse x may have gaps here. Without gaps a pointer spares an address for each element.
-  const auto factors_of = [=](auto x) { return many<V, sizeof...(C)>{{mul(in_all_lanes<V>(x, j + C), V(alpha))...}}; };
-  const many<V, sizeof...(C)> factors = !fused && x.inc == 1 ? factors_of(x.first) : factors_of(x);
+  const many<V, Columns> factors =
+      !fused && x.inc == 1 ? factors_of<Columns, V>(x.first, alpha) : factors_of<Columns, V>(x, alpha);
   const index rest = end - (end - i) % lanes_of<V>;
   while (i < rest) {
-    const index next = lanes_of<V> == per_vector<T> ? fetch_rows<sizeof...(C)>(a, i, rest) : rest;
+    const index next = lanes_of<V> == per_vector<T> ? fetch_rows<Columns>(a, i, rest) : rest;
     RUV_FEW_TURNS
-    for (; i < next; i += lanes_of<V>)
-      store(y, i, add_terms<O>(load<V>(y, i), column_term(load_factor<V>(a.column(C), i), factors[C])...));
+    for (; i < next; i += lanes_of<V>) {
+      const auto p = [&](int c) { return column_term(load_factor<V>(a.column(c), i), factors[c]); };
+      store(y, i, add_group<O, Columns>(load<V>(y, i), p, 0));
+    }
   }
   return rest;
 }
 
-// All m rows take the terms of one block, from column j on; `ahead` of them lie before the boundary.
+// All m rows take the terms of one block, the first columns of A; `ahead` of them lie before the boundary.
 template <column_block B, class A, class T, class X, class Y>
-RUV_INLINE void add_block(index m, T alpha, A a, X x, index j, Y y, index ahead) {
+RUV_INLINE void add_block(index m, T alpha, const A& a, const X& x, Y y, index ahead) {
   using V = vec<T, per_vector<T>>;
-  constexpr std::make_index_sequence<B.columns> columns;
-  a = a.block(0, j);
   range body{0, m};
   if constexpr (!B.uniform()) {
     if (m < B.tested_from) ahead = 0;
     body = ahead > m - B.group ? range{0, 0} : range{ahead, (m - ahead) / B.group * B.group};
-    add_rows<B.head, one_number<T>>(0, body.first, a, alpha, x, j, y, columns);
+    add_rows<B.head, B.columns, one_number<T>>(0, body.first, a, alpha, x, y);
   }
   index i = body.first;
   if constexpr (B.body != B.tail) {
     static_assert(B.group % lanes_of<V> == 0, "groups of rows are whole vectors");
-    i = add_rows<B.body, V>(i, body.end(), a, alpha, x, j, y, columns);
+    i = add_rows<B.body, B.columns, V>(i, body.end(), a, alpha, x, y);
   }
-  i = add_rows<B.tail, V>(i, m, a, alpha, x, j, y, columns);
-  add_rows<B.tail, one_number<T>>(i, m, a, alpha, x, j, y, columns);
+  i = add_rows<B.tail, B.columns, V>(i, m, a, alpha, x, y);
+  add_rows<B.tail, B.columns, one_number<T>>(i, m, a, alpha, x, y);
 }
 
 // The orders in which a few rows take all terms: groups of eight while they last, then groups of four, then single
@@ -180,7 +196,8 @@ RUV_INLINE Y add_all_terms(Y y, group_orders orders, index terms, Term p) {
 template <column_block B, class T, class A>
 RUV_INLINE index add_blocks(index m, index n, T alpha, const A& a, const strided<const T>& x, index j, T* y,
                             index ahead) {
-  for (; n - j >= B.columns; j += B.columns) add_block<B>(m, alpha, a, x, j, y, ahead);
+  for (; n - j >= B.columns; j += B.columns)
+    add_block<B>(m, alpha, a.block(0, j), strided<const T>(&x[j], 1, x.inc), y, ahead);
   return j;
 }
 

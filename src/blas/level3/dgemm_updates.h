@@ -13,7 +13,7 @@ struct column_updates : gemm_arguments<double> {
   RUV_INLINE void update(range rows, index l, index j, index ahead = 0) const {
     const op_matrix<const double> factors(b, transb);
     const strided<const double> x(factors.at(l, j), 1, factors.row_step);
-    add_block<B>(rows.count, alpha, a.block(rows.first, l), x, 0, c.column(j) + rows.first, ahead);
+    add_block<B>(rows.count, alpha, a.block(rows.first, l), x, c.column(j) + rows.first, ahead);
   }
 
   // The same for all rows of a column of C that has a neighbour, where the level fuses: there it takes its terms in
