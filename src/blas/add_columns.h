@@ -201,18 +201,17 @@ RUV_INLINE index add_blocks(index m, index n, T alpha, const A& a, const strided
   return j;
 }
 
-// y := y + A (alpha x). Only `contiguous` vectors have the order of full blocks, others take four columns at a time. At
-// some levels both mean that rows take their terms in turn, except in the head of a full block. There the others
-// take full blocks, too, but without the head: with `all` rows ahead no group is whole, and all rows are tail.
+// y := y + A (alpha x). With `full_blocks` rows take these first, as gemv does for contiguous vectors, otherwise four
+// columns at a time. Where only the head of a full block has an order of its own, full blocks serve both: without a
+// whole group there is no head, and `all` rows ahead leave none.
 template <class T, class A>
-RUV_INLINE void add_columns(index m, index n, T alpha, A a, strided<const T> x, T* y, bool contiguous, index ahead) {
+RUV_INLINE void add_columns(index m, index n, T alpha, A a, strided<const T> x, T* y, bool full_blocks, index ahead) {
   constexpr column_block full = full_block<T>;
-  constexpr bool in_turn_but_for_head = full.body == row_order::in_turn && full.tail == row_order::in_turn;
-  if (in_turn_but_for_head && !contiguous) ahead = all;
+  constexpr bool differ_in_head = full.body == row_order::in_turn && full.tail == row_order::in_turn;
+  if (differ_in_head && !full_blocks) ahead = all;
   index j = 0;
-  if (in_turn_but_for_head || contiguous) j = add_blocks<full>(m, n, alpha, a, x, j, y, ahead);
-  if constexpr (!in_turn_but_for_head || full.columns > 4)
-    j = add_blocks<four_columns<T>>(m, n, alpha, a, x, j, y, ahead);
+  if (differ_in_head || full_blocks) j = add_blocks<full>(m, n, alpha, a, x, j, y, ahead);
+  if constexpr (!differ_in_head || full.columns > 4) j = add_blocks<four_columns<T>>(m, n, alpha, a, x, j, y, ahead);
   // Two or three columns in one pass over y, which may come from memory.
   j = add_blocks<column_block{3, row_order::in_turn}>(m, n, alpha, a, x, j, y, ahead);
   j = add_blocks<column_block{2, row_order::in_turn}>(m, n, alpha, a, x, j, y, ahead);

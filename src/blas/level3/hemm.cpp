@@ -2,8 +2,8 @@
 // diagonal blocks of A are unfolded to full squares, and gemm multiplies B by these and by what lies beside them. In
 // which order a block of C takes the blocks of B, and which of them at once, is frozen: order_of() tells it.
 //
-// A few rows on the left of A take their terms in the same orders, but read A in place: see hemm_rows.h. Without memory
-// there are other sums, see hemm_direct.h.
+// With A on the right, a B of few rows takes its terms in the same orders, but A is read in place: see hemm_rows.h.
+// Without memory there are other sums, see hemm_direct.h.
 #include "blas/level3/hemm_direct.h"
 #include "blas/level3/hemm_rows.h"
 #include "blas/scale.h"
@@ -108,7 +108,8 @@ struct hemm_parts {
 
 // A diagonal block of A goes with the rectangle that joins it to all blocks before it, or to all behind it. This serves
 // both triangles: the block of C takes the blocks of B on that side at once, and each of these blocks of C takes the
-// block of B.
+// block of B. An upper symmetric A joins a diagonal block to what lies behind it, any other A to what lies before it.
+// `parts` is a hemm_parts or, for few rows, a hemm_rows.
 template <class Parts>
 void by_blocks_of_a(const Parts& parts, range whole, index size) {
   const bool lower = parts.a.half == uplo::lower, symmetric = !parts.a.hermitian;
@@ -198,7 +199,8 @@ bool multiply_few_rows(index m, index n, T alpha, const symmetric_matrix<T>& a, 
     if (m == 2) return alpha == T(1) && multiply_rows<column>(n, alpha, a, b, c, space);
   }
   for (index i = 0; i < m; ++i)
-    if (!multiply_rows<one_number<T>>(n, alpha, a, b.block(i, 0), c.block(i, 0), space)) return false;
+    if (!multiply_rows<one_number<T>>(n, alpha, a, b.block(i, 0), c.block(i, 0), space))
+      return false;  // only a complex row is refused, and that is the only one: C is still as it was
   return true;
 }
 
