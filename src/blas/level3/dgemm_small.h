@@ -6,6 +6,12 @@
 
 namespace ruv::RUV_LEVEL {
 
+struct interleaved {
+  template <class T, class Step>
+  RUV_INLINE static index add(T& s, index i, index n, Step step) {
+    return add_interleaved<lanes>(s, i, n, step);
+  }
+};
 struct small_product : gemm_arguments<double> {
   // Slices are padded from avx on, but at no other level if B is as small as here. Where they are padded, the terms are
   // too few for a group of four vectors: so the last columns take them in turn. Elsewhere the number is free.
