@@ -18,20 +18,17 @@ RUV_INLINE real_vector side_by_side(const double* x, index step, index count, do
   return v;
 }
 
-// Copies alpha x, and has zeros follow it as in a panel.
+// Copies alpha x. Zeros follow it, as in a panel.
 RUV_INLINE void gather(const double* x, index step, index count, double alpha, double* to) {
   for (index l = 0; l < panel_depth(count); l += lanes)
     store(to, l, side_by_side(x + l * step, step, count - l, alpha));
 }
 
-// Partial sums are joined as the lanes of a vector are.
+// As many partial sums as a vector has lanes, joined as those are.
 template <class S>
-RUV_INLINE S join(const S (&s)[2]) {
+RUV_INLINE S join(const S (&s)[lanes]) {
+  if constexpr (lanes == 4) return (s[0] + s[2]) + (s[1] + s[3]);
   return s[0] + s[1];
-}
-template <class S>
-RUV_INLINE S join(const S (&s)[4]) {
-  return (s[0] + s[2]) + (s[1] + s[3]);
 }
 
 // Where SSE4.1 is ruled out: a sum of twos, the terms 2q and 2q + 1. In the last column of an odd number these are
@@ -86,7 +83,7 @@ struct last_rows {
     for (; l < at_most(ahead_of_fours, terms); ++l) add(partial[0], l);
     for (; terms - l >= lanes; l += lanes)
       for (int w = 0; w < lanes; ++w) add(partial[w], l + w);
-    if (padded) {  // zeros would not change a sum
+    if (padded) {  // the zeros themselves would not change a sum
       for (int w = 0; w < lanes - 1; ++w)
         if (l + w < terms) add(partial[w], l + w);
       return join(partial);
@@ -96,15 +93,14 @@ struct last_rows {
     return s;
   }
 
-  // Here B is not transposed, and as many columns as a vector has lanes are read where they lie.
+  // The same where B is not transposed: as many columns as a vector has lanes are read where they lie.
   RUV_INLINE neighbouring_sums<1> times_columns(index r, matrix<const double> from) const {
     if (!padded) return products_for_neighbouring_rows<1>(terms, from, {row[r], terms}, ahead_of_fours);
+    const neighbouring_step<1, false> add_group{from, {row[r], terms}};
     many<real_vector, lanes> partial;  // those of a column stand side by side
     for (real_vector& s : partial.s) s = real_vector(0.0);
     index l = 0;
-    for (; terms - l >= lanes; l += lanes)
-      for (int q = 0; q < lanes; ++q)
-        partial[q] = partial[q] + load<real_vector>(&row[r][l], 0) * load<real_vector>(&from(l, q), 0);
+    for (; terms - l >= lanes; l += lanes) partial = add_group(partial, l);
     if (l < terms)
       for (int q = 0; q < lanes; ++q)
         partial[q] = partial[q] + load<real_vector>(&row[r][l], 0) * side_by_side(&from(l, q), 1, terms - l);
