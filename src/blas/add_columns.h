@@ -157,17 +157,11 @@ RUV_INLINE void add_block(index m, T alpha, const A& a, const X& x, Y y, index a
   add_rows<B.tail, B.columns, one_number<T>>(i, m, a, alpha, x, y);
 }
 
-// The orders in which a few rows take all terms: groups of eight while they last, then groups of four, then single
-// terms. At `in_turn` there are no such groups. Only real terms have them, and only where the level fuses.
-struct group_orders {
-  row_order eight = row_order::in_turn, four = row_order::in_turn;
-};
-// The orders of a few rows in columns of C that form pairs, the same as update_paired() in dgemm_updates.h gives them:
+// The order of a few rows in columns of C that form pairs, the same as update_paired() in dgemm_updates.h gives them:
 // four rows take eight terms at once, up to three rows take four. Only dtrsm asks for more rows, and then with up to
 // three terms, which come in turn.
-constexpr group_orders orders_in_pairs(index rows) {
-  if (rows > 4) return {};
-  return rows == 4 ? group_orders{row_order::octet} : group_orders{row_order::in_turn, row_order::quad};
+constexpr row_order order_in_pairs(index rows) {
+  return !fused || rows > 4 ? row_order::in_turn : rows == 4 ? row_order::octet : row_order::quad;
 }
 
 // y takes whole groups of terms, from p(l) on. Returns the first term that remains.
@@ -177,16 +171,17 @@ RUV_INLINE index add_groups(Y& y, index l, index terms, Term p) {
   for (; terms - l >= Count; l += Count) y = add_group<O, Count>(y, p, l);
   return l;
 }
-// y, one element or several, takes the terms p(0), p(1) and so on.
+// y, one element or several, takes the terms p(0), p(1) and so on: whole groups in the given order, and the last terms
+// in turn. Behind the groups of octet_tail four terms still make a quad. Only real terms have groups.
 template <class Y, class Term>
-RUV_INLINE Y add_all_terms(Y y, group_orders orders, index terms, Term p) {
+RUV_INLINE Y add_all_terms(Y y, row_order order, index terms, Term p) {
   using enum row_order;
   index l = 0;
   if constexpr (fused && !is_complex<element_of<Y>>)
     if (terms >= 4) {
-      if (orders.eight == octet) l = add_groups<octet, 8>(y, l, terms, p);
-      if (orders.eight == octet_tail) l = add_groups<octet_tail, 8>(y, l, terms, p);
-      if (orders.four == quad) l = add_groups<quad, 4>(y, l, terms, p);
+      if (order == octet) l = add_groups<octet, 8>(y, l, terms, p);
+      if (order == octet_tail) l = add_groups<octet_tail, 8>(y, l, terms, p);
+      if (order == quad || order == octet_tail) l = add_groups<quad, 4>(y, l, terms, p);
     }
   add_groups<in_turn, 1>(y, l, terms, p);
   return y;

@@ -63,9 +63,8 @@ struct column_updates : gemm_arguments<double> {
   template <int Rows, int Vectors, bool TransposedB>
   [[gnu::noinline]] index add_to_vectors_of_columns(index j) const {
     using enum row_order;
-    constexpr group_orders orders = orders_in_pairs(Rows);
-    constexpr row_order order = !fused ? in_turn : orders.eight == in_turn ? orders.four : orders.eight;
-    constexpr int group = order == octet ? 8 : 4;
+    constexpr row_order order = order_in_pairs(Rows);
+    constexpr int group = order == octet ? 8 : 4;  // terms in turn are loaded by fours, too
     const index next_term = TransposedB ? b.ld : 1, next_column = TransposedB ? 1 : b.ld, terms = k;
     const matrix<const double> factors{a.data, a.ld};
     const real_vector alphas(alpha);
@@ -112,7 +111,7 @@ struct column_updates : gemm_arguments<double> {
 
   // The same with the rows in the lanes; see compute_columns() for `Columns`.
   template <int Rows, int... Columns>
-  RUV_INLINE index add_to_vectors_of_rows(index j, index end, group_orders orders) const {
+  RUV_INLINE index add_to_vectors_of_rows(index j, index end, row_order order) const {
     return compute_columns<Rows, Columns...>(
         a, op_matrix<const double>(b, transb), c, j, end, [&](auto read, auto term_at) __attribute__((always_inline)) {
           using elements = decltype(read());
@@ -120,24 +119,21 @@ struct column_updates : gemm_arguments<double> {
             const term<elements, elements> given = term_at(l);
             return term<elements, elements>{given.a, times(given.t, alpha)};
           };
-          return add_all_terms(beta == 0 ? elements{} : times(read(), beta), orders, k, scaled_term);
+          return add_all_terms(beta == 0 ? elements{} : times(read(), beta), order, k, scaled_term);
         });
   }
   // Returns the first column that remains: the last one does if its order depends on its address.
   template <int Rows>
   [[gnu::noinline]] index add_to_few_rows() const {
-    const index paired = n / 2 * 2;
-    constexpr group_orders orders = orders_in_pairs(Rows);
     index j = 0;
     if (k >= 4) {
       if constexpr (Rows == 1 || (Rows == 2 && lanes == 4)) j = add_to_vectors_of_columns<Rows, 4>(j);
       j = add_to_vectors_of_columns<Rows, 2>(j);
     }
     if constexpr (Rows == lanes && lanes == 4) return j;  // whole vectors are faster column by column
-    j = add_to_vectors_of_rows<Rows, 4, 2>(j, paired, orders);
+    j = add_to_vectors_of_rows<Rows, 4, 2>(j, n / 2 * 2, order_in_pairs(Rows));
     // The last column of an odd number has the orders of a column_block, in which so few rows are all tail.
-    constexpr group_orders last_column{full_block<double>.tail, four_columns<double>.tail};
-    return real_boundary == 0 || Rows == 1 ? add_to_vectors_of_rows<Rows, 1>(j, n, last_column) : j;
+    return real_boundary == 0 || Rows == 1 ? add_to_vectors_of_rows<Rows, 1>(j, n, full_block<double>.tail) : j;
   }
 
   // Works on a copy of the arguments, which cannot change when C is written.

@@ -172,7 +172,7 @@ struct unknowns {
       };
       double* const y = to + i * width;
       store_vectors(y,
-                    add_all_terms(load_vectors<V, Vectors>(y), orders_in_pairs(open.count), solved.count, minus_term));
+                    add_all_terms(load_vectors<V, Vectors>(y), order_in_pairs(open.count), solved.count, minus_term));
     }
     if (alone)
       for (index i = 0; i < open.count; ++i) to[i * width + odd_last] = last_column[i];

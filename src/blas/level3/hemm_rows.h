@@ -56,9 +56,9 @@ struct hemm_rows {
                                              : fused && rows_of_x == 2 ? row_order::sums_of_two
                                                                        : row_order::in_turn;
   // Real ones take four at once where the level fuses. But the last element of an odd number takes eight.
-  RUV_INLINE group_orders orders_of_real(index i) const {
-    if (!fused || is_complex<T>) return {};
-    return {i == n - 1 && n % 2 != 0 ? row_order::octet_tail : row_order::in_turn, row_order::quad};
+  RUV_INLINE row_order order_of_real(index i) const {
+    if (!fused || is_complex<T>) return row_order::in_turn;
+    return i == n - 1 && n % 2 != 0 ? row_order::octet_tail : row_order::quad;
   }
 
   // A diagonal block that is not cut again.
@@ -142,7 +142,7 @@ struct hemm_rows {
         return column_term(load<N>(x, l * rows_of_x), with_alpha(e.conjugated ? conj(stored) : stored));
       };
       const index at = (to.first + i) * rows_of_x;
-      store(y, at, add_all_terms(load<N>(y, at), orders_of_real(to.first + i), from.count, p));
+      store(y, at, add_all_terms(load<N>(y, at), order_of_real(to.first + i), from.count, p));
     }
   }
   RUV_INLINE void take_eight(range to, const T* x, const op_matrix<const T>& e) const {

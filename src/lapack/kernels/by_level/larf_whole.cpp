@@ -39,8 +39,7 @@ template <int Rows>
     unrolled<rows::vectors>([&](auto k) { x[k] = load<typename rows::V>(c.column(j), rows::first(k)); });
     return x;
   };
-  constexpr group_orders orders{row_order::in_turn, four_columns<double>.tail};
-  const all sum = add_all_terms(all{}, orders, n, [=](index j) {
+  const all sum = add_all_terms(all{}, four_columns<double>.tail, n, [=](index j) {
     all factor;
     unrolled<rows::vectors>([&](auto k) { factor[k] = v[j * incv]; });
     return column_term(column(j), factor);
