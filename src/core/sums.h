@@ -78,8 +78,8 @@ RUV_INLINE double dot_four_sums(double s, index n, const X& x, const Y& y, index
 }
 
 // How a complex sum takes its terms. Where a vector holds two complex numbers, whole groups of two, four or eight terms
-// go to two partial sums in turn, and the remaining terms follow one by one. With `eights_and_twos` the groups of eight
-// are joined first, and groups of two are added to their sum.
+// are dealt out to two partial sums, and the remaining terms follow one by one. With `eights_and_twos` the groups of
+// eight are joined first, and groups of two are added to their sum.
 enum class term_groups : unsigned char {
   none,
   twos,

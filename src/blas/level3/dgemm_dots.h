@@ -113,16 +113,17 @@ struct dot_products : gemm_arguments<double> {
     return sum_of(p0, p1, p2, p3);
   }
 
-  // Groups go to partial sums in turn, `rounds` times or a multiple of that. The groups that remain, and then the last
-  // terms, are added one by one. In two partial sums 21 terms are ((g0 + g2) + (g1 + g3)) + g4 + t20.
+  // Groups are dealt out to the partial sums while there is one for each, or two in a single column. The groups that
+  // remain, and then the last terms, are added one by one: with two partial sums 21 terms are
+  // ((g0 + g2) + (g1 + g3)) + g4 + t20.
   template <bool SingleColumn, class Term>
   RUV_INLINE static auto sum_by_fours(index k, Term term_at) {
-    constexpr frozen sums = SingleColumn ? 4 : 2, rounds = SingleColumn ? 2 : 1;
+    constexpr frozen sums = SingleColumn ? 4 : 2, groups_for_each = SingleColumn ? 2 : 1;
     decltype(product(term_at(0))) s{};
     const auto add_group = [&](auto s, index g) __attribute__((always_inline)) {
       return s + group(term_at(4 * g), term_at(4 * g + 1), term_at(4 * g + 2), term_at(4 * g + 3));
     };
-    index l = 4 * add_interleaved<sums, sums * rounds>(s, 0, k / 4, add_group);
+    index l = 4 * add_interleaved<sums, sums * groups_for_each>(s, 0, k / 4, add_group);
     for (; k - l >= 4; l += 4) s = s + last_group(term_at(l), term_at(l + 1), term_at(l + 2), term_at(l + 3));
     for (; l < k; ++l) s = s + product(term_at(l));
     return s;

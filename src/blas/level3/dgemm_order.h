@@ -33,8 +33,8 @@ inline constexpr bool has_crossed_rows = level_up_to(processor_type::sse2);
 struct sum_order {
   bool in_slices;
   slicing slices;
-  // Up to sse2: does the last column of an odd number take slices, as the others do, or the whole depth at once? The
-  // order of the other columns depends on this, too, even if their number is even: see crosses_steps().
+  // Up to sse2: would an odd last column take slices, as the others do, or the whole depth at once? This is set for an
+  // even number, too, as crosses_steps() asks for it.
   bool last_column_sliced = false;
   // From ssse3 on, for the last rows, which fill no vector: are their slices padded with zeros to a multiple of
   // `granule` steps? If not, their vectors start where a column of B lies on a boundary.
@@ -77,7 +77,7 @@ static_assert(deepest_slice % depth_granule == 0 && deepest_slice_of_sse2 % dept
 // any number from 4994 to 5009 gives the same results.
 inline constexpr index counted_columns = 5000;
 
-// Does the last column of an odd number take slices? At sse3 it never does.
+// Would an odd last column take slices? At sse3 it never does.
 inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
   if (!has_crossed_rows) return false;
   if (transposed_b) {
