@@ -60,10 +60,11 @@ void dsyr2k(uplo half, op trans, index n, index k, double alpha, matrix<const do
 
 void zher2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, double beta,
             matrix<cplx> c) {
-  constexpr bool scales_by_parts = level_from(processor_type::avx);  // but for the last rows, fewer than four
   if (no_update(n, k, alpha, beta)) return;
   const bool from_zero = starts_from_zero(k, alpha, beta);
-  if (!from_zero) scale_hermitian(half, n, c, beta, [](index count) { return scales_by_parts ? count % 4 : count; });
+  // From avx on all elements are scaled part by part, but for the last ones that fill no group of four.
+  const auto products = [](index count) { return level_from(processor_type::avx) ? count % 4 : count; };
+  if (!from_zero) scale_hermitian(half, n, c, beta, products);
   if (alpha == cplx(0)) return;
   add_both_products<cplx>({half, trans == op::none, op::conj_trans, n, k, from_zero}, complex_block, alpha, a, b, c);
 }

@@ -17,8 +17,8 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-constexpr frozen block_size = 32;      // of the diagonal blocks
-constexpr frozen terms_of_slice = 32;  // in terms
+constexpr frozen block_size = 32;  // rows of a diagonal block
+constexpr frozen terms_of_slice = 32;
 
 // A vector of complex numbers, in two: their real parts and their imaginary ones.
 struct parts {
@@ -29,6 +29,14 @@ struct parts {
 // tile; they are multiplied, too, but C does not take their sums.
 struct slice {
   double re[terms_of_slice][block_size], im[terms_of_slice][block_size];
+  void copy(const op_matrix<const cplx>& rows, index n, range depth) {
+    for (index l = 0; l < depth.count; ++l)
+      for (index i = 0; i < n; ++i) {
+        const cplx x = rows(i, depth.first + l);
+        re[l][i] = x.re;
+        im[l][i] = x.im;
+      }
+  }
   RUV_INLINE parts rows(index i, index l) const {
     return {load<real_vector>(&re[l][0], i), load<real_vector>(&im[l][0], i)};
   }
@@ -64,30 +72,30 @@ RUV_INLINE parts add_product(parts s, parts x, parts y, bool x_leads) {
 
 template <term_order Order>
 RUV_INLINE tile sum_of_slice(const slice& terms, index i, index j, index n) {
-  // Conjugated is the factor of the column in A A^H, and that of the row in A^H A.
+  constexpr bool plain = Order == term_order::plain;
+  // Conjugated is the factor of the column in A A^H, and that of the row in A^H A. It leads, but not in A^H A, lower
+  // half, nor in the last term of an odd number in A A^H.
   const auto add = [&](tile s, index l, bool conjugated_leads) {
     const parts rows = terms.rows(i, l);
     for (int q = 0; q < tile_columns; ++q) {
       const parts column = terms.row_in_all_lanes(j + q, l);
-      s.column[q] = Order == term_order::plain ? add_product(s.column[q], column, rows, conjugated_leads)
-                                               : add_product(s.column[q], rows, column, conjugated_leads);
+      const parts &conjugated = plain ? column : rows, &other = plain ? rows : column;
+      s.column[q] = add_product(s.column[q], conjugated, other, conjugated_leads);
     }
     return s;
   };
   const auto step = [&](tile s, index l) { return add(s, l, Order != term_order::lower); };
   tile s;
   index l = 0;
-  if constexpr (Order == term_order::plain && lanes == 4) {
+  if constexpr (Order == term_order::upper) {
+    l = add_interleaved<(lanes == 4 ? 8 : 2)>(s, l, n, step);
+    if constexpr (fused) l = add_interleaved<4>(s, l, n, step);
+  } else if constexpr (lanes == 4 && Order == term_order::lower) {
+    l = add_interleaved<4>(s, l, n, step);
+  } else if constexpr (lanes == 4) {
     l = add_interleaved<2, 8>(s, l, n, step);
     l = add_interleaved<2>(s, l, n, step);
     if (l < n) s = add(s, l++, false);
-  } else if constexpr (Order == term_order::lower && lanes == 4) {
-    l = add_interleaved<4>(s, l, n, step);
-  } else if constexpr (Order == term_order::upper && lanes == 4) {
-    l = add_interleaved<8>(s, l, n, step);
-    if constexpr (fused) l = add_interleaved<4>(s, l, n, step);
-  } else if constexpr (Order == term_order::upper) {
-    l = add_interleaved<2>(s, l, n, step);
   }
   for (; l < n; ++l) s = step(s, l);
   return s;
@@ -164,12 +172,7 @@ void add_slice(uplo half, index n, index k, double alpha, const slice& terms, ma
     for (index i = b.count; i < filled; ++i)  // row by row: compilers would call memset for neighbours in memory
       for (index l = 0; l < at_most(terms_of_slice, update.k); ++l) terms.re[l][i] = terms.im[l][i] = 0;
     for (const range depth : blocks(update.k, terms_of_slice)) {
-      for (index l = 0; l < depth.count; ++l)
-        for (index i = 0; i < b.count; ++i) {
-          const cplx x = rows(i, depth.first + l);
-          terms.re[l][i] = x.re;
-          terms.im[l][i] = x.im;
-        }
+      terms.copy(rows, b.count, depth);
       add(update.half, b.count, depth.count, alpha, terms, c.block(b.first, b.first),
           update.from_zero && depth.first == 0);
     }

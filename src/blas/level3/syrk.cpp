@@ -43,8 +43,8 @@ void syrk_by_squares(const rank_update<T>& update, T alpha, matrix<const T> a, m
   });
 }
 
-// Diagonal blocks are nested. One with `order` rows takes a slice of the depth at a time, and for each slice it is cut
-// into blocks of the next order. So with a plain A of 512 rows or more an element gets
+// Diagonal blocks are nested. One of `block` rows takes `slice` terms at a time, and for each slice it is cut into the
+// blocks of the next entry. So with a plain A of 512 rows or more an element gets
 //   beside the blocks of 512 rows             one gemm with all terms,
 //   in these, but beside the blocks of 128    one gemm for every 128 terms,
 //   in these, but beside the blocks of 32     one gemm for every 64 terms,
@@ -70,10 +70,9 @@ constexpr frozen uncut_terms = 16;
 template <bool Plain>
 int first_nesting(index n) {
   const auto fills = [n](int i) { return Plain ? n >= plain_nesting[i].block : n > transposed_nesting[i].block; };
-  if (!fills(innermost)) return 0;
-  int entry = innermost;
-  while (entry > 0 && fills(entry - 1)) --entry;
-  return entry;
+  for (int entry = 0; entry <= innermost; ++entry)
+    if (fills(entry)) return entry;
+  return 0;
 }
 
 // Cuts C into the blocks of this entry of the table.

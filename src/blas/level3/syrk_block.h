@@ -14,8 +14,8 @@
 
 namespace ruv::RUV_LEVEL {
 
-// With op(A) = A^T each group of four columns takes its rows in eights, then in fours, then one by one. Returned are
-// the rows in eights for the group of column j: where the level fuses, it fuses their products.
+// With op(A) = A^T each group of four columns takes its rows in eights, then in fours, then one by one. These are the
+// rows in eights for the group of column j: the only ones whose products are fused, where the level fuses.
 RUV_INLINE range fused_rows(uplo half, index j, index n) {
   const index first = j / 4 * 4;
   if (n - first < 4) return {half == uplo::upper ? 0 : j, 0};
