@@ -33,8 +33,7 @@ struct product_factors {
   V signs;  // a finished product changes its sign where they are -0
 };
 
-// s + t0 + t1 + .. as in updates by columns: real terms are fused with the sum, and in complex ones the left factor
-// leads.
+// s + t0 + t1 + .. as in updates: real terms are fused with the sum, and in complex ones the left factor leads.
 template <class V, int Terms>
 RUV_INLINE V add_in_turn(V s, const product_factors<V, Terms>& p) {
   for (int l = 0; l < Terms; ++l) s = chain(s, column_term(p.left[l], p.right[l]));
@@ -163,7 +162,7 @@ struct column_of_c {
   }
   template <class Order>
   RUV_INLINE void take_rows(range rows) const {
-    constexpr int vectors = is_complex<T> && Terms > 1 ? 1 : 4 / lanes;  // at a time
+    constexpr int vectors = is_complex<T> && Terms * Products > 1 ? 1 : 4 / lanes;  // at a time
     sweep<T, vectors>(rows, [&]<class W>(W, index i) {
       using V = one_number<W>;
       if constexpr (is_complex<T>) __builtin_prefetch(to + 8 * ld + i);  // short columns of a C from memory
@@ -193,7 +192,7 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
     column.alpha[p] = products[p].alpha;
     for (int l = 0; l < Terms; ++l) column.of_rows[p][l] = products[p].row_factors.column(l);
   }
-  const bool lower = elements == part::lower, upper = elements == part::upper;
+  const bool lower = elements == part::lower, upper = elements == part::upper;  // otherwise all m rows are meant
   for (index j = 0; j < n; ++j) {
     column.from = zeros ? zeros : column.to;
     column.template set_column_factors<Order>(products, j);
@@ -229,11 +228,11 @@ auto loop_for(index terms) {
   });
   return found;
 }
-// .. in a diagonal block. The first product, or the single one, may be mirrored.
+// .. in a diagonal block, where a single product may be mirrored.
 template <int Products, bool Plain, class T>
 auto loop_inside(index terms, bool mirrored) {
   constexpr bool own = own_sums<Products, T>;
-  // Real sums that are not fused have the same bits as those beside the blocks of a transposed A, and use their loop.
+  // These sums have the same bits as those beside the blocks of a transposed A, and use their loop.
   if constexpr (!is_complex<T> && !fused && (own || (!Plain && level_up_to(processor_type::sse3))))
     return loop_for<Products, Plain, summed, T>(terms);
   else if constexpr (own)
@@ -313,9 +312,9 @@ struct strip_update {
     const terms_of_product<T> products[] = {{left_a.block(i, 0), right(b), alpha},
                                             {left_b.block(i, 0), right(a), hermitian ? conj(alpha) : alpha}};
     const part_of_c<T> rectangle{part::full, end - first, columns.count, c.block(first, columns.first), zeros};
-    const auto take_terms =
+    const auto loop =
         plain ? loop_for<Products, true, in_turn, T>(update.k) : loop_for<Products, false, summed, T>(update.k);
-    take_terms(products, rectangle);
+    loop(products, rectangle);
   }
 
   // Updates the diagonal block in these columns, if it lies in this strip.
@@ -323,14 +322,14 @@ struct strip_update {
     const index i = columns.first - rows.first, n = columns.count;
     if (i < 0 || i >= rows.count) return;
     const matrix<const T> left = left_a.block(i, 0), right = right_b.block(i, 0);
-    const terms_of_product<T> product{left, {right, op::none}, alpha}, mirrored{right, {left, op::none}, alpha};
-    const bool starts_mirrored = Products == 1 && upper;
-    const terms_of_product<T> products[] = {starts_mirrored ? mirrored : product, mirrored};
+    // A product and its mirror image, of which syrk takes one.
+    const terms_of_product<T> both[] = {{left, {right, op::none}, alpha}, {right, {left, op::none}, alpha}};
+    const bool only_mirrored = Products == 1 && upper;
     const part_of_c<T> triangle{part_of(update.half), n, n, c.block(columns.first, columns.first), zeros, hermitian,
                                 !update.plain};
-    const auto take_terms = update.plain ? loop_inside<Products, true, T>(update.k, starts_mirrored)
-                                         : loop_inside<Products, false, T>(update.k, starts_mirrored);
-    take_terms(products, triangle);
+    const auto loop = update.plain ? loop_inside<Products, true, T>(update.k, only_mirrored)
+                                   : loop_inside<Products, false, T>(update.k, only_mirrored);
+    loop(only_mirrored ? &both[1] : &both[0], triangle);
   }
 };
 
