@@ -192,11 +192,11 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
     column.alpha[p] = products[p].alpha;
     for (int l = 0; l < Terms; ++l) column.of_rows[p][l] = products[p].row_factors.column(l);
   }
-  const bool lower = elements == part::lower, upper = elements == part::upper;  // otherwise all m rows are meant
+  const bool lower = elements == part::lower, upper = elements == part::upper;
+  index first = 0, end = upper ? 1 : m;  // rows of the first column: in a triangle one of the two moves on
   for (index j = 0; j < n; ++j) {
     column.from = zeros ? zeros : column.to;
     column.template set_column_factors<Order>(products, j);
-    const index first = lower ? j : 0, end = upper ? j + 1 : m;
     range rows{first, end - first};
     if constexpr (is_complex<T> && Products == 2 && Order::mirrored[1])
       if (hermitian) {
@@ -212,6 +212,8 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
       column.template take_rows<Order>(rows);
     }
     column.to += column.ld;
+    first += lower;
+    end += upper;
   }
 }
 
