@@ -68,12 +68,14 @@ struct syrk_block {
     };
     sums s{};
     for (index l = add_interleaved<W>(s, 0, k, step); l < k; ++l) s = step(s, l);
-    unrolled<4 * Vectors>([=, this](auto e) {
-      const index row = i + e % Vectors * W, column = j + e / Vectors;
-      if (row >= first && is_stored(half, row, column) && is_stored(half, row + W - 1, column))
-        add(row, column, s[e]);
-      else
-        add_one_by_one(row, first, column, s[e]);
+    unrolled<4>([=, this](auto q) {
+      for (int v = 0; v < Vectors; ++v) {
+        const index row = i + v * W, column = j + q;
+        if (row >= first && is_stored(half, row, column) && is_stored(half, row + W - 1, column))
+          add(row, column, s[q * Vectors + v]);
+        else
+          add_one_by_one(row, first, column, s[q * Vectors + v]);
+      }
     });
   }
   // Out of line, as few vectors are cut.
