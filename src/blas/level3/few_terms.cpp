@@ -309,7 +309,9 @@ struct strip_update {
     const index i = first - rows.first;
     const bool plain = update.plain;
     const auto right = [&](matrix<const T> x) {
-      return op_matrix<const T>(update.rows(x, columns).data, plain ? 1 : x.ld, plain ? x.ld : 1, hermitian && plain);
+      op_matrix<const T> factors(update.rows(x, columns), plain ? op::none : op::trans);
+      factors.conjugated = hermitian && plain;
+      return factors;
     };
     const terms_of_product<T> products[] = {{left_a.block(i, 0), right(b), alpha},
                                             {left_b.block(i, 0), right(a), hermitian ? conj(alpha) : alpha}};
