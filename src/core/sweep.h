@@ -8,10 +8,10 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Calls f(0) .. f(N-1) with the numbers as constants: arrays indexed by them can live in registers. An ordinary loop with
-// a few turns is written out by the compilers, too, but not if its body is large, or has a loop of its own such as that
-// over the lanes of a strided view. Without `flatten` Clang would call a large f as a function, and keep the arrays in
-// memory.
+// Calls f(0) .. f(N-1) with the numbers as constants: arrays indexed by them can live in registers. An ordinary loop
+// with a few turns is written out by the compilers, too, but not if its body is large, or has a loop of its own such as
+// that over the lanes of a strided view. Without `flatten` Clang would call a large f as a function, and keep the
+// arrays in memory.
 template <int... I, class F>
 [[gnu::flatten]] RUV_INLINE void unrolled(std::integer_sequence<int, I...>, [[maybe_unused]] F f) {
   (f(std::integral_constant<int, I>()), ...);
@@ -34,8 +34,10 @@ template <class T, int Vectors = 4, class Step>
     RUV_FEW_TURNS
     for (; rows.end() - i >= W; i += W) step(vec<T, W>(), i);
   }
-  RUV_FEW_TURNS
-  for (; i < rows.end(); ++i) step(T(), i);
+  if constexpr (W > 1) {
+    RUV_FEW_TURNS
+    for (; i < rows.end(); ++i) step(T(), i);
+  }
 }
 
 // x(i) := step(x(i), i) for all rows, by whole vectors where x is contiguous.
