@@ -38,7 +38,8 @@ template <class T, class Dot>
     for (range open{0, p.n}; open.count > 0;) {
       const range solved = outside(open, forward, p.n);
       const index i = open.cut(1, forward).first;
-      // Terms come by ascending number or, if left == plain, in the order in which their unknowns were solved.
+      // Terms come by ascending number; but with a plain A on the left, or a transposed one on the right, in the order
+      // in which their unknowns were solved.
       const index step = left == plain && !forward ? -1 : 1, first = step > 0 ? solved.first : solved.end() - 1;
       const strided<const T> c(a.at(i, first), 1, step * a.column_step), y(&x[first], 1, step * x.inc);
       T t = x[i];
