@@ -123,8 +123,8 @@ struct left_product {
   }
 };
 
-// Multiplies columns while so many remain that they fill or begin this number of vectors. Not inline: the caller would
-// need stack for all numbers together.
+// Multiplies columns, `Vectors` vectors of them at a time, while those that remain need so many. Not inline: the caller
+// would need stack for every number of vectors together.
 template <int Vectors>
 [[gnu::noinline]] void multiply_columns(const triangular_problem<double>& p, matrix<const double> a, range& columns,
                                         double alpha, index ahead) {

@@ -13,8 +13,8 @@
 //   solve_one_group()      left, up to four rows: each column goes from B into registers and back
 //   solve_one_column()     left, a single column: number by number in B, as it would leave most lanes of a vector empty
 //   solve_many_columns()   left, all others: some columns at a time, side by side in a copy
-//   solve_few_rows()       right, no more rows than a vector has lanes: four columns at a time, as a single one would
-//                          wait for every term
+//   solve_few_rows()       right, no more rows of B than a vector has lanes: four columns at a time, as a single one
+//                          would wait for every term
 //   solve_many_rows()      right, all others: column by column
 #include <cassert>
 
@@ -57,12 +57,13 @@ RUV_INLINE op_matrix<const double> in_order_of_solve(const op_matrix<const doubl
   return {a.at(first, first), step * a.row_step, step * a.column_step};
 }
 
-// Solves up to four rows, numbered in this order, too. Row i is `Vectors` vectors (or numbers) V from elements(i) on.
+// Solves up to four rows, which are numbered in the order of the solve, too. Row i is `Vectors` vectors (or numbers) V
+// from elements(i) on.
 template <class V, int Vectors, class Elements>
 RUV_INLINE void solve_up_to_four(index count, bool forward, bool unit, const op_matrix<const double>& a,
                                  Elements elements) {
-  const bool nearest_first =
-      fused && unit && forward && count == 4;  // row 2 takes the term of row 1 before that of row 0
+  // Does row 2 take the term of row 1 before that of row 0?
+  const bool nearest_first = fused && unit && forward && count == 4;
   many<V, Vectors> x[4];
   unrolled<4>([&](auto i) {
     if (i >= count) return;
@@ -177,8 +178,9 @@ struct unknowns {
     if (alone)
       for (index i = 0; i < open.count; ++i) to[i * width + odd_last] = last_column[i];
   }
-  // The same with A transposed: a row takes the sum of all terms. Rows that form pairs have partial sums, but not in a
-  // single column, and not if the solve goes backwards.
+  // The same with A transposed: a row takes the sum of all terms. Rows that form pairs have partial sums, but not if
+  // the solve goes backwards, and not in a single column: no other odd number of columns comes here, see
+  // solve_on_left().
   void subtract_as_transposed_gemm(range open, range solved) const {
     const index in_pairs = forward && odd_last < 0 ? open.count / 2 * 2 : 0;
     const double* const from = x + solved.first * width;
@@ -249,8 +251,8 @@ void solve_many_columns(const triangular_problem<double>& p) {
     });
 }
 
-// Solves the next N columns of B in as many rows as V has lanes: first they take the terms of the columns x, which are
-// solved, and then of each other. All are numbered in the order of the solve.
+// Solves the next N columns of B in as many rows of B as V has lanes: first they take the terms of the columns x, which
+// are solved, and then those of each other. All are numbered in the order of the solve.
 template <int N, class V>
 RUV_INLINE void solve_columns(const op_matrix<const double>& a, bool unit, matrix<double> b, index solved, V* x) {
   V y[N];
