@@ -17,11 +17,11 @@ template <part_order Parts>
 RUV_INLINE bool pays_to_pack_a(const gemm_arguments<cplx>& g) {
   constexpr free_limit columns_for_a = 24, columns_for_colliding_a = 3;
   constexpr index page = 4096 / sizeof(cplx);
-  constexpr bool a_in_lanes = complex_blocks<Parts>::a_in_lanes;  // then columns of op(A) have to be contiguous
-  const bool readable = g.transa == op::none || (g.transa == op::trans && !a_in_lanes);
+  constexpr bool x_is_a = tile_shape<Parts>::x_is_a;  // then columns of op(A) have to be contiguous
+  const bool readable = g.transa == op::none || (g.transa == op::trans && !x_is_a);
   const bool only_changes_signs = g.alpha == cplx(1) || g.alpha == cplx(-1);
   if (!readable || !only_changes_signs) return true;
-  const index columns = a_in_lanes && g.a.ld % page == 0 ? columns_for_colliding_a : columns_for_a;
+  const index columns = x_is_a && g.a.ld % page == 0 ? columns_for_colliding_a : columns_for_a;
   return g.n > at_most(columns, g.k);
 }
 RUV_INLINE bool pays_to_pack_b(const gemm_arguments<cplx>& g) {
@@ -54,9 +54,9 @@ bool multiply_from_ssse3(const gemm_arguments<cplx>& g, const complex_sum_order&
   constexpr part_order parts = Rule.parts;
   constexpr bool may_be_padded = parts == part_order::mixed;
   static_assert(!may_be_padded || depth_granule % Rule.granule == 0, "panels have the zeros that the last row reads");
-  // The tiles of the order `mixed` read packed panels only.
-  const bool packs_a = parts == part_order::mixed || pays_to_pack_a<parts>(g);
-  const bool packs_b = parts == part_order::mixed || pays_to_pack_b(g);
+  constexpr bool reads_in_place = tile_shape<parts>::reads_in_place;
+  const bool packs_a = !reads_in_place || pays_to_pack_a<parts>(g);
+  const bool packs_b = !reads_in_place || pays_to_pack_b(g);
   complex_blocks<parts> whole{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c, g.lower_half, packs_a, packs_b};
   const auto multiply_block = [&](const auto& packed, range rows, range columns, range slice, bool first) {
     const index odd = rows.count % 2;
