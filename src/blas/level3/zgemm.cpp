@@ -32,13 +32,12 @@ enum class way {
 // shows. Both give the same bits, signs of NaN apart, unless memory for packed blocks is refused.
 
 way way_of_update(const gemm_arguments<cplx>& g) {
-  using namespace complex_updates;
   constexpr free_limit columns_for_copies = 3;
   constexpr free_limit columns_for_long_row = 8, terms_for_long_row = 8;
-  const bool few_terms = g.k <= most_in_turn;
+  const bool few_terms = g.k <= complex_updates::most_in_turn;
   if (g.transa != op::none)
     return g.k == 1 || (few_terms && g.n >= columns_for_copies) ? way::from_copies : way::over_columns;
-  if (!upper_levels || g.m > most_rows) return way::by_columns;
+  if (!upper_levels || g.m > complex_updates::most_rows) return way::by_columns;
   if (lanes == 4 && g.m == 1 && g.transb != op::none && g.n >= columns_for_long_row && g.k >= terms_for_long_row)
     return way::long_row;
   return few_terms ? way::in_registers : way::by_eights;
