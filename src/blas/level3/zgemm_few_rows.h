@@ -27,7 +27,7 @@ RUV_INLINE V next_terms(const cplx* from, index step, index remaining) {
 }
 
 // The last row of an odd number takes a slice: x times `Columns` columns of B, of which only the first `columns` exist.
-// Two vectors take the terms in turn, and are joined at the end. Five terms become
+// The terms are dealt out to two vectors, which are joined at the end. Five terms become
 //   ((t0 + t2) + (t1 + t3)) + t4   where a vector holds one number
 //   ((t0 + t4) + t2) + (t1 + t3)   in the order parts_apart, where it holds two, and zeros follow the last term
 template <part_order Parts, int Columns>
@@ -37,7 +37,7 @@ RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix
   index column[Columns];  // where each starts in B; missing ones repeat the last
   for (int j = 0; j < Columns; ++j) column[j] = at_most(j, columns - 1) * b.column_step;
   // Adds one term to each lane of the sums s, from term l on.
-  const auto add = [&](auto s, index l, index remaining) __attribute__((always_inline)) {
+  const auto add = [&](auto s, index l, index remaining = per_vector<cplx>) __attribute__((always_inline)) {
     using V = std::remove_reference_t<decltype(s[0])>;
     const V x_l = next_terms<V>(&x[l], x.inc, remaining);
     for (int j = 0; j < Columns; ++j) {
@@ -47,14 +47,13 @@ RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix
     return s;
   };
   partial_sums<many<cplx, Columns>, W, 2> partial({});
-  index l = partial.template add<0, 1>(
-      0, depth, [&](auto s, index l) __attribute__((always_inline)) { return add(s, l, W); });
+  index l = partial.template add<0, 1>(0, depth, add);
   if (Parts == part_order::parts_apart)
     l = partial.template add<0, 1>(l, round_up(depth, 2 * W), [&](auto s, index l) { return add(s, l, depth - l); });
   const many<cplx, Columns> total = partial.total();
   many<one_number<cplx>, Columns> s;
   for (int j = 0; j < Columns; ++j) s[j] = total[j];
-  if (l < depth) s = add(s, l, 1);
+  if (l < depth) s = add(s, l);
   for (int j = 0; j < Columns && j < columns; ++j) c(0, j) = from_zero ? s[j][0] : s[j][0] + c(0, j);
 }
 
@@ -64,14 +63,14 @@ RUV_INLINE many<V, K> sum_as_in_tile(many<V, K> s, index depth, bool conjugated,
   many<V, K> cross{};  // with parts_apart it takes the products with im(b)
   for (index l = 0; l < depth; ++l) {
     const term<many<V, K>, many<V, K>> p = term_at(l);
-    unrolled<K>([&](auto e) {
+    for (int e = 0; e < K; ++e) {
       if constexpr (Parts == part_order::parts_apart) {
         s[e] = s[e].v + p.a[e].v * of_parts<0, 0>(p.t[e]).v;
         cross[e] = cross[e].v + p.a[e].v * of_parts<1, 1>(p.t[e]).v;
       } else {
         s[e] = with_product(s[e], p.a[e], conjugated ? conj(p.t[e]) : p.t[e]);
       }
-    });
+    }
   }
   if constexpr (Parts == part_order::parts_apart)
     for (int e = 0; e < K; ++e) s[e] = conjugated ? s[e] - times_i(cross[e]) : s[e] + times_i(cross[e]);
