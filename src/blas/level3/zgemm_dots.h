@@ -97,7 +97,7 @@ struct complex_dots : gemm_arguments<cplx> {
     __asm__ volatile("" : "+r"(self));  // or GCC keeps what only the end needs in registers that the sums need
     for (int v = 0; v < vectors; ++v) self->finish_sum(s[v], &c(i + v * W, j));
   }
-  // Adds groups of terms. Only a single row may have other groups in s already; that of more rows is 0.
+  // Adds groups of terms. Only a single row may have added others to s before; with more rows s is 0.
   template <int Rows, class V, int Vectors>
   RUV_INLINE void add_groups(V (&s)[Vectors], const matrix<const cplx>& x, const cplx* y, range terms) const {
     complex_vector sums[Rows] = {};
