@@ -63,14 +63,14 @@ RUV_INLINE many<V, K> sum_as_in_tile(many<V, K> s, index depth, bool conjugated,
   many<V, K> cross{};  // with parts_apart it takes the products with im(b)
   for (index l = 0; l < depth; ++l) {
     const term<many<V, K>, many<V, K>> p = term_at(l);
-    for (int e = 0; e < K; ++e) {
+    unrolled<K>([&](auto e) {
       if constexpr (Parts == part_order::parts_apart) {
         s[e] = s[e].v + p.a[e].v * of_parts<0, 0>(p.t[e]).v;
         cross[e] = cross[e].v + p.a[e].v * of_parts<1, 1>(p.t[e]).v;
       } else {
         s[e] = with_product(s[e], p.a[e], conjugated ? conj(p.t[e]) : p.t[e]);
       }
-    }
+    });
   }
   if constexpr (Parts == part_order::parts_apart)
     for (int e = 0; e < K; ++e) s[e] = conjugated ? s[e] - times_i(cross[e]) : s[e] + times_i(cross[e]);

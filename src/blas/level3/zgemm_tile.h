@@ -38,7 +38,7 @@ RUV_INLINE void add_half_step(many<complex_vector, Vectors * Factors>& sums, con
                               const cplx* y, index next_factor) {
   for (int f = 0; f < Factors; ++f)
     for (int v = 0; v < Vectors; ++v) {
-      const complex_vector vector = load<real_vector>(x + v * next_vector, 0).v;
+      const complex_vector vector = load<complex_vector>(x + v * next_vector, 0);
       const cplx* const factor = y + f * next_factor;
       const bool imaginary = SecondHalf != (Parts == part_order::mixed && v == 1);
       complex_vector& s = sums[f * Vectors + v];
