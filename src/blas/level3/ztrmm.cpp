@@ -9,11 +9,11 @@
 // Where a vector holds two complex numbers, two partial sums take the terms in turn. On the left that begins behind the
 // row's own group of four, ((t1 + t2 + t3 + t4 + t6) + (t5 + t7)) + t0; on the right behind the first term.
 //
-// On the right the last rows of B, if they make no group of four, have other partial sums at every level: see
-// groups_of_last_rows(). leading_of() says which factor leads each product. Alpha multiplies the sum.
+// On the right rows of B go in fours. Up to three last ones are left over, and have other partial sums at every level:
+// see groups_of_left_over(). leading_of() says which factor leads each product. Alpha multiplies the sum.
 #include <cassert>
 
-#include "blas/complex_columns.h"
+#include "blas/complex_lines.h"
 #include "blas/scale.h"
 #include "core/workspace.h"
 
@@ -54,15 +54,16 @@ leading leading_of(const triangular_problem<cplx>& p) {
   return by;
 }
 
-// How the last rows of B group their terms with the triangle on the right, if they make no group of four.
-term_groups groups_of_last_rows(const triangular_problem<cplx>& p) {
+// On the right, for the rows of B that are left over by the fours.
+term_groups groups_of_left_over(const triangular_problem<cplx>& p) {
   const bool conjugated = p.trans == op::conj_trans;
   if (lanes == 2) return conjugated ? term_groups::none : term_groups::more_sums;
   const bool whole = fused || conjugated || (p.half == uplo::upper && p.trans == op::none);
   return whole ? term_groups::eights_and_twos : term_groups::eights;
 }
 
-// A block along the diagonal. Rows are numbered as they are finished: each takes terms from those behind it.
+// A block along the diagonal. Elements of a line are numbered as they are finished: each takes terms from those behind
+// it.
 struct block {
   index n;
   bool forward, unit;
@@ -70,72 +71,55 @@ struct block {
   leading by;
   op_matrix<const cplx> a;
 
-  block(const triangular_problem<cplx>& p, cplx alpha, const op_matrix<const cplx>& a)
-      : n(p.n),
-        forward(!p.depends_on_earlier()),
-        unit(p.unit == diag::unit),
-        alpha(alpha),
-        by(leading_of(p)),
-        a(a.data, a.row_step, a.column_step) {}
-
-  // The term that row i takes from itself.
-  template <class Columns>
-  RUV_INLINE auto own_term(index i, const Columns& x) const {
-    auto term = x[i];
-    if (!unit) term = times(a.at(i, i), term, by.diagonal);
-    return term;
+  // The term that element i takes from itself.
+  template <class Lines>
+  RUV_INLINE auto own_term(index i, const Lines& x) const {
+    const auto own = x[i];
+    return unit ? own : factor_times(a.at(i, i), own, by.diagonal);
   }
-  // Adds the terms that row i takes from the other rows of its group of four.
-  template <class S, class Columns>
-  RUV_INLINE S add_group(S s, index i, const Columns& x) const {
+  // Adds the terms that element i takes from the others of its group of four.
+  template <class S, class Lines>
+  RUV_INLINE S add_group(S s, index i, const Lines& x) const {
     const index fourth = i / 4 * 4 + 3;
     for (index k = i + 1; k <= fourth && k < n; ++k)
-      s = s + times(a.at(i, k), x[k], k == fourth ? by.fourth : led_by_b);
+      s = s + factor_times(a.at(i, k), x[k], k == fourth ? by.fourth : led_by_b);
     return s;
   }
 
-  // `Rows` rows of one group, from i on, with the triangle on the left.
-  template <int Rows, class Columns>
-  RUV_INLINE void multiply_on_left(index i, Columns& x) const {
+  // `Count` elements of one group, from i on, with the triangle on the left.
+  template <int Count, class Lines>
+  RUV_INLINE void multiply_some(index i, const Lines& x) const {
     using S = decltype(x[0]);
     const index end = i / 4 * 4 + 4, behind = at_most(end, n);
     if (end > n && forward) {  // the last rows, which make no group, take their own term first
-      for (int r = 0; r < Rows; ++r) x.put(i + r, scaled_sum(add_group(own_term(i + r, x), i + r, x), alpha));
+      for (int r = 0; r < Count; ++r) x.put(i + r, scaled_sum(add_group(own_term(i + r, x), i + r, x), alpha));
       return;
     }
-    many<S, Rows> s;
+    many<S, Count> s;
     // Terms are added to -0, which changes no sign of a zero. Without terms in the group the sum starts from +0.
-    for (int r = 0; r < Rows; ++r) s[r] = add_group(constant<S>(i + r + 1 < behind ? -0.0 : 0.0), i + r, x);
+    for (int r = 0; r < Count; ++r) s[r] = add_group(constant<S>(i + r + 1 < behind ? -0.0 : 0.0), i + r, x);
     s = sum_of_products(level_groups, s, n - behind, a.block(i, behind), x.from(behind), by.summed);
-    for (int r = 0; r < Rows; ++r) x.put(i + r, scaled_sum(s[r] + own_term(i + r, x), alpha));
+    for (int r = 0; r < Count; ++r) x.put(i + r, scaled_sum(s[r] + own_term(i + r, x), alpha));
   }
-  template <class Columns>
-  RUV_INLINE void multiply_on_right(index i, Columns& x, term_groups groups) const {
-    many<decltype(x[0]), 1> s{own_term(i, x)};
-    if (i + 1 < n) s = sum_of_products(groups, s, n - i - 1, a.block(i, i + 1), x.from(i + 1), by.summed);
-    x.put(i, scaled_sum(s[0], alpha));
-  }
-};
-
-template <class Columns, side At>
-[[gnu::noinline]] void multiply(const triangular_problem<cplx>& p, cplx alpha, const op_matrix<const cplx>& a,
-                                range columns, term_groups groups) {
-  const block b(p, alpha, a);  // a local one stays in registers while B is written
-  // Contiguous columns are never the last rows of B, which are too few. The compiler does not see it.
-  if (Columns::contiguous) groups = level_groups;
-  while (columns.count > 0) {
-    Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), b.forward);
+  template <class Lines>
+  RUV_INLINE void multiply_on_left(const Lines& x) const {
     index i = 0;
-    if constexpr (At == side::right) {
-      for (; i < b.n; ++i)
-        x.each([&](auto& some) __attribute__((always_inline)) { b.multiply_on_right(i, some, groups); });
-    } else {
-      constexpr int rows = Columns::sums;
-      for (; i + rows <= b.n; i += rows) b.template multiply_on_left<rows>(i, x);
-      if (rows > 1 && i < b.n) b.template multiply_on_left<1>(i, x);
+    for (; i + Lines::sums <= n; i += Lines::sums) multiply_some<Lines::sums>(i, x);
+    if (Lines::sums > 1 && i < n) multiply_some<1>(i, x);
+  }
+
+  template <class Lines>
+  RUV_INLINE void multiply_on_right(const Lines& lines, term_groups groups) const {
+    for (index j = 0; j < lines.count; j += Lines::at_once) {
+      const Lines x = lines.beside(j);
+      for (index i = 0; i < n; ++i) {
+        many<decltype(x[0]), 1> s{own_term(i, x)};
+        if (i + 1 < n) s = sum_of_products(groups, s, n - i - 1, a.block(i, i + 1), x.from(i + 1), by.summed);
+        x.put(i, scaled_sum(s[0], alpha));
+      }
     }
   }
-}
+};
 
 void multiply_single_row(const triangular_problem<cplx>& p, cplx alpha) {
   // On the left the sum begins with the row's own term if rows are finished forward. Otherwise that term is added to an
@@ -145,7 +129,7 @@ void multiply_single_row(const triangular_problem<cplx>& p, cplx alpha) {
   if (p.unit == diag::unit) return each_number(p, scaled);
   const cplx factor = p.factors()(0, 0);
   const leader leads = leading_of(p).diagonal;
-  each_number(p, [=](auto x) { return scaled(times(&factor, x, leads)); });
+  each_number(p, [=](auto x) { return scaled(factor_times(&factor, x, leads)); });
 }
 
 void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer) {
@@ -154,15 +138,20 @@ void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer)
   const op_matrix<const cplx> factors = plain_factors(p, buffer ? buffer : on_stack);
   const bool forward = !p.depends_on_earlier();
   const index first = forward ? 0 : p.n - 1, step = forward ? 1 : -1;
-  const op_matrix<const cplx> a(factors.at(first, first), step * factors.row_step, step * factors.column_step);
+  const block b{.n = p.n,
+                .forward = forward,
+                .unit = p.unit == diag::unit,
+                .alpha = alpha,
+                .by = leading_of(p),
+                .a = {factors.at(first, first), step * factors.row_step, step * factors.column_step}};
+  if (p.at == side::left)
+    return compute_columns<largest_block>(p, forward, [=](const auto& x) { b.multiply_on_left(x); });
   range fours{0, p.width};
-  const range rest = fours.cut(p.at == side::left ? 0 : p.width % 4, false);
-  const auto take = [&](range columns, term_groups groups) {
-    with_columns<largest_block>(
-        p, columns, [&]<class Columns, side At>(range some) { multiply<Columns, At>(p, alpha, a, some, groups); });
-  };
-  take(fours, level_groups);
-  take(rest, groups_of_last_rows(p));
+  const range left_over = fours.cut(p.width % 4, false);
+  const term_groups last_groups = groups_of_left_over(p);
+  compute_rows<largest_block>(p, fours, left_over, forward, [=](const auto& x, bool left_over) {
+    b.multiply_on_right(x, left_over ? last_groups : level_groups);
+  });
 }
 
 }  // namespace

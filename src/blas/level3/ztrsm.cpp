@@ -1,16 +1,18 @@
 // Solves op(A) X = alpha B or X op(A) = alpha B for a complex triangular A; X replaces B. From each element b of B the
 // terms of other unknowns are subtracted in an order that is frozen: first those of other blocks, by gemm, see
-// by_nested_blocks(), and then those of its own block as one sum. But on the left, unless the diagonal is all ones,
-// some rows of a group of four subtract one term ahead of this sum: that of the row solved just before. Row 7 of 8,
+// by_nested_blocks(), and then those of its own block as one sum. But on the left, where unknowns are solved in groups
+// of four or two, the last one of each group subtracts the term of the unknown before it ahead of this sum. Row 7 of 8,
 // with A lower, is
 //
 //   (b - t6) - (t0 + t1 + .. + t5)
+//
+// If the solve goes backwards all unknowns of a group but the first one do so; if the diagonal is all ones, none does.
 //
 // The functions that return a `summing` say how these sums group their terms, and which factor leads each product. The
 // result is multiplied by the reciprocal of the diagonal element, and by alpha once no other unknown needs it.
 #include <cassert>
 
-#include "blas/complex_columns.h"
+#include "blas/complex_lines.h"
 #include "blas/level3/trsm_plain.h"
 #include "blas/scale.h"
 
@@ -26,20 +28,20 @@ struct summing {
   bool bare = false;           // does the sum start with its first term, and not with +0? That shows if all are -0
   leader quotient = led_by_a;  // leads the product with the reciprocal of the diagonal element
 };
-// The usual groups for the last unknown of an odd number on the left, and for the last rows of B on the right.
+// The usual groups for the last unknown of an odd number on the left, and for rows of B that are left over on the
+// right.
 constexpr term_groups last_groups =
     per_level(term_groups::more_sums, term_groups::more_sums, term_groups::more_sums, term_groups::more_sums,
               term_groups::more_sums, term_groups::eights, term_groups::eights_and_twos);
 
-// On the left. The last unknown of an odd number has an order of its own.
-summing left_sum(op trans, bool last) {
-  if (!last) return {.groups = level_groups};
+// On the left, for the last unknown of an odd number. The others have the groups of the level, and B leads.
+summing last_unknown_sum(op trans) {
   if (trans == op::none) return {.groups = last_groups};
   if (trans == op::trans)
     return {.groups = fused ? term_groups::more_sums : last_groups, .by = {.rest = led_by_a, .odd = led_by_a}};
   return {.groups = lanes == 4 ? term_groups::more_sums : term_groups::none};
 }
-// On the right, for rows of B in groups of four.
+// On the right, for rows of B in fours.
 summing right_sum(const triangular_problem<cplx>& p) {
   const bool plain = p.trans == op::none, conjugated = p.trans == op::conj_trans;
   const bool lower_unit = p.half == uplo::lower && p.unit == diag::unit;
@@ -47,14 +49,16 @@ summing right_sum(const triangular_problem<cplx>& p) {
           .by = {.rest = conjugated && lower_unit ? led_by_b : led_by_a,
                  .odd = conjugated || (plain && lower_unit) ? led_by_b : led_by_a}};
 }
-// On the right, for the last rows of B, which make no group of four.
-summing last_rows_sum(const triangular_problem<cplx>& p, index terms) {
+// On the right, for rows of B that are left over by the fours.
+summing left_over_sum(const triangular_problem<cplx>& p, index terms) {
   const bool plain = p.trans == op::none, conjugated = p.trans == op::conj_trans;
   const term_groups groups = lanes == 4 ? (conjugated ? term_groups::eights_and_twos : last_groups)
                              : plain    ? last_groups
                                         : term_groups::none;
-  if (p.n < 3 || p.n > 5) return {.groups = groups, .by = {.rest = plain ? led_by_a : led_by_b, .odd = led_by_b}};
-  // Blocks of three to five unknowns add terms one by one, except four terms where `groups` has twos.
+  // Blocks with so many unknowns add their terms in turn. Only four terms go in twos, where `groups` has these.
+  constexpr frozen fewest_in_turn = 3, most_in_turn = 5;
+  if (p.n < fewest_in_turn || p.n > most_in_turn)
+    return {.groups = groups, .by = {.rest = plain ? led_by_a : led_by_b, .odd = led_by_b}};
   const bool in_twos = terms == 4 && groups == term_groups::eights_and_twos;
   return {.groups = in_twos ? groups : term_groups::none,
           .by = {.rest = plain && terms == 4 ? led_by_a : led_by_b, .odd = led_by_b},
@@ -62,30 +66,24 @@ summing last_rows_sum(const triangular_problem<cplx>& p, index terms) {
           .quotient = led_by_b};
 }
 
-// A block along the diagonal of the triangle.
+// A block along the diagonal of the triangle. Element i of a line of B is unknown i.
 struct block {
+  const triangular_problem<cplx>& p;
   op_matrix<const cplx> a;
-  const cplx* reciprocals;
-  bool forward, unit, conjugated;
-
-  block(const triangular_problem<cplx>& p, const op_matrix<const cplx>& a, const cplx* reciprocals)
-      : a(a.data, a.row_step, a.column_step),
-        reciprocals(reciprocals),
-        forward(p.depends_on_earlier()),
-        unit(p.unit == diag::unit),
-        conjugated(p.trans == op::conj_trans) {}
+  const cplx *reciprocals, *alpha;  // no alpha: results are not multiplied yet
+  bool forward, unit;
 
   // Finishes unknown i: t has all terms subtracted, and is divided by the diagonal. Later unknowns read the result.
-  template <class S, class Columns>
-  RUV_INLINE S finish(index i, S t, const summing& sum, Columns& x) const {
-    if (!unit) t = times(&reciprocals[i], t, sum.quotient);
+  template <class S, class Lines>
+  RUV_INLINE S finish(index i, S t, leader leads, const Lines& x) const {
+    if (!unit) t = factor_times(&reciprocals[i], t, leads);
     x.keep(i, t);
     return t;
   }
 
   // Solves for unknown i, which subtracts the terms of all solved ones as one sum.
-  template <class Columns>
-  RUV_INLINE void solve_one(index i, range solved, const summing& sum, Columns& x) const {
+  template <class Lines>
+  RUV_INLINE void solve_one(index i, range solved, const summing& sum, const Lines& x) const {
     using S = decltype(x[0]);
     S t = x[i];
     if (solved.count > 0) {
@@ -93,30 +91,29 @@ struct block {
       s = sum_of_products(sum.groups, s, solved.count, a.block(i, solved.first), x.from(solved.first), sum.by);
       t = t - s[0];
     }
-    finish(i, t, sum, x);
+    finish(i, t, sum.quotient, x);
   }
 
-  // sums[r] becomes the sum of the terms that row r of a group takes from the solved unknowns.
-  template <class Columns, class S>
-  RUV_INLINE void sum_solved(range group, range solved, const Columns& x, S* sums) const {
+  // sums[r] becomes the sum of the terms that unknown r of a group takes from the solved ones.
+  template <class Lines, class S>
+  RUV_INLINE void sum_solved(range group, range solved, const Lines& x, S* sums) const {
     for (range rest = group; rest.count > 0 && solved.count > 0;) {
-      const index i = rest.cut(Columns::sums, forward).first;
-      many<S, Columns::sums> some;
-      for (S& s : some.s) s = constant<S>(0);
-      some = sum_of_products(level_groups, some, solved.count, a.block(i, solved.first), x.from(solved.first),
-                             {led_by_b, led_by_b});
-      for (int r = 0; r < Columns::sums; ++r) sums[i - group.first + r] = some[r];
+      const index i = rest.cut(Lines::sums, forward).first;
+      const auto some = sum_of_products(level_groups, many<S, Lines::sums>{}, solved.count, a.block(i, solved.first),
+                                        x.from(solved.first), {led_by_b, led_by_b});
+      for (int r = 0; r < Lines::sums; ++r) sums[i - group.first + r] = some[r];
     }
   }
 
   // Solves for two or four neighbouring unknowns on the left, one after the other. Each one's sum begins with the terms
   // of the solved unknowns and goes on with those of the group. Only the term of the one just before may stand apart.
-  template <class Columns>
-  RUV_INLINE void solve_group(range group, range solved, const summing& sum, Columns& x) const {
+  template <class Lines>
+  RUV_INLINE void solve_group(range group, range solved, const Lines& x) const {
     using S = decltype(x[0]);
     S sums[4];
-    for (S& s : sums) s = constant<S>(0);
+    for (S& s : sums) s = S{};
     sum_solved(group, solved, x, sums);
+    const leader leads = p.trans == op::conj_trans ? led_by_b : led_by_a;
     const index step = forward ? 1 : -1, first = forward ? group.first : group.end() - 1;
     const op_matrix<const cplx> own(a.at(first, first), step * a.row_step, step * a.column_step);
     S found[4];
@@ -126,65 +123,53 @@ struct block {
       const bool neighbour_apart = !unit && (!forward || v == group.count - 1);
       S s = sums[i - group.first], t = x[i];
       for (int u = 0; u < v; ++u) {
-        const S term = times(own.at(v, u), found[u], conjugated ? led_by_b : led_by_a);
+        const S term = factor_times(own.at(v, u), found[u], leads);
         if (neighbour_apart && u == v - 1)
           t = t - term;
         else
           s = s + term;
       }
-      found[v] = finish(i, t - s, sum, x);
+      found[v] = finish(i, t - s, led_by_a, x);
     });
   }
+
+  template <class Lines>
+  RUV_INLINE void solve_on_left(const Lines& x) const {
+    for (range open{0, p.n}; open.count > 0;) {
+      const range solved = outside(open, forward, p.n);
+      const range group = open.cut(open.count == 1 ? 1 : open.count < 4 ? 2 : 4, forward);
+      if (group.count == 1)
+        solve_one(group.first, solved, last_unknown_sum(p.trans), x);
+      else
+        solve_group(group, solved, x);
+    }
+  }
+  // Each unknown is solved in all these lines before the next one, which would have to wait for it.
+  template <class Lines>
+  RUV_INLINE void solve_on_right(const Lines& x, bool left_over) const {
+    for (range open{0, p.n}; open.count > 0;) {
+      const range solved = outside(open, forward, p.n);
+      const index i = open.cut(1, forward).first;
+      const summing sum = left_over ? left_over_sum(p, solved.count) : right_sum(p);
+      for (index j = 0; j < x.count; j += Lines::at_once) solve_one(i, solved, sum, x.beside(j));
+    }
+  }
+
+  // Stores the results, times alpha now that no unknown needs another one any more.
+  template <class Lines>
+  RUV_INLINE void put_results(const Lines& lines) const {
+    const cplx by = alpha ? *alpha : cplx(1);
+    for (index j = 0; j < lines.count; j += Lines::at_once) {
+      const Lines x = lines.beside(j);
+      for (index i = 0; i < p.n; ++i) x.put(i, alpha ? scaled_sum(x[i], by) : x[i]);
+    }
+  }
 };
-
-template <class Columns>
-RUV_INLINE void solve_on_left(const triangular_problem<cplx>& p, const block& b, Columns& x) {
-  for (range open{0, p.n}; open.count > 0;) {
-    const range solved = outside(open, b.forward, p.n);
-    const range group = open.cut(open.count == 1 ? 1 : open.count < 4 ? 2 : 4, b.forward);
-    const summing sum = left_sum(p.trans, group.count == 1);
-    if (group.count == 1)
-      b.solve_one(group.first, solved, sum, x);
-    else
-      b.solve_group(group, solved, sum, x);
-  }
-}
-template <class Columns>
-RUV_INLINE void solve_on_right(const triangular_problem<cplx>& p, const block& b, Columns& x, bool last_rows) {
-  for (range open{0, p.n}; open.count > 0;) {
-    const range solved = outside(open, b.forward, p.n);
-    const index i = open.cut(1, b.forward).first;
-    const summing sum = last_rows ? last_rows_sum(p, solved.count) : right_sum(p);
-    x.each([&](auto& some) __attribute__((always_inline)) { b.solve_one(i, solved, sum, some); });
-  }
-}
-
-// Solves for some columns, and multiplies them by *scale at the end, when no unknown needs another one any more.
-template <class Columns, side At>
-[[gnu::noinline]] void solve(const triangular_problem<cplx>& p, const op_matrix<const cplx>& a, const cplx* reciprocals,
-                             range columns, bool last_rows, const cplx* scale) {
-  const block b(p, a, reciprocals);  // a local one stays in registers while B is written
-  const cplx alpha = scale ? *scale : cplx(1);
-  while (columns.count > 0) {
-    Columns x(p, columns.cut(at_most(columns.count, Columns::most), true), true);
-    if constexpr (At == side::left)
-      solve_on_left(p, b, x);
-    else  // contiguous columns are never the last rows of B, which are too few, but the compiler does not see it
-      solve_on_right(p, b, x, last_rows && !Columns::contiguous);
-    if (Columns::copied || scale)
-      for (index i = 0; i < p.n; ++i)
-        x.each([&](auto& some) __attribute__((always_inline)) {
-          auto row = some[i];
-          if (scale) row = scaled_sum(row, alpha);
-          some.put(i, row);
-        });
-  }
-}
 
 void solve_single_row(const triangular_problem<cplx>& p, cplx alpha) {
   if (p.unit == diag::unit) return each_number(p, [=](auto x) { return scaled_sum(x, alpha); });
   const cplx reciprocal = xdiv(cplx(1), p.factors()(0, 0));
-  each_number(p, [=](auto x) { return scaled_sum(times(&reciprocal, x, led_by_a), alpha); });
+  each_number(p, [=](auto x) { return scaled_sum(factor_times(&reciprocal, x, led_by_a), alpha); });
 }
 
 void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
@@ -197,14 +182,24 @@ void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
       reciprocals[i] = xdiv(cplx(1), cplx(own.re, im_sign * own.im));
     }
   const op_matrix<const cplx> a = plain_factors(p, copy);
-  range fours{0, p.width}, rest = fours.cut(p.at == side::left ? 0 : p.width % 4, !p.depends_on_earlier());
-  const auto take = [&](range columns, bool last_rows) {
-    with_columns<largest_block>(p, columns, [&]<class Columns, side At>(range some) {
-      solve<Columns, At>(p, a, reciprocals, some, last_rows, alpha);
+  const block b{.p = p,
+                .a = {a.data, a.row_step, a.column_step},
+                .reciprocals = reciprocals,
+                .alpha = alpha,
+                .forward = p.depends_on_earlier(),
+                .unit = p.unit == diag::unit};
+  if (p.at == side::left)
+    return compute_columns<largest_block>(p, true, [=](const auto& x) {
+      b.solve_on_left(x);
+      b.put_results(x);
     });
-  };
-  take(fours, false);
-  take(rest, true);
+  // Rows of B go in fours. Up to three are left over: the last ones, but the first ones if the solve goes backwards.
+  range fours{0, p.width};
+  const range left_over = fours.cut(p.width % 4, !b.forward);
+  compute_rows<largest_block>(p, fours, left_over, true, [=](const auto& x, bool left_over) {
+    b.solve_on_right(x, left_over);
+    b.put_results(x);
+  });
 }
 
 }  // namespace
@@ -216,7 +211,7 @@ void ztrsm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   const auto whole = triangular_problem<cplx>::of_call(at, half, trans, unit, m, n, a, b);
   if (unit == diag::non_unit && has_subnormal_diagonal(whole))
     return trsm_plain(whole, alpha, [=](cplx t, index n, strided<const cplx> c, strided<const cplx> x) {
-      return grouped_sum(left_sum(trans, true).groups, t, n, [=]<class V>(V s, index k) {
+      return grouped_sum(last_unknown_sum(trans).groups, t, n, [=]<class V>(V s, index k) {
         const V factor = load<V>(c, k);
         return s - mul(load<V>(x, k), trans == op::conj_trans ? conj(factor) : factor);
       });

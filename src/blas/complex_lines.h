@@ -1,0 +1,287 @@
+// What complex products and solves with a triangle share. They compute the lines of B: its columns if the triangle
+// stands on the left, its rows if it stands on the right. Several are computed at a time, and each gets the results
+// that it would get alone.
+#pragma once
+
+#include "blas/triangle_copy.h"
+#include "core/pairs.h"
+#include "core/sums.h"
+
+namespace ruv::RUV_LEVEL {
+
+// One element of several lines, with real and imaginary parts apart, so that products need no shuffles.
+struct split_vector {
+  real_vector re, im;
+  split_vector() = default;
+  RUV_INLINE split_vector(real_vector re, real_vector im) : re(re), im(im) {}
+  // Part by part: GCC would copy the whole in other pieces than it was written in, and the processor would wait.
+  RUV_INLINE split_vector(const split_vector& x) : re(x.re), im(x.im) {}
+  RUV_INLINE split_vector& operator=(const split_vector& x) {
+    re = x.re;
+    im = x.im;
+    return *this;
+  }
+  RUV_INLINE friend split_vector operator+(split_vector a, split_vector b) { return {a.re + b.re, a.im + b.im}; }
+  RUV_INLINE friend split_vector operator-(split_vector a, split_vector b) { return {a.re - b.re, a.im - b.im}; }
+};
+
+// Numbers whose real and imaginary parts are all x.
+template <class S>
+RUV_INLINE S constant(double x) {
+  S s;
+  for (auto& v : s.s) v = cplx(x, x);
+  return s;
+}
+template <>
+RUV_INLINE split_vector constant<split_vector>(double x) {
+  return {x, x};
+}
+
+inline constexpr leader led_by_a = leader::a, led_by_b = leader::b;
+
+// The product of a factor, which is an element of A, with elements of B.
+RUV_INLINE split_vector factor_times(const cplx* factor, split_vector x, leader leads) {
+  const auto re = spread<real_vector>(&factor->re), im = spread<real_vector>(&factor->im);
+  return {madd(re, x.re, -(im * x.im)), leads == led_by_a ? madd(re, x.im, im * x.re) : madd(x.re, im, x.im * re)};
+}
+
+// The same for vectors in which parts alternate, as they do in memory.
+template <int W>
+RUV_INLINE vec<cplx, W> factor_times(const cplx* factor, vec<cplx, W> x, leader leads) {
+  const vec<cplx, W> f(*factor);
+  constexpr auto form = real_part::subtract;
+  return !fused || leads == led_by_a ? cmul<form>(f, x) : cmul<form>(x, f);
+}
+template <class V, int K>
+RUV_INLINE many<V, K> factor_times(const cplx* factor, many<V, K> x, leader leads) {
+  for (int k = 0; k < K; ++k) x[k] = factor_times(factor, x[k], leads);
+  return x;
+}
+RUV_INLINE split_vector scaled_sum(split_vector s, const cplx& by) { return factor_times(&by, s, led_by_b); }
+
+// The lanes of these vectors hold different lines, so each partial sum of a line takes a vector of its own.
+template <>
+struct accumulator<split_vector, 1> : plain_accumulator<split_vector> {};
+template <int W>
+struct accumulator<vec<cplx, W>, 1> : plain_accumulator<vec<cplx, W>> {};
+
+// How the levels group terms where nothing else is said.
+inline constexpr term_groups level_groups = lanes == 4 ? term_groups::twos : term_groups::none;
+// Adds the terms 0 .. n-1 to s. Each line takes them in the order that it would have alone: see term_groups.
+template <class S, class Step>
+RUV_INLINE S grouped_sum(term_groups groups, S s, index n, Step step) {
+  using enum term_groups;
+  index i = 0;
+  if constexpr (lanes == 2) {
+    if (groups == more_sums) i = more_partial_sums::add(s, 0, n, step);
+    // These terms follow one by one, like the last ones below. But up to sse2 only a loop that takes two of them at
+    // once keeps its sums in registers.
+    if constexpr (level_up_to(processor_type::sse2)) i = grouped<1, 0, 0>::add(s, i, n, step);
+  } else if (groups == more_sums) {
+    i = add_interleaved<4>(s, 0, n, step);  // joined as the lanes of a vector are
+  } else {
+    if (groups != twos) i = grouped<1, 0, 1>::add(s, 0, end_of_first(groups, n), step);
+    if (groups == twos || groups == eights_and_twos) i = grouped<1, 0, 1>::add(s, i, n, step);
+  }
+  RUV_FEW_TURNS
+  for (; i < n; ++i) s = step(s, i);
+  return s;
+}
+
+// Which factor leads the products of a sum: the last one of an odd number, and the rest.
+struct leaders {
+  leader rest = led_by_b, odd = led_by_b;
+};
+// One step of several sums, one for each row r of a: they take the elements k of some lines x, times a(r, k).
+template <class Lines>
+struct add_products_of {
+  op_matrix<const cplx> a;
+  Lines x;
+  leader leads;
+  template <class S, int Sums>
+  RUV_INLINE many<S, Sums> operator()(many<S, Sums> s, index k) const {
+    const S element = x[k];
+    for (int r = 0; r < Sums; ++r) s[r] = s[r] + factor_times(a.at(r, k), element, leads);
+    return s;
+  }
+};
+// Adds the terms of n elements to these sums.
+template <class S, int Sums, class Lines>
+RUV_INLINE many<S, Sums> sum_of_products(term_groups groups, many<S, Sums> s, index n, const op_matrix<const cplx>& a,
+                                         const Lines& x, leaders by) {
+  using step = add_products_of<Lines>;
+  // Unless products are fused it does not show which factor leads.
+  if constexpr (!fused) return grouped_sum(groups, s, n, step{a, x, led_by_b});
+  const index even = n / 2 * 2;
+  if (by.rest == led_by_b)
+    s = grouped_sum(groups, s, even, step{a, x, led_by_b});
+  else
+    s = grouped_sum(groups, s, even, step{a, x, led_by_a});
+  return even < n ? step{a, x, by.odd}(s, even) : s;
+}
+
+// For a triangle of order one: every number x of B becomes f(x).
+template <class F>
+RUV_INLINE void each_number(const triangular_problem<cplx>& p, F f) {
+  using one = one_number<cplx>;
+  if (p.at == side::left && p.b.ld != 1) {
+    const auto step = [=](index i, auto x) { store(&x[i], 0, f(load<one>(&x[i], 0))); };
+    return in_batches(p.width, step, strided(p.b.data, p.width, p.b.ld));
+  }
+  sweep<cplx>({0, p.width}, [=, x = p.b.data]<class W>(W, index i) {
+    using V = std::conditional_t<std::is_same_v<W, cplx>, one, W>;
+    store(x, i, f(load<V>(x, i)));
+  });
+}
+
+// Some lines x of B that are computed together. Two classes say where their elements stand meanwhile: copied_lines and
+// lines_in_place. Both have
+//   x[i]          element i of each line
+//   x.keep(i, e)  changes what x[i] reads
+//   x.put(i, e)   stores a result: element i in B
+//   x.from(i)     the same lines from element i on
+//   x.beside(j)   the lines from j on, if `count` is more than `at_once`
+//   sums          how many elements of a line are summed at once with the triangle on the left
+// They are made from a view of B in which element i of line j is b(i, j).
+
+// Lines in a copy, one in each lane. The last one is repeated for missing ones, so that all can be stored.
+class copied_lines {
+  split_vector* copy;
+  cplx* line[lanes];
+  index step;
+
+ public:
+  static constexpr index at_once = lanes, count = 1;
+  static constexpr int sums = lanes == 4 ? 2 : 1;
+
+  RUV_INLINE copied_lines(const op_matrix<cplx>& b, index n, index count, split_vector* copy)
+      : copy(copy), step(b.row_step) {
+    for (int j = 0; j < lanes; ++j) line[j] = b.at(0, at_most(j, count - 1));
+    for (index i = 0; i < n; ++i)
+      take_apart([&](int j) { return load<one_number<cplx>>(line[j], i * step).v; }, copy[i].re, copy[i].im);
+  }
+  RUV_INLINE split_vector operator[](index i) const { return {in_register(copy[i].re), in_register(copy[i].im)}; }
+  RUV_INLINE void keep(index i, split_vector e) const { copy[i] = e; }
+  RUV_INLINE void put(index i, split_vector e) const {
+    put_together(e.re, e.im, [&](int j, one_number<cplx> number) { store(line[j], i * step, number); });
+  }
+  RUV_INLINE copied_lines from(index i) const {
+    copied_lines x = *this;
+    x.copy += i;
+    return x;
+  }
+  RUV_INLINE copied_lines beside(index) const { return *this; }
+};
+
+// Lines that stay in B. Element i of them is K vectors V. Unless the lines are neighbours in memory each is a vector by
+// itself, and the last one is repeated for missing ones.
+template <class V, int K, bool Neighbours>
+class lines_in_place {
+  cplx* vector[K];
+  index step;
+  RUV_INLINE cplx* at(index i, int k) const {
+    return (Neighbours ? vector[0] + k * lanes_of<V> : vector[k]) + i * step;
+  }
+
+ public:
+  static constexpr index at_once = K * lanes_of<V>;
+  static constexpr int sums = K > 1 ? 1 : 2;
+  index count;
+
+  RUV_INLINE lines_in_place(const op_matrix<cplx>& b, index, index count, split_vector*)
+      : step(b.row_step), count(count) {
+    for (int k = 0; k < K; ++k) vector[k] = b.at(0, at_most(k, count - 1));
+  }
+  RUV_INLINE many<V, K> operator[](index i) const {
+    many<V, K> e;
+    for (int k = 0; k < K; ++k) e[k] = load<V>(at(i, k), 0);
+    return e;
+  }
+  RUV_INLINE void put(index i, many<V, K> e) const {
+    for (int k = 0; k < K; ++k) store(at(i, k), 0, e[k]);
+  }
+  RUV_INLINE void keep(index i, many<V, K> e) const { put(i, e); }
+  RUV_INLINE lines_in_place from(index i) const { return beside(i * step); }
+  RUV_INLINE lines_in_place beside(index j) const {
+    lines_in_place x = *this;
+    for (cplx*& v : x.vector) v += j;
+    return x;
+  }
+};
+
+// The factors of a block, not conjugated any more: in place, or copied if that pays.
+RUV_INLINE op_matrix<const cplx> plain_factors(const triangular_problem<cplx>& p, cplx* copy) {
+  const op_matrix<const cplx> a = p.factors();
+  if (!a.conjugated && !is_worth_a_copy(reading::small_blocks, p.n, p.width, a.column_step * sizeof(cplx))) return a;
+  const index n = p.n, skipped = p.unit == diag::unit;  // a diagonal of ones is not read
+  const bool earlier = p.depends_on_earlier();
+  for (index i = 0; i < n; ++i) {
+    const range needed = earlier ? range{0, i + 1 - skipped} : range{i + skipped, n - i - skipped};
+    for (index k = needed.first; k < needed.end(); ++k) {
+      const auto factor = load<one_number<cplx>>(a.at(i, k), 0);
+      store(copy + i * n, k, a.conjugated ? conj(factor) : factor);
+    }
+  }
+  return {copy, n, 1};
+}
+
+// May lines be computed in place? Otherwise all of them are copied.
+RUV_INLINE bool stay_in_place(const triangular_problem<cplx>& p) {
+  // Up to sse2 products of numbers whose parts alternate take more instructions than those of split vectors.
+  if constexpr (!level_from(processor_type::sse3)) return false;
+  // On the right columns that collide in the cache would drive each other out each time that they are read. On the left
+  // this matters with two rows only, which have too little work to make up for it.
+  constexpr free_limit little_work = 2;
+  const index bytes_apart = p.b.ld * sizeof(cplx);
+  return p.at == side::right ? !collide(p.n, bytes_apart) : p.n > little_work || !collide(p.width, bytes_apart);
+}
+
+// Calls f(x) for all these lines, some at a time. If not `forward`, their elements are numbered from the last one on.
+template <class Lines, index Elements, class F>
+[[gnu::noinline, gnu::flatten]] void compute(const triangular_problem<cplx>& p, range lines, bool forward, F f,
+                                             index most = Lines::at_once) {
+  const op_matrix<cplx> plain(p.block_of_b(forward ? 0 : p.n - 1, 0), p.at == side::left ? op::none : op::trans);
+  const op_matrix<cplx> b(plain.data, forward ? plain.row_step : -plain.row_step, plain.column_step);
+  split_vector copy[Elements];
+  while (lines.count > 0) {
+    const range some = lines.cut(at_most(lines.count, most), true);
+    f(Lines(b.block(0, some.first), p.n, some.count, copy));
+  }
+}
+// The same in copies. But a copy of a single line would leave the other lanes without work.
+template <index Elements, class F>
+RUV_INLINE void compute_copies(const triangular_problem<cplx>& p, range lines, bool forward, F f) {
+  if (lines.count % lanes == 1 && stay_in_place(p))
+    compute<lines_in_place<one_number<cplx>, 1, false>, Elements>(p, lines.cut(1, true), forward, f);
+  if (lines.count > 0) compute<copied_lines, Elements>(p, lines, forward, f);
+}
+
+// Calls f(x) for all columns of B, with the triangle on the left.
+template <index Elements, class F>
+RUV_INLINE void compute_columns(const triangular_problem<cplx>& p, bool forward, F f) {
+  range columns{0, p.width};
+  // Where a vector holds one number copies gain nothing. Three columns count as four.
+  if constexpr (lanes == 2) {
+    const index count = p.width % 4 == 3 ? p.width : p.width / 4 * 4;
+    if (count > 0 && stay_in_place(p))
+      compute<lines_in_place<one_number<cplx>, 4, false>, Elements>(p, columns.cut(count, true), forward, f);
+  }
+  compute_copies<Elements>(p, columns, forward, f);
+}
+// Calls f(x, left_over) for all rows of B, with the triangle on the right.
+template <index Elements, class F>
+RUV_INLINE void compute_rows(const triangular_problem<cplx>& p, range fours, range left_over, bool forward, F f) {
+  // Products in place shuffle their numbers: beyond so many columns copies are faster, if products are fused.
+  constexpr free_limit small_triangle = 12;
+  constexpr free_limit rows_in_cache = 64;  // with all their elements
+  using neighbours = lines_in_place<complex_vector, 4, true>;
+  const index count = fours.count / neighbours::at_once * neighbours::at_once;
+  if (count > 0 && (!fused || p.n <= small_triangle) && stay_in_place(p))
+    compute<neighbours, Elements>(
+        p, fours.cut(count, true), forward, [=](const auto& x) { f(x, false); },
+        ceiling(rows_in_cache, neighbours::at_once) * neighbours::at_once);
+  for (const bool last : {false, true})
+    compute_copies<Elements>(p, last ? left_over : fours, forward, [=](const auto& x) { f(x, last); });
+}
+
+}  // namespace ruv::RUV_LEVEL
