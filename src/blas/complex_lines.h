@@ -92,7 +92,7 @@ RUV_INLINE S grouped_sum(term_groups groups, S s, index n, Step step) {
 struct leaders {
   leader rest = led_by_b, odd = led_by_b;
 };
-// One step of several sums, one for each row r of a: they take the elements k of some lines x, times a(r, k).
+// One step of several sums, each with a row of A: sum r takes a(r, k) times element k of some lines x.
 template <class Lines>
 struct add_products_of {
   op_matrix<const cplx> a;
@@ -105,7 +105,7 @@ struct add_products_of {
     return s;
   }
 };
-// Adds the terms of n elements to these sums.
+// Adds the terms of the first n elements to these sums.
 template <class S, int Sums, class Lines>
 RUV_INLINE many<S, Sums> sum_of_products(term_groups groups, many<S, Sums> s, index n, const op_matrix<const cplx>& a,
                                          const Lines& x, leaders by) {
@@ -113,7 +113,7 @@ RUV_INLINE many<S, Sums> sum_of_products(term_groups groups, many<S, Sums> s, in
   // Unless products are fused it does not show which factor leads.
   if constexpr (!fused) return grouped_sum(groups, s, n, step{a, x, led_by_b});
   const index even = n / 2 * 2;
-  if (by.rest == led_by_b)
+  if (by.rest == led_by_b)  // asked here, and not in the loop
     s = grouped_sum(groups, s, even, step{a, x, led_by_b});
   else
     s = grouped_sum(groups, s, even, step{a, x, led_by_a});
@@ -134,15 +134,15 @@ RUV_INLINE void each_number(const triangular_problem<cplx>& p, F f) {
   });
 }
 
-// Some lines x of B that are computed together. Two classes say where their elements stand meanwhile: copied_lines and
-// lines_in_place. Both have
+// Some lines x of B that are computed together. While that lasts copied_lines have their elements in a copy, and
+// lines_in_place have them in B. Both have
 //   x[i]          element i of each line
-//   x.keep(i, e)  changes what x[i] reads
-//   x.put(i, e)   stores a result: element i in B
+//   x.keep(i, e)  replaces what x[i] reads
+//   x.put(i, e)   replaces element i in B, by a result
 //   x.from(i)     the same lines from element i on
-//   x.beside(j)   the lines from j on, if `count` is more than `at_once`
-//   sums          how many elements of a line are summed at once with the triangle on the left
-// They are made from a view of B in which element i of line j is b(i, j).
+//   x.count       how many lines there are: if more than `at_once`, x.beside(j) has those from line j on
+//   x.sums        how many elements of a line are summed at once with the triangle on the left
+// They are made from a view of B: b(i, j) is element i of line j.
 
 // Lines in a copy, one in each lane. The last one is repeated for missing ones, so that all can be stored.
 class copied_lines {
@@ -151,7 +151,7 @@ class copied_lines {
   index step;
 
  public:
-  static constexpr index at_once = lanes, count = 1;
+  static constexpr index at_once = lanes, count = lanes;
   static constexpr int sums = lanes == 4 ? 2 : 1;
 
   RUV_INLINE copied_lines(const op_matrix<cplx>& b, index n, index count, split_vector* copy)
@@ -173,8 +173,8 @@ class copied_lines {
   RUV_INLINE copied_lines beside(index) const { return *this; }
 };
 
-// Lines that stay in B. Element i of them is K vectors V. Unless the lines are neighbours in memory each is a vector by
-// itself, and the last one is repeated for missing ones.
+// Lines that stay in B, where their elements i are K vectors V. If these are no neighbours in memory each line has a
+// vector of its own, and the last one is repeated for missing ones.
 template <class V, int K, bool Neighbours>
 class lines_in_place {
   cplx* vector[K];
@@ -236,52 +236,55 @@ RUV_INLINE bool stay_in_place(const triangular_problem<cplx>& p) {
   return p.at == side::right ? !collide(p.n, bytes_apart) : p.n > little_work || !collide(p.width, bytes_apart);
 }
 
-// Calls f(x) for all these lines, some at a time. If not `forward`, their elements are numbered from the last one on.
+// Calls f(x) for all these lines, each time with some of them. Their elements are numbered from the first one on, or
+// from the last one back.
 template <class Lines, index Elements, class F>
-[[gnu::noinline, gnu::flatten]] void compute(const triangular_problem<cplx>& p, range lines, bool forward, F f,
+[[gnu::noinline, gnu::flatten]] void compute(const triangular_problem<cplx>& p, range lines, bool from_first, F f,
                                              index most = Lines::at_once) {
-  const op_matrix<cplx> plain(p.block_of_b(forward ? 0 : p.n - 1, 0), p.at == side::left ? op::none : op::trans);
-  const op_matrix<cplx> b(plain.data, forward ? plain.row_step : -plain.row_step, plain.column_step);
+  const op_matrix<cplx> b(p.b, p.at == side::left ? op::none : op::trans);
+  const index first = from_first ? 0 : p.n - 1, step = from_first ? b.row_step : -b.row_step;
   split_vector copy[Elements];
   while (lines.count > 0) {
     const range some = lines.cut(at_most(lines.count, most), true);
-    f(Lines(b.block(0, some.first), p.n, some.count, copy));
+    f(Lines({b.at(first, some.first), step, b.column_step}, p.n, some.count, copy));
   }
 }
 // The same in copies. But a copy of a single line would leave the other lanes without work.
 template <index Elements, class F>
-RUV_INLINE void compute_copies(const triangular_problem<cplx>& p, range lines, bool forward, F f) {
+RUV_INLINE void compute_copies(const triangular_problem<cplx>& p, range lines, bool from_first, F f) {
   if (lines.count % lanes == 1 && stay_in_place(p))
-    compute<lines_in_place<one_number<cplx>, 1, false>, Elements>(p, lines.cut(1, true), forward, f);
-  if (lines.count > 0) compute<copied_lines, Elements>(p, lines, forward, f);
+    compute<lines_in_place<one_number<cplx>, 1, false>, Elements>(p, lines.cut(1, true), from_first, f);
+  if (lines.count > 0) compute<copied_lines, Elements>(p, lines, from_first, f);
 }
 
-// Calls f(x) for all columns of B, with the triangle on the left.
+// With the triangle on the left: calls f(x) for all columns of B.
 template <index Elements, class F>
-RUV_INLINE void compute_columns(const triangular_problem<cplx>& p, bool forward, F f) {
+RUV_INLINE void compute_columns(const triangular_problem<cplx>& p, bool from_first, F f) {
   range columns{0, p.width};
   // Where a vector holds one number copies gain nothing. Three columns count as four.
   if constexpr (lanes == 2) {
     const index count = p.width % 4 == 3 ? p.width : p.width / 4 * 4;
     if (count > 0 && stay_in_place(p))
-      compute<lines_in_place<one_number<cplx>, 4, false>, Elements>(p, columns.cut(count, true), forward, f);
+      compute<lines_in_place<one_number<cplx>, 4, false>, Elements>(p, columns.cut(count, true), from_first, f);
   }
-  compute_copies<Elements>(p, columns, forward, f);
+  compute_copies<Elements>(p, columns, from_first, f);
 }
-// Calls f(x, left_over) for all rows of B, with the triangle on the right.
+// With the triangle on the right: calls f(x, false) for the rows of B that go in fours, and f(x, true) for up to three
+// that are left over.
 template <index Elements, class F>
-RUV_INLINE void compute_rows(const triangular_problem<cplx>& p, range fours, range left_over, bool forward, F f) {
+RUV_INLINE void compute_rows(const triangular_problem<cplx>& p, range fours, range left_over, bool from_first, F f) {
   // Products in place shuffle their numbers: beyond so many columns copies are faster, if products are fused.
   constexpr free_limit small_triangle = 12;
-  constexpr free_limit rows_in_cache = 64;  // with all their elements
+  // So many times the rows that are computed at once are in one x: all their elements fit in the cache.
+  constexpr free_limit times_at_once = 8;
   using neighbours = lines_in_place<complex_vector, 4, true>;
   const index count = fours.count / neighbours::at_once * neighbours::at_once;
   if (count > 0 && (!fused || p.n <= small_triangle) && stay_in_place(p))
     compute<neighbours, Elements>(
-        p, fours.cut(count, true), forward, [=](const auto& x) { f(x, false); },
-        ceiling(rows_in_cache, neighbours::at_once) * neighbours::at_once);
+        p, fours.cut(count, true), from_first, [=](const auto& x) { f(x, false); },
+        times_at_once * neighbours::at_once);
   for (const bool last : {false, true})
-    compute_copies<Elements>(p, last ? left_over : fours, forward, [=](const auto& x) { f(x, last); });
+    compute_copies<Elements>(p, last ? left_over : fours, from_first, [=](const auto& x) { f(x, last); });
 }
 
 }  // namespace ruv::RUV_LEVEL

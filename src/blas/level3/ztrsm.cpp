@@ -6,7 +6,8 @@
 //
 //   (b - t6) - (t0 + t1 + .. + t5)
 //
-// If the solve goes backwards all unknowns of a group but the first one do so; if the diagonal is all ones, none does.
+// If the solve goes backwards all unknowns of a group but the one solved first do so; if the diagonal is all ones, none
+// does.
 //
 // The functions that return a `summing` say how these sums group their terms, and which factor leads each product. The
 // result is multiplied by the reciprocal of the diagonal element, and by alpha once no other unknown needs it.
@@ -34,7 +35,7 @@ constexpr term_groups last_groups =
     per_level(term_groups::more_sums, term_groups::more_sums, term_groups::more_sums, term_groups::more_sums,
               term_groups::more_sums, term_groups::eights, term_groups::eights_and_twos);
 
-// On the left, for the last unknown of an odd number. The others have the groups of the level, and B leads.
+// On the left, for the last unknown of an odd number. For the others see solve_group().
 summing last_unknown_sum(op trans) {
   if (trans == op::none) return {.groups = last_groups};
   if (trans == op::trans)
@@ -97,7 +98,7 @@ struct block {
   // sums[r] becomes the sum of the terms that unknown r of a group takes from the solved ones.
   template <class Lines, class S>
   RUV_INLINE void sum_solved(range group, range solved, const Lines& x, S* sums) const {
-    for (range rest = group; rest.count > 0 && solved.count > 0;) {
+    for (range rest = group; rest.count > 0;) {
       const index i = rest.cut(Lines::sums, forward).first;
       const auto some = sum_of_products(level_groups, many<S, Lines::sums>{}, solved.count, a.block(i, solved.first),
                                         x.from(solved.first), {led_by_b, led_by_b});
@@ -112,7 +113,7 @@ struct block {
     using S = decltype(x[0]);
     S sums[4];
     for (S& s : sums) s = S{};
-    sum_solved(group, solved, x, sums);
+    if (solved.count > 0) sum_solved(group, solved, x, sums);
     const leader leads = p.trans == op::conj_trans ? led_by_b : led_by_a;
     const index step = forward ? 1 : -1, first = forward ? group.first : group.end() - 1;
     const op_matrix<const cplx> own(a.at(first, first), step * a.row_step, step * a.column_step);
@@ -181,22 +182,22 @@ void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
       const cplx own = p.a(i, i);
       reciprocals[i] = xdiv(cplx(1), cplx(own.re, im_sign * own.im));
     }
-  const op_matrix<const cplx> a = plain_factors(p, copy);
   const block b{.p = p,
-                .a = {a.data, a.row_step, a.column_step},
+                .a = plain_factors(p, copy),
                 .reciprocals = reciprocals,
                 .alpha = alpha,
                 .forward = p.depends_on_earlier(),
                 .unit = p.unit == diag::unit};
+  constexpr bool from_first = true;  // unknowns keep their numbers if the solve goes backwards
   if (p.at == side::left)
-    return compute_columns<largest_block>(p, true, [=](const auto& x) {
+    return compute_columns<largest_block>(p, from_first, [=](const auto& x) {
       b.solve_on_left(x);
       b.put_results(x);
     });
   // Rows of B go in fours. Up to three are left over: the last ones, but the first ones if the solve goes backwards.
   range fours{0, p.width};
   const range left_over = fours.cut(p.width % 4, !b.forward);
-  compute_rows<largest_block>(p, fours, left_over, true, [=](const auto& x, bool left_over) {
+  compute_rows<largest_block>(p, fours, left_over, from_first, [=](const auto& x, bool left_over) {
     b.solve_on_right(x, left_over);
     b.put_results(x);
   });
