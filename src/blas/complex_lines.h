@@ -244,10 +244,8 @@ template <class Lines, index Elements, class F>
   const op_matrix<cplx> b(p.b, p.at == side::left ? op::none : op::trans);
   const index first = from_first ? 0 : p.n - 1, step = from_first ? b.row_step : -b.row_step;
   split_vector copy[Elements];
-  while (lines.count > 0) {
-    const range some = lines.cut(at_most(lines.count, most), true);
-    f(Lines({b.at(first, some.first), step, b.column_step}, p.n, some.count, copy));
-  }
+  for (index j = lines.first; j < lines.end(); j += most)
+    f(Lines({b.at(first, j), step, b.column_step}, p.n, at_most(lines.end() - j, most), copy));
 }
 // The same in copies. But a copy of a single line would leave the other lanes without work.
 template <index Elements, class F>
