@@ -239,17 +239,18 @@ RUV_INLINE bool stay_in_place(const triangular_problem<cplx>& p) {
 // Calls f(x) for all these lines, each time with some of them. Their elements are numbered from the first one on, or
 // from the last one back.
 template <class Lines, index Elements, class F>
-[[gnu::noinline, gnu::flatten]] void compute(const triangular_problem<cplx>& p, range lines, bool from_first, F f,
-                                             index most = Lines::at_once) {
+[[gnu::noinline, gnu::flatten]] void compute(const triangular_problem<cplx>& p, range lines, bool from_first,
+                                             const F& f, index most = Lines::at_once) {
   const op_matrix<cplx> b(p.b, p.at == side::left ? op::none : op::trans);
   const index first = from_first ? 0 : p.n - 1, step = from_first ? b.row_step : -b.row_step;
   split_vector copy[Elements];
+  const F compute_some = f;  // which no store to B can change
   for (index j = lines.first; j < lines.end(); j += most)
-    f(Lines({b.at(first, j), step, b.column_step}, p.n, at_most(lines.end() - j, most), copy));
+    compute_some(Lines({b.at(first, j), step, b.column_step}, p.n, at_most(lines.end() - j, most), copy));
 }
 // The same in copies. But a copy of a single line would leave the other lanes without work.
 template <index Elements, class F>
-RUV_INLINE void compute_copies(const triangular_problem<cplx>& p, range lines, bool from_first, F f) {
+RUV_INLINE void compute_copies(const triangular_problem<cplx>& p, range lines, bool from_first, const F& f) {
   if (lines.count % lanes == 1 && stay_in_place(p))
     compute<lines_in_place<one_number<cplx>, 1, false>, Elements>(p, lines.cut(1, true), from_first, f);
   if (lines.count > 0) compute<copied_lines, Elements>(p, lines, from_first, f);
@@ -257,7 +258,7 @@ RUV_INLINE void compute_copies(const triangular_problem<cplx>& p, range lines, b
 
 // With the triangle on the left: calls f(x) for all columns of B.
 template <index Elements, class F>
-RUV_INLINE void compute_columns(const triangular_problem<cplx>& p, bool from_first, F f) {
+RUV_INLINE void compute_columns(const triangular_problem<cplx>& p, bool from_first, const F& f) {
   range columns{0, p.width};
   // Where a vector holds one number copies gain nothing. Three columns count as four.
   if constexpr (lanes == 2) {
@@ -270,7 +271,8 @@ RUV_INLINE void compute_columns(const triangular_problem<cplx>& p, bool from_fir
 // With the triangle on the right: calls f(x, false) for the rows of B that go in fours, and f(x, true) for up to three
 // that are left over.
 template <index Elements, class F>
-RUV_INLINE void compute_rows(const triangular_problem<cplx>& p, range fours, range left_over, bool from_first, F f) {
+RUV_INLINE void compute_rows(const triangular_problem<cplx>& p, range fours, range left_over, bool from_first,
+                             const F& f) {
   // Products in place shuffle their numbers: beyond so many columns copies are faster, if products are fused.
   constexpr free_limit small_triangle = 12;
   // So many times the rows that are computed at once are in one x: all their elements fit in the cache.
