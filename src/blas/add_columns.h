@@ -27,6 +27,7 @@ enum class row_order { in_turn, halves, quad, octet_head, octet, octet_tail, sum
 
 template <row_order O, class Y, class P>
 RUV_INLINE Y add_terms(Y y, P p0, P p1, P p2, P p3) {
+  static_assert(O == row_order::halves || O == row_order::quad, "other orders don't take four terms at once");
   return O == row_order::halves ? halves(y, p0, p1, p2, p3) : quad(y, p0, p1, p2, p3);
 }
 template <row_order O, class Y, class P>
@@ -197,16 +198,16 @@ RUV_INLINE index add_blocks(index m, index n, T alpha, const A& a, const strided
 }
 
 // y := y + A (alpha x). With `full_blocks` rows take these first, as gemv does for contiguous vectors, otherwise four
-// columns at a time. Where only the head of a full block has an order of its own, full blocks serve both: without a
-// whole group there is no head, and `all` rows ahead leave none.
+// columns at a time. If the two differ only in the rows ahead of a boundary, full blocks serve both: with `all` rows
+// ahead add_block() finds no whole group, and takes every row as tail.
 template <class T, class A>
 RUV_INLINE void add_columns(index m, index n, T alpha, A a, strided<const T> x, T* y, bool full_blocks, index ahead) {
   constexpr column_block full = full_block<T>;
-  constexpr bool differ_in_head = full.body == row_order::in_turn && full.tail == row_order::in_turn;
-  if (differ_in_head && !full_blocks) ahead = all;
+  constexpr bool only_head_differs = full.body == row_order::in_turn && full.tail == row_order::in_turn;
+  if (only_head_differs && !full_blocks) ahead = all;
   index j = 0;
-  if (differ_in_head || full_blocks) j = add_blocks<full>(m, n, alpha, a, x, j, y, ahead);
-  if constexpr (!differ_in_head || full.columns > 4) j = add_blocks<four_columns<T>>(m, n, alpha, a, x, j, y, ahead);
+  if (only_head_differs || full_blocks) j = add_blocks<full>(m, n, alpha, a, x, j, y, ahead);
+  if constexpr (!only_head_differs || full.columns > 4) j = add_blocks<four_columns<T>>(m, n, alpha, a, x, j, y, ahead);
   // Two or three columns in one pass over y, which may come from memory.
   j = add_blocks<column_block{3, row_order::in_turn}>(m, n, alpha, a, x, j, y, ahead);
   j = add_blocks<column_block{2, row_order::in_turn}>(m, n, alpha, a, x, j, y, ahead);

@@ -89,7 +89,7 @@ RUV_INLINE S grouped_sum(term_groups groups, S s, index n, Step step) {
 }
 
 // Which factor leads the products of a sum: the last one of an odd number, and the rest.
-struct leaders {
+struct leaders_of_sum {
   leader rest = led_by_b, odd = led_by_b;
 };
 // One step of several sums, each with a row of A: sum r takes a(r, k) times element k of some lines x.
@@ -108,7 +108,7 @@ struct add_products_of {
 // Adds the terms of the first n elements to these sums.
 template <class S, int Sums, class Lines>
 RUV_INLINE many<S, Sums> sum_of_products(term_groups groups, many<S, Sums> s, index n, const op_matrix<const cplx>& a,
-                                         const Lines& x, leaders by) {
+                                         const Lines& x, leaders_of_sum by) {
   using step = add_products_of<Lines>;
   // Unless products are fused it does not show which factor leads.
   if constexpr (!fused) return grouped_sum(groups, s, n, step{a, x, led_by_b});
@@ -120,7 +120,7 @@ RUV_INLINE many<S, Sums> sum_of_products(term_groups groups, many<S, Sums> s, in
   return even < n ? step{a, x, by.odd}(s, even) : s;
 }
 
-// For a triangle of order one: every number x of B becomes f(x).
+// For a triangle with a single row: every number x of B becomes f(x).
 template <class F>
 RUV_INLINE void each_number(const triangular_problem<cplx>& p, F f) {
   using one = one_number<cplx>;
@@ -136,12 +136,13 @@ RUV_INLINE void each_number(const triangular_problem<cplx>& p, F f) {
 
 // Some lines x of B that are computed together. While that lasts copied_lines have their elements in a copy, and
 // lines_in_place have them in B. Both have
-//   x[i]          element i of each line
-//   x.keep(i, e)  replaces what x[i] reads
-//   x.put(i, e)   replaces element i in B, by a result
-//   x.from(i)     the same lines from element i on
-//   x.count       how many lines there are: if more than `at_once`, x.beside(j) has those from line j on
-//   x.sums        how many elements of a line are summed at once with the triangle on the left
+//   x[i]                element i of each line
+//   x.keep(i, e)        replaces what x[i] reads
+//   x.put(i, e)         replaces element i in B, by a result
+//   x.from_element(i)   the same lines from element i on
+//   x.from_line(j)      the lines from line j on; needed if there are more than `at_once`
+//   x.count             how many lines there are
+//   x.sums              how many elements of a line are summed at once with the triangle on the left
 // They are made from a view of B: b(i, j) is element i of line j.
 
 // Lines in a copy, one in each lane. The last one is repeated for missing ones, so that all can be stored.
@@ -165,12 +166,12 @@ class copied_lines {
   RUV_INLINE void put(index i, split_vector e) const {
     put_together(e.re, e.im, [&](int j, one_number<cplx> number) { store(line[j], i * step, number); });
   }
-  RUV_INLINE copied_lines from(index i) const {
+  RUV_INLINE copied_lines from_element(index i) const {
     copied_lines x = *this;
     x.copy += i;
     return x;
   }
-  RUV_INLINE copied_lines beside(index) const { return *this; }
+  RUV_INLINE copied_lines from_line(index) const { return *this; }
 };
 
 // Lines that stay in B, where their elements i are K vectors V. If these are no neighbours in memory each line has a
@@ -201,8 +202,8 @@ class lines_in_place {
     for (int k = 0; k < K; ++k) store(at(i, k), 0, e[k]);
   }
   RUV_INLINE void keep(index i, many<V, K> e) const { put(i, e); }
-  RUV_INLINE lines_in_place from(index i) const { return beside(i * step); }
-  RUV_INLINE lines_in_place beside(index j) const {
+  RUV_INLINE lines_in_place from_element(index i) const { return from_line(i * step); }
+  RUV_INLINE lines_in_place from_line(index j) const {
     lines_in_place x = *this;
     for (cplx*& v : x.vector) v += j;
     return x;
@@ -210,7 +211,7 @@ class lines_in_place {
 };
 
 // The factors of a block, not conjugated any more: in place, or copied if that pays.
-RUV_INLINE op_matrix<const cplx> plain_factors(const triangular_problem<cplx>& p, cplx* copy) {
+RUV_INLINE op_matrix<const cplx> unconjugated_factors(const triangular_problem<cplx>& p, cplx* copy) {
   const op_matrix<const cplx> a = p.factors();
   if (!a.conjugated && !is_worth_a_copy(reading::small_blocks, p.n, p.width, a.column_step * sizeof(cplx))) return a;
   const index n = p.n, skipped = p.unit == diag::unit;  // a diagonal of ones is not read

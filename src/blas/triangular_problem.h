@@ -75,8 +75,8 @@ void add_nothing(index m, index n, T alpha, matrix<T> c) {
 }
 
 // Cuts the triangle into blocks of the first size along its diagonal, each of them into blocks of the next size, and so
-// on, and calls diagonal(block) for the smallest. After each block one gemm joins it to `rest`, the rows that the loop
-// has not reached yet. With a lower triangle on the left and blocks of 64 rows
+// on, and calls diagonal(block) for the smallest. After each block one gemm adds the terms between it and `rest`, the
+// rows that the loop has not reached yet. With a lower triangle on the left and blocks of 64 rows
 //   a solve goes forward: it solves rows 0..63, and subtracts their terms from all rows from 64 on;
 //   a product goes backwards: it multiplies the last 64 rows, and adds the terms of all rows above, still unchanged.
 // If blocks of 128 rows are cut into blocks of 32, the last of 300 such rows takes

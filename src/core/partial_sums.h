@@ -185,11 +185,11 @@ class partial_sums {
     for (int a = 1; a < A; ++a) sum[a] = registers::first(T{});
   }
   // The sum of the first accumulator's lanes: the whole sum, once the accumulators are joined.
-  RUV_INLINE T lanes() const { return registers::join(sum[0]); }
+  RUV_INLINE T sum_of_lanes() const { return registers::join(sum[0]); }
   template <joining how = joining::pairs>
   RUV_INLINE T total() {
     join<how>();
-    return lanes();
+    return sum_of_lanes();
   }
 };
 

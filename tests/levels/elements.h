@@ -153,7 +153,8 @@ element tpsv(uplo half, op trans, index n, index i, conditions also = {}) {
 // B := op(A) B or B op(A), or the solution X of op(A) X = B or X op(A) = B. Beside a triangle on the left it is element
 // j of row i, beside one on the right element j of column i. Such a row or column has `length` elements.
 template <class E>
-element triangle_and_matrix(task what, side at, uplo half, op trans, index order, index length, index i, index j) {
+element triangle_and_matrix(task what, side at, uplo half, op trans, index order, index length, index i, index j,
+                            diag unit = diag::non_unit) {
   return {order, [=](const kernels& level, const numbers& terms) {
             const index m = at == left ? order : length, n = at == left ? length : order;
             filled<E> a(order, order, 0), b(m, n, 1);
@@ -161,7 +162,7 @@ element triangle_and_matrix(task what, side at, uplo half, op trans, index order
             E& result = at == left ? b(i, j) : b(j, i);
             if (what == task::solve) result = E(terms[order]);
             const auto multiply = of_type<E>(level.dtrmm, level.ztrmm), solve = of_type<E>(level.dtrsm, level.ztrsm);
-            (what == task::multiply ? multiply : solve)(at, half, trans, diag::non_unit, m, n, E(1), a, b);
+            (what == task::multiply ? multiply : solve)(at, half, trans, unit, m, n, E(1), a, b);
             return real(result);
           }};
 }
@@ -170,8 +171,9 @@ element trmm(side at, uplo half, op trans, index order, index length, index i, i
   return triangle_and_matrix<E>(task::multiply, at, half, trans, order, length, i, j);
 }
 template <class E>
-element trsm(side at, uplo half, op trans, index order, index length, index i, index j = 0) {
-  return triangle_and_matrix<E>(task::solve, at, half, trans, order, length, i, j);
+element trsm(side at, uplo half, op trans, index order, index length, index i, index j = 0,
+             diag unit = diag::non_unit) {
+  return triangle_and_matrix<E>(task::solve, at, half, trans, order, length, i, j, unit);
 }
 
 // C := A B + C or B A + C for a symmetric or Hermitian A: the first element of such a row or column

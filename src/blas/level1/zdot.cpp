@@ -44,7 +44,7 @@ RUV_INLINE four_sums by_quarters(index n, X x, Y y) {
   index i = s.template add<0, 1>(0, n, step);
   s.join();
   i = s.template add<0>(i, n, step);
-  const four_sums sum = s.lanes();  // a second join would turn -0 into +0
+  const four_sums sum = s.sum_of_lanes();  // a second join would turn -0 into +0
   return i < n ? step(sum, i) : sum;
 }
 

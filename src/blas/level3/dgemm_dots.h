@@ -100,7 +100,7 @@ struct dot_products : gemm_arguments<double> {
     for (; j < n; ++j) single_column(j);
   }
 
-  // B transposed, from ssse3 on. Four neighbouring terms make a group, which is summed on its own. Where the level
+  // B transposed, from ssse3 on. Four neighbouring terms make a group, which is summed on its self. Where the level
   // fuses the last groups have another order inside.
   template <class P>
   RUV_INLINE static auto group(P p0, P p1, P p2, P p3) {
@@ -154,10 +154,10 @@ struct dot_products : gemm_arguments<double> {
     constexpr int W = at_most(Columns, lanes), vectors = Columns / W;
     using vector = std::conditional_t<W == 1, double, vec<double, W>>;
     using elements = many<many<vector, vectors>, Rows>;
-    const dot_products own = *this;  // writing to C cannot change it
+    const dot_products self = *this;  // writing to C cannot change it
     for (index j = columns.first; j < columns.end(); j += Columns)
       for (index i = rows.first; i < rows.end(); i += Rows) {
-        const matrix<const double> x = own.a.block(0, i), y = own.b.block(j, 0);
+        const matrix<const double> x = self.a.block(0, i), y = self.b.block(j, 0);
         const auto term_at = [&](index l) __attribute__((always_inline)) {
           term<elements, elements> factors;
           for (int r = 0; r < Rows; ++r)
@@ -167,7 +167,7 @@ struct dot_products : gemm_arguments<double> {
             }
           return factors;
         };
-        own.finish_rows(i, j, sum_by_fours<Columns == 1>(own.k, term_at));
+        self.finish_rows(i, j, sum_by_fours<Columns == 1>(self.k, term_at));
       }
   }
   void sums_in_groups() const {
@@ -228,7 +228,7 @@ struct dot_products : gemm_arguments<double> {
   template <int Terms>
   [[gnu::noinline]] void in_lanes(op_matrix<const double> x, index rows, op_matrix<const double> y, index columns,
                                   op_matrix<double> c) const {
-    const dot_products own = *this;  // writing to C cannot change it, so alpha and beta stay in registers
+    const dot_products self = *this;  // writing to C cannot change it, so alpha and beta stay in registers
     terms_of_rows<Terms, double> terms;
     for (const range block : blocks(rows, terms.most)) {
       const matrix<const double> x_block = terms.take(x, block);
@@ -236,9 +236,9 @@ struct dot_products : gemm_arguments<double> {
         double y_j[Terms];
         for (int l = 0; l < Terms; ++l) y_j[l] = y(l, j);
         if (c.row_step != 1)
-          own.column_in_lanes(x_block, y_j, block.count, strided<double>(c.at(block.first, j), 1, c.row_step));
+          self.column_in_lanes(x_block, y_j, block.count, strided<double>(c.at(block.first, j), 1, c.row_step));
         else
-          own.column_in_lanes(x_block, y_j, block.count, c.at(block.first, j));
+          self.column_in_lanes(x_block, y_j, block.count, c.at(block.first, j));
       }
     }
   }

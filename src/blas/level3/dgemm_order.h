@@ -40,7 +40,7 @@ struct sum_order {
   // `granule` steps? If not, their vectors start where a column of B lies on a boundary.
   bool padded = false;
   index granule = 1;
-  step_order steps = step_order::in_turn;
+  step_order steps = step_order::in_turn;  // from ssse3 on; below, crosses_steps() tells it for each slice
 };
 
 inline constexpr index kilobyte = 1024 / sizeof(double);  // in elements
@@ -99,7 +99,7 @@ inline constexpr frozen rows_of_sliced_column = 260;
 // groups of four, the last of which may lack one.
 RUV_INLINE bool crosses_steps(const sum_order& order, range slice, bool first, double beta) {
   const bool whole_groups = slice.count % 4 == 0 || slice.count % 4 == 3;
-  return !first || (whole_groups && (order.last_column_sliced || beta == 1));
+  return has_crossed_rows && (!first || (whole_groups && (order.last_column_sliced || beta == 1)));
 }
 
 RUV_INLINE sum_order order_of_sums(const gemm_arguments<double>& g) {

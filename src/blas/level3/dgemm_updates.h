@@ -122,8 +122,8 @@ struct column_updates : gemm_arguments<double> {
           return add_all_terms(beta == 0 ? elements{} : times(read(), beta), order, k, scaled_term);
         });
   }
-  // Returns the first of the columns that remain: up to seven beside four rows that fill a vector; otherwise none, or
-  // the last one if its order depends on its address.
+  // Returns the first of the columns that remain. Beside four rows that fill a vector these are up to seven, or all if
+  // there are fewer than four terms; otherwise none, or the last one if its order depends on its address.
   template <int Rows>
   [[gnu::noinline]] index add_to_few_rows() const {
     index j = 0;

@@ -19,7 +19,7 @@
 #include <cassert>
 
 #include "blas/add_columns.h"
-#include "blas/level3/trsm_plain.h"
+#include "blas/level3/trsm_without_blocks.h"
 #include "blas/panels.h"
 #include "blas/scale.h"
 #include "blas/sse41.h"
@@ -178,9 +178,8 @@ struct unknowns {
     if (alone)
       for (index i = 0; i < open.count; ++i) to[i * width + odd_last] = last_column[i];
   }
-  // The same with A transposed: a row takes the sum of all terms. Rows that form pairs have partial sums, but not if
-  // the solve goes backwards, and not in a single column: no other odd number of columns comes here, see
-  // solve_on_left().
+  // The same with A transposed: a row takes the sum of all terms. Rows that form pairs have partial sums in a forward
+  // solve of an even number of columns. The only odd number that a forward solve brings here is 1: see solve_on_left().
   void subtract_as_transposed_gemm(range open, range solved) const {
     const index in_pairs = forward && odd_last < 0 ? open.count / 2 * 2 : 0;
     const double* const from = x + solved.first * width;
@@ -321,8 +320,8 @@ RUV_INLINE way way_of(const triangular_problem<double>& p) {
 }
 void solve_block(const triangular_problem<double>& p) { way_of(p)(p); }
 
-// Solves the last rows, beyond a multiple of four, alone, and joins them to the others by a gemm. unknowns::solve()
-// does the same without a gemm, and serves where its order is that of the gemm.
+// Solves the last rows, beyond a multiple of four, alone; a gemm subtracts the terms between them and the others.
+// unknowns::solve() does the same without a gemm, and serves where its order is that of the gemm.
 void solve_on_left(const triangular_problem<double>& p) {
   const bool forward = p.depends_on_earlier();
   constexpr frozen long_sums = 17;  // rows
@@ -351,7 +350,7 @@ void dtrsm(side at, uplo half, op trans, diag unit, index m, index n, double alp
   if (m <= 0 || n <= 0) return;
   if (alpha == 0) return scale(part::full, m, n, b, alpha);
   const auto whole = triangular_problem<double>::of_call(at, half, trans, unit, m, n, a, b);
-  if (unit == diag::non_unit && has_subnormal_diagonal(whole)) return trsm_plain(whole, alpha, subtract_dot);
+  if (unit == diag::non_unit && has_subnormal_diagonal(whole)) return trsm_without_blocks(whole, alpha, subtract_dot);
   scale(part::full, m, n, b, alpha);
   if (at == side::left && way_of(whole) == solve_one_group)
     return solve_one_group(whole);  // without the loops over blocks: it is a single one

@@ -3,10 +3,12 @@
 // has alpha in it:
 //
 //   in_turn            beside diagonal blocks, A as it is   ((c + p0) + p1) + ..
-//   summed             .. A transposed                      c + alpha ((t0 + t1) + ..)
+//   summed             .. A transposed                      c + alpha s with s = (t0 + t1) + ..; a complex c times 1
 //   finished           in diagonal blocks, A as it is       c + ((p0 + p1) + ..)
-//                      .. A transposed                      c + alpha ((t0 + t1) + ..)
-//   finished_by_syrk   in these, dsyrk from ssse3 on        c + alpha ((t0 + t1) + ..)
+//                      .. A transposed                      c + (0 + alpha s), up to sse3 without the 0
+//   finished_by_syrk   in these, dsyrk from ssse3 on        c + alpha s, fused with the sum where the level fuses
+//
+// With A transposed these differ only in infinities, signs of zeros and that rounding.
 //
 // Four complex terms of a transposed A are added up as (t0 + t2) + (t1 + t3).
 //
@@ -114,7 +116,7 @@ struct part_of_c {
   matrix<T> c;
   const T* zeros;           // a column to read instead of C where C counts as zero, or null
   bool hermitian = false;   // C takes the conjugate of the second product
-  bool fuses_rows = false;  // dsyrk does, see fused_rows()
+  bool fuses_rows = false;  // with a transposed A dsyrk fuses the products of some rows: see fused_rows()
 };
 
 // One column of C, and the factors of all terms that it takes.
@@ -265,9 +267,9 @@ struct strip_update {
   bool upper = update.half == uplo::upper;
 
   range rows{};  // of the strip
-  // The rows of op(A) and op(B) for this strip, as left factors; and those of op(B) as right ones, for diagonal blocks.
-  // The factors of each term are contiguous. If A is plain the right ones have alpha in them, but not in dsyrk from
-  // ssse3 on.
+  // The factors from the rows of this strip; those of one term are contiguous. Beside diagonal blocks both op(A) and
+  // op(B) are left factors. In a diagonal block op(A) is the left one and op(B) the right one, which has alpha in it if
+  // A is plain. But dsyrk from ssse3 on multiplies the sum by alpha.
   matrix<const T> left_a{}, left_b{}, right_b{};
 
   void begin(range strip, copied_rows* copies) {

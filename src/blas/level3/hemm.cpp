@@ -45,7 +45,7 @@ RUV_INLINE hemm_order order_of(const symmetric_matrix<T>& a, side at) {
 // lines. A gap of 8 numbers fills whole lines, and so leaves columns as far from a boundary as sums expect them.
 constexpr index column_step(index n) { return n | 8; }
 
-// The work space for an A of order n, in elements: it holds one unfolded block, or two rows of B and two of C. With a
+// The work space for an A with n rows, in elements: it holds one unfolded block, or two rows of B and two of C. With a
 // small A it is on the stack.
 constexpr frozen small_matrix = 16;  // decides where memory is refused
 constexpr index room_for_block(index n, index size) {
@@ -106,10 +106,9 @@ struct hemm_parts {
   }
 };
 
-// A diagonal block of A goes with the rectangle that joins it to all blocks before it, or to all behind it. This serves
-// both triangles: the block of C takes the blocks of B on that side at once, and each of these blocks of C takes the
-// block of B. An upper symmetric A joins a diagonal block to what lies behind it, any other A to what lies before it.
-// `parts` is a hemm_parts or, for few rows, a hemm_rows.
+// Each diagonal block d of A goes with the rectangle of A between d and `other`: all that lies before d or, for an
+// upper symmetric A, all behind it. The rectangle serves both triangles: C(d) takes all of B(other) at once, and
+// C(other) takes B(d). `parts` is a hemm_parts or, for few rows, a hemm_rows.
 template <class Parts>
 void by_blocks_of_a(const Parts& parts, range whole, index size) {
   const bool lower = parts.a.half == uplo::lower, symmetric = !parts.a.hermitian;

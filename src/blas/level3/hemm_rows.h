@@ -74,7 +74,9 @@ struct hemm_rows {
     take(d, d, {full, group, 1});
   }
 
-  // A rectangle of A with a group of columns, as many as a vector has lanes, or fewer.
+  // A rectangle of A with a group of columns, as many as a vector has lanes, or fewer. Its elements serve twice: y in
+  // `rows` takes x in `columns`, and the other way round. For whole squares take_squares() does both; for the rest
+  // take_column() or the first take() is about `rows`, and the last take() about `columns`.
   [[gnu::noinline]] void rectangle(range rows, range columns) const {
     if constexpr (by_vectors) {
       const index whole = rows.count / W * W;

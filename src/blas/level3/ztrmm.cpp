@@ -10,7 +10,7 @@
 // row's own group of four, ((t1 + t2 + t3 + t4 + t6) + (t5 + t7)) + t0; on the right behind the first term.
 //
 // On the right rows of B go in fours. Up to three last ones are left over, and have other partial sums at every level:
-// see groups_of_left_over(). leading_of() says which factor leads each product. Alpha multiplies the sum.
+// see groups_of_left_over(). leaders_of() says which factor leads each product. Alpha multiplies the sum.
 #include <cassert>
 
 #include "blas/complex_lines.h"
@@ -28,18 +28,18 @@ constexpr frozen_blocks sizes[][3][2] = {
     {{{128, 1024}, {32, 256}}, {{128, 1024}, {32, 256}}, {{128, 1024}, {32, 256}}},  // lower
 };
 constexpr index largest_block = sizes[0][1][1].n;  // the most rows of an inner block
-// Up to this order the factors of an inner block are copied to the stack. Where memory for larger copies is refused, no
-// inner block gets larger than this: so it is frozen, too.
+// The factors of inner blocks with up to so many rows are copied to the stack. Where memory for larger copies is
+// refused, no inner block gets larger than this: so it is frozen, too.
 constexpr frozen small_block = 16;
 
 // Which factor leads the product with the diagonal, the one with the last row of a group of four, and those in sums.
-struct leading {
+struct leaders_of_block {
   leader diagonal = led_by_b, fourth = led_by_b;
-  leaders summed;
+  leaders_of_sum summed;
 };
-leading leading_of(const triangular_problem<cplx>& p) {
+leaders_of_block leaders_of(const triangular_problem<cplx>& p) {
   const bool upper = p.half == uplo::upper, plain = p.trans == op::none, conjugated = p.trans == op::conj_trans;
-  leading by;  // B leads all products but these:
+  leaders_of_block by;  // B leads all products but these:
   if (p.at == side::right) {
     if (!conjugated) by.diagonal = led_by_a;
     if (plain && !upper) by.summed.rest = led_by_a;
@@ -68,7 +68,7 @@ struct block {
   index n;
   bool forward, unit;
   cplx alpha;
-  leading by;
+  leaders_of_block by;
   op_matrix<const cplx> a;
 
   // The term that element i takes from itself.
@@ -98,7 +98,7 @@ struct block {
     many<S, Count> s;
     // Terms are added to -0, which changes no sign of a zero. Without terms in the group the sum starts from +0.
     for (int r = 0; r < Count; ++r) s[r] = add_group(constant<S>(i + r + 1 < behind ? -0.0 : 0.0), i + r, x);
-    s = sum_of_products(level_groups, s, n - behind, a.block(i, behind), x.from(behind), by.summed);
+    s = sum_of_products(level_groups, s, n - behind, a.block(i, behind), x.from_element(behind), by.summed);
     for (int r = 0; r < Count; ++r) x.put(i + r, scaled_sum(s[r] + own_term(i + r, x), alpha));
   }
   template <class Lines>
@@ -111,10 +111,10 @@ struct block {
   template <class Lines>
   RUV_INLINE void multiply_on_right(const Lines& lines, term_groups groups) const {
     for (index j = 0; j < lines.count; j += Lines::at_once) {
-      const Lines x = lines.beside(j);
+      const Lines x = lines.from_line(j);
       for (index i = 0; i < n; ++i) {
         many<decltype(x[0]), 1> s{own_term(i, x)};
-        if (i + 1 < n) s = sum_of_products(groups, s, n - i - 1, a.block(i, i + 1), x.from(i + 1), by.summed);
+        if (i + 1 < n) s = sum_of_products(groups, s, n - i - 1, a.block(i, i + 1), x.from_element(i + 1), by.summed);
         x.put(i, scaled_sum(s[0], alpha));
       }
     }
@@ -128,29 +128,29 @@ void multiply_single_row(const triangular_problem<cplx>& p, cplx alpha) {
   const auto scaled = [=]<class V>(V x) { return scaled_sum(V(cplx(start, start)) + x, alpha); };
   if (p.unit == diag::unit) return each_number(p, scaled);
   const cplx factor = p.factors()(0, 0);
-  const leader leads = leading_of(p).diagonal;
+  const leader leads = leaders_of(p).diagonal;
   each_number(p, [=](auto x) { return scaled(factor_times(&factor, x, leads)); });
 }
 
 void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer) {
   assert(p.n <= largest_block);
   cplx on_stack[small_block * small_block];  // large enough for every block if there is no buffer
-  const op_matrix<const cplx> factors = plain_factors(p, buffer ? buffer : on_stack);
+  const op_matrix<const cplx> factors = unconjugated_factors(p, buffer ? buffer : on_stack);
   const bool forward = !p.depends_on_earlier();
   const index first = forward ? 0 : p.n - 1, step = forward ? 1 : -1;
   const block b{.n = p.n,
                 .forward = forward,
                 .unit = p.unit == diag::unit,
                 .alpha = alpha,
-                .by = leading_of(p),
+                .by = leaders_of(p),
                 .a = {factors.at(first, first), step * factors.row_step, step * factors.column_step}};
   if (p.at == side::left)
     return compute_columns<largest_block>(p, forward, [=](const auto& x) { b.multiply_on_left(x); });
   range fours{0, p.width};
   const range left_over = fours.cut(p.width % 4, false);
   const term_groups last_groups = groups_of_left_over(p);
-  compute_rows<largest_block>(p, fours, left_over, forward, [=](const auto& x, bool left_over) {
-    b.multiply_on_right(x, left_over ? last_groups : level_groups);
+  compute_rows<largest_block>(p, fours, left_over, forward, [=](const auto& x, bool is_left_over) {
+    b.multiply_on_right(x, is_left_over ? last_groups : level_groups);
   });
 }
 

@@ -14,7 +14,7 @@
 #include <cassert>
 
 #include "blas/complex_lines.h"
-#include "blas/level3/trsm_plain.h"
+#include "blas/level3/trsm_without_blocks.h"
 #include "blas/scale.h"
 
 namespace ruv::RUV_LEVEL {
@@ -25,7 +25,7 @@ constexpr frozen largest_block = 32;  // rows of a block
 // How a sum groups its terms, and which factor leads the products.
 struct summing {
   term_groups groups;
-  leaders by = {};
+  leaders_of_sum by = {};
   bool bare = false;           // does the sum start with its first term, and not with +0? That shows if all are -0
   leader quotient = led_by_a;  // leads the product with the reciprocal of the diagonal element
 };
@@ -56,7 +56,8 @@ summing left_over_sum(const triangular_problem<cplx>& p, index terms) {
   const term_groups groups = lanes == 4 ? (conjugated ? term_groups::eights_and_twos : last_groups)
                              : plain    ? last_groups
                                         : term_groups::none;
-  // Blocks with so many unknowns add their terms in turn. Only four terms go in twos, where `groups` has these.
+  // In blocks of three to five unknowns these rows add their terms in turn. Only the last of five, which has four
+  // terms, takes them in twos if `groups` is eights_and_twos.
   constexpr frozen fewest_in_turn = 3, most_in_turn = 5;
   if (p.n < fewest_in_turn || p.n > most_in_turn)
     return {.groups = groups, .by = {.rest = plain ? led_by_a : led_by_b, .odd = led_by_b}};
@@ -89,7 +90,7 @@ struct block {
     S t = x[i];
     if (solved.count > 0) {
       many<S, 1> s{constant<S>(sum.bare ? -0.0 : 0.0)};
-      s = sum_of_products(sum.groups, s, solved.count, a.block(i, solved.first), x.from(solved.first), sum.by);
+      s = sum_of_products(sum.groups, s, solved.count, a.block(i, solved.first), x.from_element(solved.first), sum.by);
       t = t - s[0];
     }
     finish(i, t, sum.quotient, x);
@@ -101,7 +102,7 @@ struct block {
     for (range rest = group; rest.count > 0;) {
       const index i = rest.cut(Lines::sums, forward).first;
       const auto some = sum_of_products(level_groups, many<S, Lines::sums>{}, solved.count, a.block(i, solved.first),
-                                        x.from(solved.first), {led_by_b, led_by_b});
+                                        x.from_element(solved.first), {led_by_b, led_by_b});
       for (int r = 0; r < Lines::sums; ++r) sums[i - group.first + r] = some[r];
     }
   }
@@ -152,7 +153,7 @@ struct block {
       const range solved = outside(open, forward, p.n);
       const index i = open.cut(1, forward).first;
       const summing sum = left_over ? left_over_sum(p, solved.count) : right_sum(p);
-      for (index j = 0; j < x.count; j += Lines::at_once) solve_one(i, solved, sum, x.beside(j));
+      for (index j = 0; j < x.count; j += Lines::at_once) solve_one(i, solved, sum, x.from_line(j));
     }
   }
 
@@ -161,7 +162,7 @@ struct block {
   RUV_INLINE void put_results(const Lines& lines) const {
     const cplx by = alpha ? *alpha : cplx(1);
     for (index j = 0; j < lines.count; j += Lines::at_once) {
-      const Lines x = lines.beside(j);
+      const Lines x = lines.from_line(j);
       for (index i = 0; i < p.n; ++i) x.put(i, alpha ? scaled_sum(x[i], by) : x[i]);
     }
   }
@@ -183,7 +184,7 @@ void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
       reciprocals[i] = xdiv(cplx(1), cplx(own.re, im_sign * own.im));
     }
   const block b{.p = p,
-                .a = plain_factors(p, copy),
+                .a = unconjugated_factors(p, copy),
                 .reciprocals = reciprocals,
                 .alpha = alpha,
                 .forward = p.depends_on_earlier(),
@@ -197,8 +198,8 @@ void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
   // Rows of B go in fours. Up to three are left over: the last ones, but the first ones if the solve goes backwards.
   range fours{0, p.width};
   const range left_over = fours.cut(p.width % 4, !b.forward);
-  compute_rows<largest_block>(p, fours, left_over, from_first, [=](const auto& x, bool left_over) {
-    b.solve_on_right(x, left_over);
+  compute_rows<largest_block>(p, fours, left_over, from_first, [=](const auto& x, bool is_left_over) {
+    b.solve_on_right(x, is_left_over);
     b.put_results(x);
   });
 }
@@ -211,7 +212,7 @@ void ztrsm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   if (alpha == cplx(0)) return scale(part::full, m, n, b, cplx(0));
   const auto whole = triangular_problem<cplx>::of_call(at, half, trans, unit, m, n, a, b);
   if (unit == diag::non_unit && has_subnormal_diagonal(whole))
-    return trsm_plain(whole, alpha, [=](cplx t, index n, strided<const cplx> c, strided<const cplx> x) {
+    return trsm_without_blocks(whole, alpha, [=](cplx t, index n, strided<const cplx> c, strided<const cplx> x) {
       return grouped_sum(last_unknown_sum(trans).groups, t, n, [=]<class V>(V s, index k) {
         const V factor = load<V>(c, k);
         return s - mul(load<V>(x, k), trans == op::conj_trans ? conj(factor) : factor);

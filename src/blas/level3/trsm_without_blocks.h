@@ -25,7 +25,7 @@ bool has_subnormal_diagonal(const triangular_problem<T>& p) {
 // With a transposed triangle on the left the order differs between real and complex numbers: dot(t, n, factors, x)
 // subtracts n terms from t. Not inline: all solves would pay for the registers, and hardly any comes here.
 template <class T, class Dot>
-[[gnu::noinline]] void trsm_plain(const triangular_problem<T>& p, T alpha, Dot dot) {
+[[gnu::noinline]] void trsm_without_blocks(const triangular_problem<T>& p, T alpha, Dot dot) {
   const bool left = p.at == side::left, plain = p.trans == op::none, forward = p.depends_on_earlier();
   const bool scale_last = !left && !plain;
   const op_matrix<const T> a = p.factors();
