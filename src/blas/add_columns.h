@@ -193,13 +193,13 @@ template <column_block B, class T, class A>
 RUV_INLINE index add_blocks(index m, index n, T alpha, const A& a, const strided<const T>& x, index j, T* y,
                             index ahead) {
   for (; n - j >= B.columns; j += B.columns)
-    add_block<B>(m, alpha, a.block(0, j), strided<const T>(&x[j], 1, x.inc), y, ahead);
+    add_block<B>(m, alpha, a.block(0, j), strided<const T>(&x[j], x.inc), y, ahead);
   return j;
 }
 
 // y := y + A (alpha x). With `full_blocks` rows take these first, as gemv does for contiguous vectors, otherwise four
-// columns at a time. If the two differ only in the rows ahead of a boundary, full blocks serve both: with `all` rows
-// ahead add_block() finds no whole group, and takes every row as tail.
+// columns at a time. At some levels the two differ only in the head of a full block: all other rows take their terms in
+// turn. There full blocks serve both: with `all` rows ahead there is no whole group, and so no head.
 template <class T, class A>
 RUV_INLINE void add_columns(index m, index n, T alpha, A a, strided<const T> x, T* y, bool full_blocks, index ahead) {
   constexpr column_block full = full_block<T>;

@@ -61,9 +61,9 @@ RUV_INLINE split_vector scaled_sum(split_vector s, const cplx& by) { return fact
 
 // The lanes of these vectors hold different lines, so each partial sum of a line takes a vector of its own.
 template <>
-struct accumulator<split_vector, 1> : plain_accumulator<split_vector> {};
+struct accumulator<split_vector, 1> : single_accumulator<split_vector> {};
 template <int W>
-struct accumulator<vec<cplx, W>, 1> : plain_accumulator<vec<cplx, W>> {};
+struct accumulator<vec<cplx, W>, 1> : single_accumulator<vec<cplx, W>> {};
 
 // How the levels group terms where nothing else is said.
 inline constexpr term_groups level_groups = lanes == 4 ? term_groups::twos : term_groups::none;
@@ -183,6 +183,11 @@ class lines_in_place {
   RUV_INLINE cplx* at(index i, int k) const {
     return (Neighbours ? vector[0] + k * lanes_of<V> : vector[k]) + i * step;
   }
+  RUV_INLINE lines_in_place moved(index by) const {
+    lines_in_place x = *this;
+    for (cplx*& v : x.vector) v += by;
+    return x;
+  }
 
  public:
   static constexpr index at_once = K * lanes_of<V>;
@@ -202,12 +207,8 @@ class lines_in_place {
     for (int k = 0; k < K; ++k) store(at(i, k), 0, e[k]);
   }
   RUV_INLINE void keep(index i, many<V, K> e) const { put(i, e); }
-  RUV_INLINE lines_in_place from_element(index i) const { return from_line(i * step); }
-  RUV_INLINE lines_in_place from_line(index j) const {
-    lines_in_place x = *this;
-    for (cplx*& v : x.vector) v += j;
-    return x;
-  }
+  RUV_INLINE lines_in_place from_element(index i) const { return moved(i * step); }
+  RUV_INLINE lines_in_place from_line(index j) const { return moved(j); }  // only where lines are neighbours
 };
 
 // The factors of a block, not conjugated any more: in place, or copied if that pays.
@@ -259,7 +260,7 @@ RUV_INLINE void compute_copies(const triangular_problem<cplx>& p, range lines, b
 
 // With the triangle on the left: calls f(x) for all columns of B.
 template <index Elements, class F>
-RUV_INLINE void compute_columns(const triangular_problem<cplx>& p, bool from_first, const F& f) {
+RUV_INLINE void compute_on_left(const triangular_problem<cplx>& p, bool from_first, const F& f) {
   range columns{0, p.width};
   // Where a vector holds one number copies gain nothing. Three columns count as four.
   if constexpr (lanes == 2) {
@@ -272,8 +273,8 @@ RUV_INLINE void compute_columns(const triangular_problem<cplx>& p, bool from_fir
 // With the triangle on the right: calls f(x, false) for the rows of B that go in fours, and f(x, true) for up to three
 // that are left over.
 template <index Elements, class F>
-RUV_INLINE void compute_rows(const triangular_problem<cplx>& p, range fours, range left_over, bool from_first,
-                             const F& f) {
+RUV_INLINE void compute_on_right(const triangular_problem<cplx>& p, range fours, range left_over, bool from_first,
+                                 const F& f) {
   // Products in place shuffle their numbers: beyond so many columns copies are faster, if products are fused.
   constexpr free_limit small_triangle = 12;
   // So many times the rows that are computed at once are in one x: all their elements fit in the cache.

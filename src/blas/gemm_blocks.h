@@ -183,10 +183,10 @@ RUV_INLINE void fetch_below(const matrix<T>& tile, index rest) {
     for (index r = 0; r < Rows; r += rows_in_line) __builtin_prefetch(&tile(distance + r, q));
 }
 
-// How much is packed at a time: of A about 256 KB, for the second-level cache, which are least_rows, or more if A is
-// shallow; of B block_columns, for the third-level cache. Up to packed_on_stack elements stand on the stack. As long as
-// there is memory no result depends on these numbers. But they decide how much is asked for, and where that is refused
-// sums have another order: so they are no free limits.
+// How much is packed at a time: of A about 256 KB, for the second-level cache, which are `least_rows` rows, or more if
+// slices are shallow; of B `block_columns` columns, for the third-level cache. Up to packed_on_stack elements stand on
+// the stack. As long as there is memory no result depends on these numbers. But they decide how much is asked for, and
+// where that is refused sums have another order: so they are no free limits.
 template <class T>
 inline constexpr index least_rows = 1024 / sizeof(T);
 template <class T>

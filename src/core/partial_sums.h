@@ -84,13 +84,13 @@ struct accumulator {
 };
 // Types that have no vectors of their own.
 template <class T>
-struct plain_accumulator {
+struct single_accumulator {
   using type = T;
   RUV_INLINE static T first(T s) { return s; }
   RUV_INLINE static T join(T a) { return a; }
 };
 template <>
-struct accumulator<long double, 1> : plain_accumulator<long double> {};
+struct accumulator<long double, 1> : single_accumulator<long double> {};
 template <class T, int K, int W>
 struct accumulator<many<T, K>, W> {
   using one = accumulator<T, W>;

@@ -12,6 +12,9 @@ namespace ruv::RUV_LEVEL {
 // with a few turns is written out by the compilers, too, but not if its body is large, or has a loop of its own such as
 // that over the lanes of a strided view. Without `flatten` Clang would call a large f as a function, and keep the
 // arrays in memory.
+//
+// Where a number has to be a template argument, f<n>() is called as
+//   unrolled<4>([&](auto fewer) { if (n == fewer + 1) f<fewer + 1>(); });   for n from 1 to 4
 template <int... I, class F>
 [[gnu::flatten]] RUV_INLINE void unrolled(std::integer_sequence<int, I...>, [[maybe_unused]] F f) {
   (f(std::integral_constant<int, I>()), ...);

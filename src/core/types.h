@@ -28,8 +28,8 @@ RUV_INLINE constexpr index ceiling(index a, index b) { return (a + b - 1) / b; }
 // Numbers that decide are told apart by how they are written; scripts/limits tries them all. Other numbers follow from
 // these, from the registers, or from the room that an array has.
 using frozen = index;      // decides about an order of terms, and so is part of the results
-using free_limit = index;  // chooses between ways to the same bits: whoever tunes for a processor may move it. It may
-                           // decide who asks for memory, and so about results where that is refused
+using free_limit = index;  // chooses between ways to the same bits: whoever tunes for a processor may move it. Where
+                           // memory is refused it may show; but numbers that tests hold fast there, too, are frozen
 
 enum class op { none, trans, conj_trans };
 enum class uplo { upper, lower };

@@ -118,6 +118,8 @@ struct strided {
   index inc;
   RUV_INLINE strided(T* array, index n, index inc)
       : first(inc < 0 && n > 0 ? array - (n - 1) * inc : array), inc(inc) {}
+  // From `first` on, whichever sign the increment has.
+  RUV_INLINE strided(T* first, index inc) : first(first), inc(inc) {}
   RUV_INLINE T& operator[](index i) const { return first[i * inc]; }
   // The pointer to pass to a routine, with the same increment, for the elements r.
   RUV_INLINE T* lowest(range r) const { return first + (inc < 0 ? r.end() - 1 : r.first) * inc; }

@@ -36,7 +36,7 @@ RUV_INLINE S join(const S (&s)[lanes]) {
 RUV_INLINE double sum_by_twos(index depth, const double* row, const double* column, bool last_column, bool padded) {
   alignas(32) double products[deepest_slice];
   for (index l = 0; l < depth; ++l) products[l] = row[l] * column[l];
-  const strided<const double> even(products, 1, 2), odd(products + 1, 1, 2);
+  const strided<const double> even(products, 2), odd(products + 1, 2);
   const auto singly = [=]<class S>(S s, index q) { return s + load<S>(even, q) + load<S>(odd, q); };
   const auto joined = [=]<class S>(S s, index q) { return s + (load<S>(even, q) + load<S>(odd, q)); };
   double s = !last_column ? lane_sum<grouped<2, 0>>(0.0, depth / 2, singly)

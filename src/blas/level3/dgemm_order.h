@@ -13,7 +13,8 @@
 //   A op(B)     C takes the columns of A by eights, by fours and singly: see column_block in add_columns.h. Columns
 //               of C that have a neighbour take them in other orders where the level fuses: see update_paired() in
 //               dgemm_updates.h
-//   A^T B       rows and columns of C are summed in pairs: column_pairs() and single_column() in dgemm_dots.h
+//   A^T B       an element has one accumulator, a vector of terms wide: see sum_together() in dgemm_dots.h. Rows and
+//               columns that are left over go in pairs: see pair_member there
 //   A^T B^T     terms are summed in groups of four: sum_by_fours() there; up to sse3 see rows_in_pairs()
 #pragma once
 
@@ -62,7 +63,7 @@ inline constexpr frozen_slicing without_sse41{
     .least_m = 2, .least_n = 8, .least_k = 2, .largest_unpadded = 4096, .granule = 2, .steps = step_order::even_odd};
 inline constexpr frozen_slicing level_slicing =
     per_level<frozen_slicing>({}, {}, {}, of_ssse3, of_sse42, from_avx, from_avx);
-inline constexpr bool always_padded = level_slicing.largest_unpadded == 0;  // from avx on
+inline constexpr bool always_padded = upper_levels && level_slicing.largest_unpadded == 0;  // from avx on
 
 RUV_INLINE const frozen_slicing& slicing_in_force() {
   if constexpr (asks_for_sse41)
@@ -88,7 +89,7 @@ inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
   constexpr frozen few_columns = 100, many_columns = 600, few_rows = 600, difference = 100;
   if (n <= few_columns) return m <= few_rows;
   if (n < many_columns) return m <= k + difference;
-  return n > many_columns && m <= few_rows && m < k - difference;
+  return n != many_columns && m <= few_rows && m < k - difference;
 }
 
 // A last column that takes slices is computed so many rows at a time.

@@ -44,8 +44,8 @@ struct small_product : gemm_arguments<double> {
       compute<one_by_one, Rows, 2, 1>(x, c, j);
     else
       for (; j < n; ++j)
-        merge(member_sum(pair_member::alone, k, strided<const double>(x.data, 1, x.ld),
-                         strided<const double>(y.at(0, j), 1, y.row_step), terms_ahead(y, j, always_padded)),
+        merge(member_sum(pair_member::alone, k, strided<const double>(x.data, x.ld),
+                         strided<const double>(y.at(0, j), y.row_step), terms_ahead(y, j, always_padded)),
               beta, &c(0, j));
   }
   // One to three rows. Those that fill a vector are summed like whole fours.

@@ -90,8 +90,8 @@ struct left_product {
   RUV_INLINE void multiply_pair(index first, index second, range rest) const {
     many<row, 2> s{terms_of_pair(first, second), at(second)};
     if (p.unit == diag::non_unit) s[1] = times(s[1], a(second, second));
-    const strided<const double> of_first(a.at(first, rest.first), 1, a.column_step);
-    const strided<const double> of_second(a.at(second, rest.first), 1, a.column_step);
+    const strided<const double> of_first(a.at(first, rest.first), a.column_step);
+    const strided<const double> of_second(a.at(second, rest.first), a.column_step);
     const auto add_term = [&](many<row, 2> s, index k) {
       const row other = at(rest.first + k);
       s[0] = s[0] + times(other, spread<V>(&of_first[k]));

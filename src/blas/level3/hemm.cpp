@@ -106,9 +106,14 @@ struct hemm_parts {
   }
 };
 
-// Each diagonal block d of A goes with the rectangle of A between d and `other`: all that lies before d or, for an
-// upper symmetric A, all behind it. The rectangle serves both triangles: C(d) takes all of B(other) at once, and
-// C(other) takes B(d). `parts` is a hemm_parts or, for few rows, a hemm_rows.
+// A diagonal block d of A goes with the rectangle that joins it to other blocks. That serves both triangles: C's block
+// d takes these blocks of B at once, and each of them in C takes B's block d. From the first d on C takes
+//
+//   A symmetric, upper                 d, then what lies behind it
+//   A symmetric, lower, on the left    what lies before it, then d
+//   any other A                        d, then what lies before it
+//
+// `parts` is a hemm_parts or, for few rows, a hemm_rows.
 template <class Parts>
 void by_blocks_of_a(const Parts& parts, range whole, index size) {
   const bool lower = parts.a.half == uplo::lower, symmetric = !parts.a.hermitian;

@@ -127,9 +127,9 @@ struct hemm_rows {
 
   // The elements of y in `rows` take a single term each, with x(j).
   [[gnu::noinline]] void take_column(range rows, index j) const {
-    each_row<T, 1>(y, rows, [this, column = a.stored.column(j), x = x[j]]<class E>(E y, index i) {
+    each_row<T, 1>(y, rows, [this, column = a.stored.column(j), factor = x[j]]<class E>(E old, index i) {
       const E stored = load<E>(column, i);
-      return chain(y, column_term(E(x), with_alpha(a.hermitian ? conj(stored) : stored)));
+      return chain(old, column_term(E(factor), with_alpha(a.hermitian ? conj(stored) : stored)));
     });
   }
 

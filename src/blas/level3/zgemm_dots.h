@@ -136,7 +136,7 @@ struct complex_dots : gemm_arguments<cplx> {
       const cplx* const y = column_of_b(j);
       const cplx s = lane_sum<more_partial_sums>(
           cplx(0), k, [&]<class Sum>(Sum s, index l) __attribute__((always_inline)) {
-            using V = vector_for<Sum>;
+            using V = one_number<Sum>;
             const V sum = add(V(s), of_a(load<V>(x, l)), next_factors<V>(y + l * next_term), dot_orders::either_leads);
             if constexpr (std::is_same_v<Sum, cplx>)
               return sum[0];
@@ -191,7 +191,7 @@ struct complex_dots : gemm_arguments<cplx> {
       V s[Columns][Vectors] = {};
       if (has_groups && in_groups > 0) add_even_and_odd(s, x, y, in_groups);
       for (index l = has_groups ? in_groups : 0; l < k; ++l)
-        add_term(s, x[l], y + l * next_term, dot_orders::either_leads);
+        add_term(s, x[l], y + l * next_term, dot_orders::a_leads_single_terms(*this));
       const auto to = [&](int q, int v) { return &c(i + few_rows<cplx, Rows>::first(v), j + q); };
       // All are read before any is written: the last two vectors may share a row.
       for (int q = 0; q < Columns; ++q)
@@ -247,7 +247,7 @@ struct complex_dots : gemm_arguments<cplx> {
           y[l] = dots.one_factor<complex_vector>(dots.column_of_b(j) + l * dots.next_term);
         sweep<cplx, 1>(
             {0, rows.count}, [&]<class Numbers>(Numbers, index i) __attribute__((always_inline)) {
-              using V = vector_for<Numbers>;
+              using V = one_number<Numbers>;
               V s{};
               for (int l = 0; l < Terms; ++l) s = s + mul(first_lanes<V>(y[l]), load_factor<V>(x.column(l), i));
               store(to, i, dots.finished(s, to + i));

@@ -55,10 +55,6 @@ RUV_INLINE V side_by_side(const cplx* x, index apart) {
     return load<V>(x, 0);
 }
 
-// Loops pass the type of their numbers: a vector, or cplx for a single number, which becomes a vector by itself.
-template <class X>
-using vector_for = std::conditional_t<std::is_same_v<X, cplx>, one_number<cplx>, X>;
-
 // Each way is a function that zgemm.cpp calls by its name; the loops that it needs stand before it. Those that store
 // vectors work on a copy of the arguments: the compiler would read those of the caller again after each element.
 struct complex_updates : gemm_arguments<cplx> {
@@ -93,7 +89,7 @@ struct complex_updates : gemm_arguments<cplx> {
       const index above = g.lower_half ? j / 2 * 2 : 0;
       sweep<cplx, Terms == 8 ? 1 : 2>(
           {above, g.m - above}, [&]<class Numbers>(Numbers, index i) __attribute__((always_inline)) {
-            using V = vector_for<Numbers>;
+            using V = one_number<Numbers>;
             store(to, i, with_terms(from_zero ? V{} : load<V>(to, i), x, i, y));
           });
     }
@@ -209,7 +205,7 @@ struct complex_updates : gemm_arguments<cplx> {
       for (int t = 0; t < Terms; ++t) x[t] = spread<complex_vector>(&a(0, l + t));
       sweep<cplx, Terms == 8 ? 1 : 4>(
           {0, columns.count}, [&]<class Numbers>(Numbers, index j) __attribute__((always_inline)) {
-            using V = vector_for<Numbers>;
+            using V = one_number<Numbers>;
             V s = load<V>(row, j);
             for (int t = 0; t < Terms; ++t)
               s = chain(s, column_term(first_lanes<V>(x[t]), factors.of(load<V>(y.column(t), j))));

@@ -145,11 +145,11 @@ void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer)
                 .by = leaders_of(p),
                 .a = {factors.at(first, first), step * factors.row_step, step * factors.column_step}};
   if (p.at == side::left)
-    return compute_columns<largest_block>(p, forward, [=](const auto& x) { b.multiply_on_left(x); });
+    return compute_on_left<largest_block>(p, forward, [=](const auto& x) { b.multiply_on_left(x); });
   range fours{0, p.width};
   const range left_over = fours.cut(p.width % 4, false);
   const term_groups last_groups = groups_of_left_over(p);
-  compute_rows<largest_block>(p, fours, left_over, forward, [=](const auto& x, bool is_left_over) {
+  compute_on_right<largest_block>(p, fours, left_over, forward, [=](const auto& x, bool is_left_over) {
     b.multiply_on_right(x, is_left_over ? last_groups : level_groups);
   });
 }

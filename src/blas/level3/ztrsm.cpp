@@ -56,8 +56,9 @@ summing left_over_sum(const triangular_problem<cplx>& p, index terms) {
   const term_groups groups = lanes == 4 ? (conjugated ? term_groups::eights_and_twos : last_groups)
                              : plain    ? last_groups
                                         : term_groups::none;
-  // In blocks of three to five unknowns these rows add their terms in turn. Only the last of five, which has four
-  // terms, takes them in twos if `groups` is eights_and_twos.
+  // Blocks of three to five unknowns are special: terms come in turn, the sum starts with the first one, and B leads.
+  // But the fifth unknown, which has four terms, keeps its groups if these include twos, and A leads its terms if A is
+  // plain.
   constexpr frozen fewest_in_turn = 3, most_in_turn = 5;
   if (p.n < fewest_in_turn || p.n > most_in_turn)
     return {.groups = groups, .by = {.rest = plain ? led_by_a : led_by_b, .odd = led_by_b}};
@@ -191,14 +192,14 @@ void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
                 .unit = p.unit == diag::unit};
   constexpr bool from_first = true;  // unknowns keep their numbers if the solve goes backwards
   if (p.at == side::left)
-    return compute_columns<largest_block>(p, from_first, [=](const auto& x) {
+    return compute_on_left<largest_block>(p, from_first, [=](const auto& x) {
       b.solve_on_left(x);
       b.put_results(x);
     });
   // Rows of B go in fours. Up to three are left over: the last ones, but the first ones if the solve goes backwards.
   range fours{0, p.width};
   const range left_over = fours.cut(p.width % 4, !b.forward);
-  compute_rows<largest_block>(p, fours, left_over, from_first, [=](const auto& x, bool is_left_over) {
+  compute_on_right<largest_block>(p, fours, left_over, from_first, [=](const auto& x, bool is_left_over) {
     b.solve_on_right(x, is_left_over);
     b.put_results(x);
   });
@@ -223,7 +224,7 @@ void ztrsm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   if (size.hold_all_of(whole)) {
     cplx in_one_piece;  // alpha is soon read as a whole, and would wait for parts that were written one by one
     store(&in_one_piece, 0, one_number<cplx>(alpha));
-    return solve_block(whole, &in_one_piece);  // by 1 as well: it shows with infinities
+    return solve_block(whole, &in_one_piece);  // also by 1, which shows with infinities
   }
   by_nested_blocks<task::solve>(whole, &size, 1, -cplx(1),
                                 [](const triangular_problem<cplx>& p) { solve_block(p, nullptr); });
