@@ -121,8 +121,8 @@ struct dot_products : gemm_arguments<double> {
   RUV_INLINE static auto sum_by_fours(index k, Term term_at) {
     constexpr frozen sums = SingleColumn ? 4 : 2, groups_for_each = SingleColumn ? 2 : 1;
     decltype(product(term_at(0))) s{};
-    const auto add_group = [&](auto s, index g) __attribute__((always_inline)) {
-      return s + group(term_at(4 * g), term_at(4 * g + 1), term_at(4 * g + 2), term_at(4 * g + 3));
+    const auto add_group = [&](auto sum, index g) __attribute__((always_inline)) {
+      return sum + group(term_at(4 * g), term_at(4 * g + 1), term_at(4 * g + 2), term_at(4 * g + 3));
     };
     index l = 4 * add_interleaved<sums, sums * groups_for_each>(s, 0, k / 4, add_group);
     for (; k - l >= 4; l += 4) s = s + last_group(term_at(l), term_at(l + 1), term_at(l + 2), term_at(l + 3));

@@ -24,13 +24,13 @@ RUV_INLINE bool tiles_can_read_in_place(const gemm_arguments<double>& g, const s
 
 inline bool multiply_up_to_sse3(gemm_arguments<double> g, packed_operands worth_packing, const sum_order& order) {
   const index m = tiled_rows(g.m), n = tiled_columns(g.n);
-  real_blocks packed{g, worth_packing};
-  packed.lower_half = g.lower_half;
+  real_blocks operands{g, worth_packing};
+  operands.lower_half = g.lower_half;
   const auto multiply_block = [&](const auto& packed, range rows, range columns, range slice, bool first) {
     const bool crossed = crosses_steps(order, slice, first, g.beta);
     packed.fill_tiles(rows, columns, slice, first ? g.beta : 1, crossed ? step_order::crossed : step_order::in_turn);
   };
-  if (!for_packed_blocks(packed, m, n, order.slices, "xdgemm", multiply_block)) return false;
+  if (!for_packed_blocks(operands, m, n, order.slices, "xdgemm", multiply_block)) return false;
 
   if (!order.last_column_sliced)
     for (index j = n; j < g.n; ++j) multiply_column(subproduct(g, {0, g.m}, {j, 1}, {0, g.k}));
@@ -47,7 +47,7 @@ inline bool multiply_from_ssse3(const gemm_arguments<double>& g, packed_operands
                                 const sum_order& order) {
   const bool transposed = worth_packing.transposed_product;
   const index filled = g.m / lanes * lanes;
-  real_blocks packed{g, worth_packing};
+  real_blocks operands{g, worth_packing};
   const auto multiply_block = [&](const auto& packed, range rows, range columns, range slice, bool first) {
     const double beta = first ? g.beta : 1;
     packed.fill_tiles(rows, columns, slice, beta, order.steps);
@@ -55,7 +55,7 @@ inline bool multiply_from_ssse3(const gemm_arguments<double>& g, packed_operands
     if (rows.end() == filled && filled < g.m)
       multiply_last_rows(packed, {filled, g.m - filled}, columns, slice, beta, order);
   };
-  return for_packed_blocks(packed, transposed ? g.n : filled, transposed ? filled : g.n, order.slices, "xgemm",
+  return for_packed_blocks(operands, transposed ? g.n : filled, transposed ? filled : g.n, order.slices, "xgemm",
                            multiply_block);
 }
 

@@ -181,32 +181,31 @@ struct column_of_c {
   }
 };
 
-// The elements of `part` take the terms of one product, or of two.
+// These elements of C take the terms of one product, or of two.
 template <int Terms, int Products, class Order, class T>
-void take_terms(const terms_of_product<T>* products, const part_of_c<T>& part) {
-  // Local copies, which no store to C can change.
-  const auto [elements, m, n, c, zeros, hermitian, fuses_rows] = part;
+void take_terms(const terms_of_product<T>* products, const part_of_c<T>& given) {
+  const part_of_c<T> to = given;  // a local copy, which no store to C can change
   column_of_c<Terms, Products, T> column;
-  column.to = c.data;
-  column.ld = c.ld;
-  column.signs = hermitian ? conj(T(0)) : T(0);
+  column.to = to.c.data;
+  column.ld = to.c.ld;
+  column.signs = to.hermitian ? conj(T(0)) : T(0);
   for (int p = 0; p < Products; ++p) {
     column.alpha[p] = products[p].alpha;
     for (int l = 0; l < Terms; ++l) column.of_rows[p][l] = products[p].row_factors.column(l);
   }
-  const bool lower = elements == part::lower, upper = elements == part::upper;
-  index first = 0, end = upper ? 1 : m;  // rows of the first column: in a triangle one of the two moves on
-  for (index j = 0; j < n; ++j) {
-    column.from = zeros ? zeros : column.to;
+  const bool lower = to.elements == part::lower, upper = to.elements == part::upper;
+  index first = 0, end = upper ? 1 : to.rows;  // rows of the first column: in a triangle one of the two moves on
+  for (index j = 0; j < to.columns; ++j) {
+    column.from = to.zeros ? to.zeros : column.to;
     column.template set_column_factors<Order>(products, j);
     range rows{first, end - first};
     if constexpr (is_complex<T> && Products == 2 && Order::mirrored[1])
-      if (hermitian) {
+      if (to.hermitian) {
         column.template take_twice_the_real_part<Order>(j);
         rows.cut(1, lower);
       }
     if constexpr (std::is_same_v<Order, finished_by_syrk<false>>) {
-      const range fusing = fuses_rows ? fused_rows(upper ? uplo::upper : uplo::lower, j, n) : range{end, 0};
+      const range fusing = to.fuses_rows ? fused_rows(upper ? uplo::upper : uplo::lower, j, to.columns) : range{end, 0};
       column.template take_rows<Order>({first, fusing.first - first});
       column.template take_rows<finished_by_syrk<true>>(fusing);
       column.template take_rows<Order>({fusing.end(), end - fusing.end()});

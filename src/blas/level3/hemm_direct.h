@@ -72,12 +72,12 @@ struct hemm_direct {
     }
   }
   void right_column(index j) const {
-    const T t = diagonal_times(j, alpha);
-    for (index i = 0; i < m; ++i) c(i, j) = first_term(i, j, mul(b(i, j), t));
+    const T diagonal = diagonal_times(j, alpha);
+    for (index i = 0; i < m; ++i) c(i, j) = first_term(i, j, mul(b(i, j), diagonal));
     for (index k = 0; k < n; ++k) {
       if (k == j) continue;
-      const T t = mul(a(k, j), alpha);
-      for (index i = 0; i < m; ++i) c(i, j) = madd(b(i, k), t, c(i, j));
+      const T factor = mul(a(k, j), alpha);
+      for (index i = 0; i < m; ++i) c(i, j) = madd(b(i, k), factor, c(i, j));
     }
   }
 };

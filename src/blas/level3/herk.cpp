@@ -27,12 +27,12 @@ struct parts {
 
 // The rows of op(A) for one diagonal block: element (i, l) is re[l][i] and im[l][i]. Rows of zeros complete the last
 // tile; they are multiplied, too, but C does not take their sums.
-struct slice {
+struct copied_terms {
   double re[terms_of_slice][block_size], im[terms_of_slice][block_size];
-  void copy(const op_matrix<const cplx>& rows, index n, range depth) {
-    for (index l = 0; l < depth.count; ++l)
+  void copy(const op_matrix<const cplx>& rows, index n, range slice) {
+    for (index l = 0; l < slice.count; ++l)
       for (index i = 0; i < n; ++i) {
-        const cplx x = rows(i, depth.first + l);
+        const cplx x = rows(i, slice.first + l);
         re[l][i] = x.re;
         im[l][i] = x.im;
       }
@@ -71,7 +71,7 @@ RUV_INLINE parts add_product(parts s, parts x, parts y, bool x_leads) {
 }
 
 template <term_order Order>
-RUV_INLINE tile sum_of_slice(const slice& terms, index i, index j, index n) {
+RUV_INLINE tile sum_of_slice(const copied_terms& terms, index i, index j, index n) {
   constexpr bool plain = Order == term_order::plain;
   // Conjugated is the factor of the column in A A^H, and that of the row in A^H A. It leads, but not in A^H A, lower
   // half, nor in the last term of an odd number in A A^H.
@@ -102,7 +102,7 @@ RUV_INLINE tile sum_of_slice(const slice& terms, index i, index j, index n) {
 }
 
 // The sum of |x|^2 over a slice of row i, for the diagonal of an upper A^H A.
-double squares_of_slice(const slice& terms, index i, index n) {
+double squares_of_slice(const copied_terms& terms, index i, index n) {
   const strided<const double> re{&terms.re[0][i], n, block_size}, im{&terms.im[0][i], n, block_size};
   const auto step = [&]<class V>(V s, index l) {
     const V a = load<V>(re, l), b = load<V>(im, l);
@@ -139,7 +139,7 @@ RUV_INLINE void add_to_rows(range rows, cplx* column, index i, real_vector re, r
 
 // C := C + alpha (sums over one slice of k terms) for a diagonal block C of n rows.
 template <term_order Order>
-void add_slice(uplo half, index n, index k, double alpha, const slice& terms, matrix<cplx> c, bool from_zero) {
+void add_slice(uplo half, index n, index k, double alpha, const copied_terms& terms, matrix<cplx> c, bool from_zero) {
   const bool upper = half == uplo::upper;
   for (index j = 0; j < n; j += tile_columns)
     for (index i = upper ? 0 : j / tile_rows * tile_rows; i < (upper ? j + tile_columns : n); i += tile_rows) {
@@ -159,22 +159,22 @@ void add_slice(uplo half, index n, index k, double alpha, const slice& terms, ma
     }
 }
 
-// Out of line, so that the slice is off the stack while gemm multiplies what lies beside the blocks.
+// Out of line, so that the copied terms are off the stack while gemm multiplies what lies beside the blocks.
 [[gnu::noinline]] void add_diagonal_blocks(const rank_update<cplx>& update, double alpha, matrix<const cplx> a,
                                            matrix<cplx> c) {
   const auto add = update.plain                 ? add_slice<term_order::plain>
                    : update.half == uplo::upper ? add_slice<term_order::upper>
                                                 : add_slice<term_order::lower>;
-  slice terms;
+  copied_terms terms;
   for (const range b : blocks(update.n, block_size)) {
     const op_matrix<const cplx> rows(update.rows(a, b), update.plain ? op::none : op::trans);
     const index filled = ceiling(b.count, tile_rows) * tile_rows;  // up to the end of the last tile
     for (index i = b.count; i < filled; ++i)  // row by row: compilers would call memset for neighbours in memory
       for (index l = 0; l < at_most(terms_of_slice, update.k); ++l) terms.re[l][i] = terms.im[l][i] = 0;
-    for (const range depth : blocks(update.k, terms_of_slice)) {
-      terms.copy(rows, b.count, depth);
-      add(update.half, b.count, depth.count, alpha, terms, c.block(b.first, b.first),
-          update.from_zero && depth.first == 0);
+    for (const range slice : blocks(update.k, terms_of_slice)) {
+      terms.copy(rows, b.count, slice);
+      add(update.half, b.count, slice.count, alpha, terms, c.block(b.first, b.first),
+          update.from_zero && slice.first == 0);
     }
   }
 }

@@ -49,7 +49,7 @@ RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix
   partial_sums<many<cplx, Columns>, W, 2> partial({});
   index l = partial.template add<0, 1>(0, depth, add);
   if (Parts == part_order::parts_apart)
-    l = partial.template add<0, 1>(l, round_up(depth, 2 * W), [&](auto s, index l) { return add(s, l, depth - l); });
+    l = partial.template add<0, 1>(l, round_up(depth, 2 * W), [&](auto s, index at) { return add(s, at, depth - at); });
   const many<cplx, Columns> total = partial.total();
   many<one_number<cplx>, Columns> s;
   for (int j = 0; j < Columns; ++j) s[j] = total[j];

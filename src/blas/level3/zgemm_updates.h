@@ -19,7 +19,7 @@ struct factors_of_b {
         alpha_i(b.conjugated ? cplx(g.alpha.im, -g.alpha.re) : cplx(-g.alpha.im, g.alpha.re)) {}
   // alpha op(*x) in all lanes.
   template <class V>
-  RUV_INLINE V at(const cplx* x) const {
+  RUV_INLINE V with_alpha(const cplx* x) const {
     if constexpr (!upper_levels) return of(load<V>(x, 0));
     using parts = vec<double, 2 * lanes_of<V>>;
     return madd(spread<parts>(&x->re), parts(V(alpha).v), parts(spread<parts>(&x->im).v * V(alpha_i).v)).v;
@@ -84,7 +84,7 @@ struct complex_updates : gemm_arguments<cplx> {
     const bool from_zero = l == 0 && g.from_zero;
     for (index j = 0; j < g.n; ++j) {
       complex_vector y[Terms];
-      for (int t = 0; t < Terms; ++t) y[t] = g.factors.at<complex_vector>(g.factors.b.at(l + t, j));
+      for (int t = 0; t < Terms; ++t) y[t] = g.factors.with_alpha<complex_vector>(g.factors.b.at(l + t, j));
       const far_column to(g.c, g.m, j);
       const index above = g.lower_half ? j / 2 * 2 : 0;
       sweep<cplx, Terms == 8 ? 1 : 2>(
@@ -119,7 +119,7 @@ struct complex_updates : gemm_arguments<cplx> {
   // The elements s of C, in `Rows` rows and `Columns` columns, take groups of `Terms` terms: the products of the
   // columns of x with the rows of y. The loop stays rolled: GCC would write out the last terms, as they are fewer than
   // eight.
-  template <int Rows, int Columns, int Terms, bool with_alpha, class S>
+  template <int Rows, int Columns, int Terms, bool WithAlpha, class S>
   RUV_INLINE void take_groups(S& s, index groups, matrix<const cplx> x, op_matrix<const cplx> y) const {
     using rows = few_rows<cplx, Rows>;
     using V = typename rows::V;
@@ -128,7 +128,7 @@ struct complex_updates : gemm_arguments<cplx> {
       unrolled<Columns>([&](auto j) __attribute__((always_inline)) {
         V y_j[Terms];
         for (int t = 0; t < Terms; ++t)
-          y_j[t] = with_alpha ? factors.at<V>(y.at(t, j)) : factors.without_alpha<V>(y.at(t, j));
+          y_j[t] = WithAlpha ? factors.with_alpha<V>(y.at(t, j)) : factors.without_alpha<V>(y.at(t, j));
         for (int v = 0; v < rows::vectors; ++v) {
           V& sum = s[j * rows::vectors + v];
           sum = with_terms(sum, x.block(rows::first(v), 0), 0, y_j);
@@ -139,11 +139,11 @@ struct complex_updates : gemm_arguments<cplx> {
     }
   }
   // The same for all terms: whole groups first, then one by one. The elements stand in the columns of C from j on.
-  template <int Rows, int Columns, int Group, bool with_alpha, class S>
+  template <int Rows, int Columns, int Group, bool WithAlpha, class S>
   RUV_INLINE void take_all_terms(S& s, index j) const {
     const index groups = k / Group, l = groups * Group;
-    take_groups<Rows, Columns, Group, with_alpha>(s, groups, a, factors.b.block(0, j));
-    take_groups<Rows, Columns, 1, with_alpha>(s, k - l, a.block(0, l), factors.b.block(l, j));
+    take_groups<Rows, Columns, Group, WithAlpha>(s, groups, a, factors.b.block(0, j));
+    take_groups<Rows, Columns, 1, WithAlpha>(s, k - l, a.block(0, l), factors.b.block(l, j));
   }
 
   // Computes the columns of C from j on, `Columns` at a time, and returns the first one that remains.
@@ -256,7 +256,7 @@ struct complex_updates : gemm_arguments<cplx> {
       V s[vectors];
       for (int v = 0; v < vectors; ++v) s[v] = from_zero ? V{} : load<V>(&c(i + v * W, j), 0);
       for (index l = 0; l < k; ++l) {
-        const V y = factors.at<V>(factors.b.at(l, j));
+        const V y = factors.with_alpha<V>(factors.b.at(l, j));
         for (int v = 0; v < vectors; ++v) s[v] = chain(s[v], column_term(side_by_side<V>(&a(l, i + v * W), a.ld), y));
       }
       for (int v = 0; v < vectors; ++v) store(&c(i + v * W, j), 0, s[v]);
