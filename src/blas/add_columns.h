@@ -15,7 +15,7 @@ namespace ruv::RUV_LEVEL {
 // The order in which a row takes a few terms:
 //
 //   in_turn       ((y + p0) + p1) + ..
-//   halves        ((y + p0) + p1) + (p2 + p3), and the same with eight terms
+//   halves        ((y + p0) + p1) + (p2 + p3), and with eight terms (y + p0 + .. + p3) + (p4 + .. + p7)
 //   quad          ((y + p2) + p0) + (p3 + p1)
 //   octet_head    (((y + p1) + p3) + (p0 + p2)) + ((p4 + p7) + (p5 + p6))
 //   octet         (((y + p6) + p4) + (p7 + p5)) + ((p2 + p0) + (p3 + p1))
@@ -57,7 +57,9 @@ RUV_INLINE Y add_group(Y y, Term p, index l) {
 
 // The orders in which rows take the terms of a block of columns: `head` is for the rows ahead of a boundary in memory,
 // `body` for whole groups of `group` rows behind it, and `tail` for the remaining rows. Without a whole group all rows
-// are tail, also those ahead. With fewer than `tested_from` rows the boundary is ignored: the groups start at row 0.
+// are tail, also those ahead. With fewer than `tested_from` rows the boundary is ignored: the groups start at row 0. Of
+// eleven rows in groups of four, with one ahead of the boundary, row 0 is head, rows 1 to 8 are body, and 9 and 10
+// tail.
 struct column_block {
   int columns;
   row_order head, body = head, tail = head;

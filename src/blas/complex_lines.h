@@ -80,6 +80,8 @@ RUV_INLINE S grouped_sum(term_groups groups, S s, index n, Step step) {
   } else if (groups == more_sums) {
     i = add_interleaved<4>(s, 0, n, step);  // joined as the lanes of a vector are
   } else {
+    // Groups of every size have one sum of even terms and one of odd terms. The size decides only where these two are
+    // joined: behind the last whole group.
     if (groups != twos) i = grouped<1, 0, 1>::add(s, 0, end_of_first(groups, n), step);
     if (groups == twos || groups == eights_and_twos) i = grouped<1, 0, 1>::add(s, i, n, step);
   }
@@ -141,7 +143,7 @@ RUV_INLINE void each_number(const triangular_problem<cplx>& p, F f) {
 //   x.put(i, e)         replaces element i in B, by a result
 //   x.from_element(i)   the same lines from element i on
 //   x.from_line(j)      the lines from line j on; needed if there are more than `at_once`
-//   x.count             how many lines there are
+//   x.count             how many lines are computed; copied_lines count repeated ones, too
 //   x.sums              how many elements of a line are summed at once with the triangle on the left
 // They are made from a view of B: b(i, j) is element i of line j.
 
@@ -277,7 +279,7 @@ RUV_INLINE void compute_on_right(const triangular_problem<cplx>& p, range fours,
                                  const F& f) {
   // Products in place shuffle their numbers: beyond so many columns copies are faster, if products are fused.
   constexpr free_limit small_triangle = 12;
-  // So many times the rows that are computed at once are in one x: all their elements fit in the cache.
+  // One x gets up to so many times `at_once` rows: the cache keeps all their elements.
   constexpr free_limit times_at_once = 8;
   using neighbours = lines_in_place<complex_vector, 4, true>;
   const index count = fours.count / neighbours::at_once * neighbours::at_once;

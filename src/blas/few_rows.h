@@ -10,7 +10,7 @@ namespace ruv::RUV_LEVEL {
 // How a few rows stand in vectors: first(v) is the row in lane 0 of vector v. The last vector ends with the last row,
 // and may share a row with the one before it: three rows are 0 1 and 1 2.
 template <class T, int Rows>
-struct few_rows {
+struct rows_in_vectors {
   using V = std::conditional_t<Rows == 1 && !is_complex<T>, T,
                                vec<T, is_complex<T>       ? at_most(Rows, per_vector<T>)
                                       : Rows % lanes == 0 ? lanes
@@ -43,7 +43,7 @@ inline constexpr bool fetched<far_op_matrix<T>> = true;
 // old elements, and term_at(l) the factors x(i, l) and y(l, j) of their terms l.
 template <int Rows, int Columns, class T, class Y, class C, class Sum>
 RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, const C& c, index j, index end, Sum sum) {
-  using rows = few_rows<T, Rows>;
+  using rows = rows_in_vectors<T, Rows>;
   using vector = typename rows::V;
   constexpr int vectors = Columns * rows::vectors;
   using elements = many<vector, vectors>;

@@ -45,7 +45,7 @@ struct gemm_arguments {
 void multiply(gemm_arguments<double>& g);
 void multiply(gemm_arguments<cplx>& g);
 
-// The part of a product that has only these rows and columns of C, and of each sum only the terms of `slice`.
+// The share of a product that has only these rows and columns of C, and of each sum only the terms of `slice`.
 template <class T>
 gemm_arguments<T> subproduct(gemm_arguments<T> g, range rows, range columns, range slice) {
   g.a.data = op_matrix<const T>(g.a, g.transa).at(rows.first, slice.first);
@@ -54,7 +54,7 @@ gemm_arguments<T> subproduct(gemm_arguments<T> g, range rows, range columns, ran
   g.m = rows.count;
   g.n = columns.count;
   g.k = slice.count;
-  g.lower_half = false;  // the part has another diagonal than C
+  g.lower_half = false;  // the share has another diagonal than C
   return g;
 }
 
@@ -67,8 +67,8 @@ RUV_INLINE bool loses_lines_of_b(const gemm_arguments<T>& g) {
   return g.transb != op::none && g.m <= few_rows && g.n >= many_columns && g.k >= many_terms &&
          (comes_from_memory<T>(g.n * g.k / 2) || collide(g.k, g.b.ld * sizeof(T)));
 }
-// Calls multiply(part) for some columns of C at a time, so few that their columns of op(B) fit into the second cache.
-// If these would collide there, the part gets a copy of them.
+// Calls multiply(share) for some columns of C at a time, so few that their columns of op(B) fit into the second cache.
+// If these would collide there, the share gets a copy of them.
 template <class T, class Multiply>
 void multiply_well_spaced(const gemm_arguments<T>& g, Multiply multiply) {
   constexpr index granule = 8;  // even, so that columns which are summed in pairs stay together

@@ -13,7 +13,7 @@ class terms_of_rows {
  public:
   static constexpr index most = 128;
 
-  RUV_INLINE matrix<const T> take(const op_matrix<const T>& a, range rows) {
+  RUV_INLINE matrix<const T> contiguous(const op_matrix<const T>& a, range rows) {
     if (a.row_step == 1 && !a.conjugated) return {a.at(rows.first, 0), a.column_step};
     assert(rows.count <= most);
     for (index i = 0; i < rows.count; ++i)

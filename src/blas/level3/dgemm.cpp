@@ -63,9 +63,11 @@ RUV_INLINE bool pays_to_pack_b(const gemm_arguments<double>& g) {
   constexpr free_limit rows_for_b = 96, rows_for_transposed_b = 32, rows_for_colliding_b = 16;
   const index m = tiled_rows(g.m), elements = tiled_columns(g.n) * g.k;
   if (!sixteen_registers) return true;
-  if (g.transb == op::none) return m > rows_for_b && !stays_near(g, 1);  // its columns are read from end to end
-  // Tiles use a part of each cache line of a transposed B, and those for the next columns of C use the rest: until then
-  // the line has to stay in a cache. There is room for half as much if last rows, which fill no vector, read B as well.
+  constexpr index no_gap = 1;  // its columns are read from end to end, and don't collide
+  if (g.transb == op::none) return m > rows_for_b && !stays_near(g, no_gap);
+  // Of a transposed B a tile reads a few neighbours in each column, and the next columns of C need the rest of the same
+  // cache lines: until then these have to stay in a cache. There is room for half as much if last rows, which fill no
+  // vector, read B as well.
   const bool has_last_rows = m % lanes != 0;
   if (comes_from_memory<double>(has_last_rows ? elements : elements / 2)) return true;
   if (has_last_rows && collide(2 * g.k, g.b.ld * sizeof(double))) return true;
@@ -119,14 +121,14 @@ void multiply_by(way chosen, const gemm_arguments<double>& g) {
 // How many rows, columns and terms of a product without tiles are taken at a time, for the sake of the caches.
 struct shares {
   index rows = all, columns = all, terms = all;
-  bool copies_b = false;  // multiply_well_spaced() decides instead, and copies B
+  bool well_spaced = false;  // multiply_well_spaced() decides instead, and copies B where its lines collide
 };
 RUV_INLINE shares shares_of(const gemm_arguments<double>& g) {
   constexpr free_limit near = 65536, nearest = 4096;  // elements that stay in a cache, or in the first one
   constexpr index granule = 16;  // whole groups in every order of sums: so no result shows the cuts
   if (g.k == 0) return {};
   // Columns of C can take a few terms at a time, whose lines stay in the cache. Sums over columns of A need all terms.
-  if (loses_lines_of_b(g)) return g.transa == op::none ? shares{.terms = granule} : shares{.copies_b = true};
+  if (loses_lines_of_b(g)) return g.transa == op::none ? shares{.terms = granule} : shares{.well_spaced = true};
   if (g.n > granule && g.m * g.n > near) return {.columns = at_least(granule, nearest / g.m / granule * granule)};
   if (g.transa != op::none && g.n > 2 && g.m * g.k > near)
     return {.rows = at_least(granule, near / g.k / granule * granule)};
@@ -135,7 +137,7 @@ RUV_INLINE shares shares_of(const gemm_arguments<double>& g) {
 void multiply_without_tiles(const gemm_arguments<double>& g) {
   const way chosen = way_of(g);
   const shares at_once = shares_of(g);
-  if (at_once.copies_b) return multiply_well_spaced(g, [&](const auto& share) { multiply_by(chosen, share); });
+  if (at_once.well_spaced) return multiply_well_spaced(g, [&](const auto& share) { multiply_by(chosen, share); });
   if (at_once.columns == all && at_once.rows == all && at_once.terms == all) return multiply_by(chosen, g);
   for (const range columns : blocks(g.n, at_once.columns))
     for (const range rows : blocks(g.m, at_once.rows))

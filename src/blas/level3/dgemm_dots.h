@@ -101,7 +101,7 @@ struct dot_products : gemm_arguments<double> {
     for (; j < n; ++j) single_column(j);
   }
 
-  // B transposed, from ssse3 on. Four neighbouring terms make a group, which is summed on its self. Where the level
+  // B transposed, from ssse3 on. Four neighbouring terms make a group, which is summed on its own. Where the level
   // fuses the last groups have another order inside.
   template <class P>
   RUV_INLINE static auto group(P p0, P p1, P p2, P p3) {
@@ -114,8 +114,8 @@ struct dot_products : gemm_arguments<double> {
     return sum_of(p0, p1, p2, p3);
   }
 
-  // Groups are dealt out to the partial sums while there is one for each, or two in a single column. The groups that
-  // remain, and then the last terms, are added one by one: with two partial sums 21 terms are
+  // Groups are dealt out to the partial sums while each gets one, or two in the last column of an odd number. The
+  // groups that remain, and then the last terms, are added one by one: with two partial sums 21 terms are
   // ((g0 + g2) + (g1 + g3)) + g4 + t20.
   template <bool SingleColumn, class Term>
   RUV_INLINE static auto sum_by_fours(index k, Term term_at) {
@@ -232,7 +232,7 @@ struct dot_products : gemm_arguments<double> {
     const dot_products self = *this;  // writing to C cannot change it, so alpha and beta stay in registers
     terms_of_rows<Terms, double> terms;
     for (const range block : blocks(rows, terms.most)) {
-      const matrix<const double> x_block = terms.take(x, block);
+      const matrix<const double> x_block = terms.contiguous(x, block);
       for (index j = 0; j < columns; ++j) {
         double y_j[Terms];
         for (int l = 0; l < Terms; ++l) y_j[l] = y(l, j);
@@ -250,6 +250,7 @@ struct dot_products : gemm_arguments<double> {
     if (k == 3) return in_lanes<3>(x, rows, y, columns, c);
     if constexpr (upper_levels) in_lanes<4>(x, rows, y, columns, c);
   }
+  // C^T := alpha op(B)^T A + beta C^T. B is transposed here, so op(B)^T is B as it is stored.
   void columns_in_lanes() const { in_lanes({b, op::none}, n, {a, op::none}, m, {c, op::trans}); }
   void rows_in_lanes() const { in_lanes({a, op::trans}, m, {b, transb}, n, {c, op::none}); }
 

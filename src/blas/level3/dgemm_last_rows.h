@@ -8,7 +8,7 @@
 namespace ruv::RUV_LEVEL {
 
 // alpha x for elements of x that are `step` apart, as many as a vector has lanes. If x has fewer the others are 0.
-RUV_INLINE real_vector side_by_side(const double* x, index step, index count, double alpha = 1) {
+RUV_INLINE real_vector gathered_vector(const double* x, index step, index count, double alpha = 1) {
   real_vector v(0.0);
   if (count >= lanes)
     for (int w = 0; w < lanes; ++w) v.set(w, alpha * x[w * step]);
@@ -21,7 +21,7 @@ RUV_INLINE real_vector side_by_side(const double* x, index step, index count, do
 // Copies alpha x. Zeros follow it, as in a panel.
 RUV_INLINE void gather(const double* x, index step, index count, double alpha, double* to) {
   for (index l = 0; l < panel_depth(count); l += lanes)
-    store(to, l, side_by_side(x + l * step, step, count - l, alpha));
+    store(to, l, gathered_vector(x + l * step, step, count - l, alpha));
 }
 
 // As many partial sums as a vector has lanes, joined as those are.
@@ -58,7 +58,7 @@ struct last_rows {
   op_matrix<const double> b;  // from the first column and term on
   matrix<double> c;
   double beta;
-  index count, terms;
+  index rows, terms;  // how many
   bool padded;
   index depth;  // the terms, and the zeros that pad them
   index ahead_of_fours;
@@ -103,7 +103,7 @@ struct last_rows {
     for (; terms - l >= lanes; l += lanes) partial = add_group(partial, l);
     if (l < terms)
       for (int q = 0; q < lanes; ++q)
-        partial[q] = partial[q] + load<real_vector>(&row[r][l], 0) * side_by_side(&from(l, q), 1, terms - l);
+        partial[q] = partial[q] + load<real_vector>(&row[r][l], 0) * gathered_vector(&from(l, q), 1, terms - l);
     return accumulator<neighbouring_sums<1>, lanes>::join(partial);
   }
 
@@ -116,30 +116,31 @@ struct last_rows {
 
   RUV_INLINE void multiply_fours(index columns) const {
     if (packed.packs_b) {  // never in a transposed product
+      // A panel has tile_columns columns, which are summed together. Those behind the last four are not stored.
       for (index j = 0; j < columns; j += tile_columns)
-        for (index r = 0; r < count; ++r) {
+        for (index r = 0; r < rows; ++r) {
           const double* const panel = packed.packed_b + j * panel_depth(terms);
           merge_row(r, j, times_neighbours<vec<double, 2>, tile_columns / 2>(r, panel, tile_columns),
                     at_most(tile_columns, columns - j));
         }
     } else if (b.row_step != 1) {
       for (index j = 0; j < columns; j += 4)
-        for (index r = 0; r < count; ++r)
+        for (index r = 0; r < rows; ++r)
           merge_row(r, j, times_neighbours<real_vector, 4 / lanes>(r, b.at(0, j), b.row_step));
     } else {
       for (index j = 0; j < columns; j += lanes)
-        for (index r = 0; r < count; ++r) merge_row(r, j, times_columns(r, {b.at(0, j), b.column_step}));
+        for (index r = 0; r < rows; ++r) merge_row(r, j, times_columns(r, {b.at(0, j), b.column_step}));
     }
   }
 
   // One of up to three other columns, in the orders of dot products.
   RUV_INLINE void multiply_column(index j) const {
     gather(b.at(0, j), b.row_step, terms, 1, column);
-    for (index r = 0; r < count; ++r) {
+    for (index r = 0; r < rows; ++r) {
       // Each of three rows is summed like the second one of a pair.
-      const pair_member p = count == 1             ? pair_member::alone
-                            : count == 2 && r == 0 ? pair_member::first
-                                                   : pair_member::second;
+      const pair_member p = rows == 1             ? pair_member::alone
+                            : rows == 2 && r == 0 ? pair_member::first
+                                                  : pair_member::second;
       merge(member_sum(p, depth, row[r], column, terms_ahead(b, j, padded)), beta, &c(r, j));
     }
   }
@@ -147,7 +148,7 @@ struct last_rows {
   // Any column where SSE4.1 is ruled out.
   RUV_INLINE void multiply_by_twos(index j, bool last_column) const {
     gather(b.at(0, j), b.row_step, terms, 1, column);
-    for (index r = 0; r < count; ++r) merge(sum_by_twos(depth, row[r], column, last_column, padded), beta, &c(r, j));
+    for (index r = 0; r < rows; ++r) merge(sum_by_twos(depth, row[r], column, last_column, padded), beta, &c(r, j));
   }
 };
 
@@ -162,7 +163,7 @@ inline void multiply_last_rows(const real_blocks& packed, range rows, range colu
                        .b = b,
                        .c = packed.c.block(rows.first, columns.first),
                        .beta = beta,
-                       .count = rows.count,
+                       .rows = rows.count,
                        .terms = slice.count,
                        .padded = padded,
                        .depth = padded ? round_up(slice.count, order.granule) : slice.count,

@@ -173,7 +173,7 @@ struct real_blocks {
     if (!packs_b) return b.block(slice.first, columns.first + j);
     return {packed_b + j * panel_depth(slice.count), tile_columns, 1};
   }
-  // A from row i of the block on. Some tiles begin inside a panel.
+  // A from row i of the block on. Tiles with a single vector of rows may begin inside a wide panel.
   RUV_INLINE op_matrix<const double> rows_of_a(range rows, index i, range slice) const {
     if (!packs_a) return a.block(rows.first + i, slice.first);
     const index width = of_a.at(i, rows.count), in_panel = i % width;
@@ -210,11 +210,11 @@ struct real_blocks {
 
  private:
   // C := P + beta C for a tile P with more rows than C has there, or of a transposed product.
-  RUV_INLINE void merge_tile(const double* product, index height, range rows, range columns, double beta) const {
+  RUV_INLINE void merge_tile(const double* product, index next_column, range rows, range columns, double beta) const {
     const op_matrix<double> view(c, transposed_product ? op::trans : op::none);
     for (index r = 0; r < rows.count; ++r)
       for (index q = 0; q < columns.count; ++q)
-        merge(product[q * height + r], beta, view.at(rows.first + r, columns.first + q));
+        merge(product[q * next_column + r], beta, view.at(rows.first + r, columns.first + q));
   }
 };
 

@@ -115,8 +115,8 @@ struct left_product {
     const bool forward = !p.depends_on_earlier();
     range open{0, p.n};
     while (open.count >= 2) {
-      const index upper = open.cut(2, forward).first, lower = upper + 1;
-      multiply_pair(forward ? upper : lower, forward ? lower : upper, open);
+      const index i = open.cut(2, forward).first;
+      multiply_pair(forward ? i : i + 1, forward ? i + 1 : i, open);
     }
     // The last row of an odd number depends on no other.
     const index i = open.first;

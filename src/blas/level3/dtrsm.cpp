@@ -129,7 +129,8 @@ struct unknowns {
   }
 
   // Subtracts the terms of the rows `solved` from the rows `open`, a tile at a time. Even and odd terms have a sum
-  // each. Not inline: these sums need every register.
+  // each. There is no rest: solve() sees to it that both are whole fours of rows, or `open` is empty. Not inline: the
+  // sums need every register.
   [[gnu::noinline]] void subtract_two_sums(range open, range solved) const {
     constexpr int tile_rows = Vectors == 1 ? 4 : 2, tile_vectors = Vectors == 4 ? 2 : Vectors;
     for (index i = open.first; i < open.end(); i += tile_rows)
@@ -326,8 +327,10 @@ void solve_on_left(const triangular_problem<double>& p) {
   const bool forward = p.depends_on_earlier();
   constexpr frozen long_sums = 17;  // rows
   const bool short_sums = p.n < long_sums && (p.width % 2 == 0 || p.width == 1);
-  const bool same_order =
-      forward ? level_from(processor_type::avx) && (p.trans == op::none || short_sums) : !asks_for_sse41;
+  // Where unknowns::solve() has the order of this gemm. Backwards that is everywhere but at ssse3, and forward from avx
+  // on, if A is not transposed or the sums are short.
+  const bool same_order = forward ? level_from(processor_type::avx) && (p.trans == op::none || short_sums)
+                                  : !level_is(processor_type::ssse3);
   const index last = p.n % 4;
   if (last == 0 || p.n < 4 || same_order) return solve_block(p);
   const range columns{0, p.width};

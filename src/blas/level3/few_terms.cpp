@@ -2,13 +2,13 @@
 // for so few, which are frozen. Term t0 is x0 y0, a left factor times a right one; in p0 = x0 (alpha y0) the right one
 // has alpha in it:
 //
-//   in_turn            beside diagonal blocks, A as it is   ((c + p0) + p1) + ..
-//   summed             .. A transposed                      c + alpha s with s = (t0 + t1) + ..; a complex c times 1
-//   finished           in diagonal blocks, A as it is       c + ((p0 + p1) + ..)
-//                      .. A transposed                      c + (0 + alpha s), up to sse3 without the 0
-//   finished_by_syrk   in these, dsyrk from ssse3 on        c + alpha s, fused with the sum where the level fuses
+//   taken_in_turn    beside diagonal blocks, A as it is     ((c + p0) + p1) + ..
+//   summed           beside diagonal blocks, A transposed   c + alpha s, where s is (t0 + t1) + ..
+//   product_first    in diagonal blocks, A as it is         c + ((p0 + p1) + ..)
+//                    in diagonal blocks, A transposed       c + (0 + alpha s), up to sse3 c + alpha s
+//   as_in_dsyrk      in those of dsyrk, from ssse3 on       c + alpha s, in one madd
 //
-// With A transposed these differ only in infinities, signs of zeros and that rounding.
+// The forms with alpha s differ only in infinities, in signs of zeros, and in whether alpha s is rounded first.
 //
 // Four complex terms of a transposed A are added up as (t0 + t2) + (t1 + t3).
 //
@@ -58,7 +58,7 @@ RUV_INLINE V dot_product(const product_factors<V, Terms>& p) {
 }
 
 // The orders of the table above: add() has C take a product, and mirrored[p] tells whether product p is mirrored.
-struct in_turn {
+struct taken_in_turn {
   static constexpr bool mirrored[] = {false, false};
   template <class V, int Terms>
   RUV_INLINE static V add(V c, const product_factors<V, Terms>& p) {
@@ -75,7 +75,7 @@ struct summed {
   }
 };
 template <bool Plain, bool Mirrored>
-struct finished {
+struct product_first {
   static constexpr bool mirrored[] = {Mirrored, true};
   template <class V, int Terms>
   RUV_INLINE static V element(const product_factors<V, Terms>& p) {
@@ -91,7 +91,7 @@ struct finished {
   }
 };
 template <bool Fused>
-struct finished_by_syrk {
+struct as_in_dsyrk {
   static constexpr bool mirrored[] = {false};  // real products are the same either way
   template <class V, int Terms>
   RUV_INLINE static V add(V c, const product_factors<V, Terms>& p) {
@@ -138,7 +138,8 @@ struct column_of_c {
         const op_matrix<const T>& factors = products[p].column_factors;
         all_lanes x = spread<all_lanes>(factors.at(j, l));
         if (is_complex<T> && factors.conjugated) x = conj(x);
-        if constexpr (std::is_same_v<Order, in_turn>) x = product(column_term(x, all_lanes(alpha[p])));
+        // Alpha enters once: here, or in times_alpha() for the diagonal blocks of a plain A, or else with the sum.
+        if constexpr (std::is_same_v<Order, taken_in_turn>) x = product(column_term(x, all_lanes(alpha[p])));
         of_column[p][l] = x;
       }
   }
@@ -156,7 +157,8 @@ struct column_of_c {
         column = of_column[p][l];
       else
         column = V(of_column[p][l][0]);
-      const bool exchange = fused && is_complex<T> && Order::mirrored[p];  // elsewhere it doesn't show
+      // In a mirrored product the left factor is that of the column. It shows only in complex products that are fused.
+      const bool exchange = fused && is_complex<T> && Order::mirrored[p];
       f.left[l] = exchange ? column : row;
       f.right[l] = exchange ? row : column;
     }
@@ -204,10 +206,10 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& given) 
         column.template take_twice_the_real_part<Order>(j);
         rows.cut(1, lower);
       }
-    if constexpr (std::is_same_v<Order, finished_by_syrk<false>>) {
+    if constexpr (std::is_same_v<Order, as_in_dsyrk<false>>) {
       const range fusing = to.fuses_rows ? fused_rows(upper ? uplo::upper : uplo::lower, j, to.columns) : range{end, 0};
       column.template take_rows<Order>({first, fusing.first - first});
-      column.template take_rows<finished_by_syrk<true>>(fusing);
+      column.template take_rows<as_in_dsyrk<true>>(fusing);
       column.template take_rows<Order>({fusing.end(), end - fusing.end()});
     } else {
       column.template take_rows<Order>(rows);
@@ -239,11 +241,11 @@ auto loop_inside(index terms, bool mirrored) {
   if constexpr (!is_complex<T> && !fused && (own || (!Plain && level_up_to(processor_type::sse3))))
     return loop_for<Products, Plain, summed, T>(terms);
   else if constexpr (own)
-    return loop_for<Products, Plain, finished_by_syrk<false>, T>(terms);
+    return loop_for<Products, Plain, as_in_dsyrk<false>, T>(terms);
   else if (fused && is_complex<T> && mirrored)
-    return loop_for<Products, Plain, finished<Plain, true>, T>(terms);
+    return loop_for<Products, Plain, product_first<Plain, true>, T>(terms);
   else
-    return loop_for<Products, Plain, finished<Plain, false>, T>(terms);
+    return loop_for<Products, Plain, product_first<Plain, false>, T>(terms);
 }
 
 // C is updated in strips of so many rows, and no diagonal block is larger: 128 where factors of these rows are copied,
@@ -318,7 +320,7 @@ struct strip_update {
                                             {left_b.block(i, 0), right(a), hermitian ? conj(alpha) : alpha}};
     const part_of_c<T> rectangle{part::full, end - first, columns.count, c.block(first, columns.first), zeros};
     const auto loop =
-        plain ? loop_for<Products, true, in_turn, T>(update.k) : loop_for<Products, false, summed, T>(update.k);
+        plain ? loop_for<Products, true, taken_in_turn, T>(update.k) : loop_for<Products, false, summed, T>(update.k);
     loop(products, rectangle);
   }
 

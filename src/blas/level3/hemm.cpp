@@ -55,10 +55,10 @@ constexpr index room_for_block(index n, index size) {
 template <class T>
 using block_space = quick_workspace<T, room_for_block(small_matrix, 0)>;
 
-// Products with parts of A. A range counts rows or columns of A, and so rows of B and C with A on the left, and columns
-// of these with A on the right. The shape of every call of gemm is frozen.
+// Products with parts of A. A range counts rows or columns of A, and so rows of B and C with A on the left, and
+// columns of these with A on the right. The shape of every call of gemm is frozen.
 template <class T>
-struct hemm_parts {
+struct hemm_products {
   side at;
   const symmetric_matrix<T>& a;
   T alpha;
@@ -106,45 +106,46 @@ struct hemm_parts {
   }
 };
 
-// A diagonal block d of A goes with the rectangle that joins it to other blocks. That serves both triangles: C's block
-// d takes these blocks of B at once, and each of them in C takes B's block d. From the first d on C takes
+// From the first diagonal block d of A to the last, C takes two things: the product with d, and those with the
+// rectangle between d and the blocks on one side of it. The rectangle serves twice: C(d) takes B(side), and C(side)
+// takes B(d). Which comes first, and which side it is:
 //
 //   A symmetric, upper                 d, then what lies behind it
 //   A symmetric, lower, on the left    what lies before it, then d
 //   any other A                        d, then what lies before it
 //
-// `parts` is a hemm_parts or, for few rows, a hemm_rows.
-template <class Parts>
-void by_blocks_of_a(const Parts& parts, range whole, index size) {
-  const bool lower = parts.a.half == uplo::lower, symmetric = !parts.a.hermitian;
+// `products` is a hemm_products or, for few rows, a hemm_rows.
+template <class Products>
+void by_blocks_of_a(const Products& products, range whole, index size) {
+  const bool lower = products.a.half == uplo::lower, symmetric = !products.a.hermitian;
   // A large symmetric A on the right is halved first: each half of C takes the other half of B at once, then its own.
-  if (symmetric && parts.at == side::right && whole.count > 2 * size) {
+  if (symmetric && products.at == side::right && whole.count > 2 * size) {
     range second = whole;
     const range first = second.cut(whole.count - whole.count / 2, true);
-    parts.add_both_ways(second, first);
-    by_blocks_of_a(parts, first, size);
-    return by_blocks_of_a(parts, second, size);
+    products.add_both_ways(second, first);
+    by_blocks_of_a(products, first, size);
+    return by_blocks_of_a(products, second, size);
   }
-  const bool diagonal_last = symmetric && lower && parts.at == side::left;
+  const bool diagonal_last = symmetric && lower && products.at == side::left;
   for (range d : blocks(whole.count, size)) {
     d.first += whole.first;
     const range before{whole.first, d.first - whole.first}, behind{d.end(), whole.end() - d.end()};
-    if (!diagonal_last) parts.diagonal(d);
-    parts.add_both_ways(d, symmetric && !lower ? behind : before);
-    if (diagonal_last) parts.diagonal(d);
+    if (!diagonal_last) products.diagonal(d);
+    products.add_both_ways(d, symmetric && !lower ? behind : before);
+    if (diagonal_last) products.diagonal(d);
   }
 }
 
 // All of C takes all of B.
 template <class T>
-void add_all(const hemm_parts<T>& parts, index n, hemm_order order) {
-  if (order.over == outer_loop::a) return by_blocks_of_a(parts, {0, n}, order.block);
+void add_all(const hemm_products<T>& products, index n, hemm_order order) {
+  if (order.over == outer_loop::a) return by_blocks_of_a(products, {0, n}, order.block);
   for (const range d : blocks(n, order.block)) {
     const auto add_beside = [&](range beside) {
-      order.over == outer_loop::b ? parts.add(beside, d) : parts.add(d, beside);
+      order.over == outer_loop::b ? products.add(beside, d) : products.add(d, beside);
     };
     add_beside({0, d.first});
-    parts.diagonal(d);
+    products.diagonal(d);
     add_beside({d.end(), n - d.end()});
   }
 }
@@ -179,7 +180,7 @@ template <class N, class T>
   const hemm_rows<T, N> rows{a, n, alpha, x.data, y.data};
   const hemm_order order = order_of(a, side::right);
   if (order.over == outer_loop::b)
-    rows.diagonal({0, n});
+    rows.diagonal({0, n});  // every element takes x from the first to the last, as in a loop over the blocks of B
   else
     by_blocks_of_a(rows, {0, n}, order.block);
   if constexpr (is_complex<T>)
@@ -222,7 +223,7 @@ void multiply(side at, index m, index n, const T& alpha, const symmetric_matrix<
   if (alpha == T(0)) return;
   if (!left && multiply_few_rows<T>(m, n, alpha, a, b, c, space)) return;
   for (const range some : blocks(lines, order.lines_at_once))
-    add_all(hemm_parts<T>{at, a, alpha, b, c, some, space}, rows_of_a, order);
+    add_all(hemm_products<T>{at, a, alpha, b, c, some, space}, rows_of_a, order);
 }
 
 }  // namespace

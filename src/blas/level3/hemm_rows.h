@@ -19,8 +19,8 @@ struct hemm_rows {
   T* y;
   bool scaled = !(alpha == T(1));  // otherwise nothing is multiplied by alpha
 
-  // The elements of y in a range take those of x in the same range, from the first to the last. So this diagonal block
-  // of A is cut into groups of columns, and these into as many columns as a vector has lanes.
+  // y(d) takes x(d), from the first element to the last. So the diagonal block d of A is cut into groups of columns,
+  // and these into as many columns as a vector has lanes.
   void diagonal(range d, index size = group) const {
     const bool upper = a.half == uplo::upper;
     for (range some : blocks(d.count, size)) {
@@ -74,9 +74,9 @@ struct hemm_rows {
     take(d, d, {full, group, 1});
   }
 
-  // A rectangle of A with a group of columns, as many as a vector has lanes, or fewer. Its elements serve twice: y in
-  // `rows` takes x in `columns`, and the other way round. For whole squares take_squares() does both; for the rest
-  // take_column() or the first take() is about `rows`, and the last take() about `columns`.
+  // A(rows, columns) serves twice: y(rows) takes x(columns), and y(columns) takes x(rows). take_squares() does both for
+  // whole squares, and these rows are cut off. For the rows that remain the `if` does the first, and the loop the
+  // second.
   [[gnu::noinline]] void rectangle(range rows, range columns) const {
     if constexpr (by_vectors) {
       const index whole = rows.count / W * W;

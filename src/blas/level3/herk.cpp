@@ -45,7 +45,7 @@ struct copied_terms {
   }
 };
 
-// The three rows of the table above.
+// The rows of the table above: `plain` is A A^H, the others are the halves of A^H A.
 enum class term_order { plain, lower, upper };
 
 // The sums of one vector of rows in two columns. Four columns would be no faster, and waste more where C is small.
@@ -184,7 +184,8 @@ void add_slice(uplo half, index n, index k, double alpha, const copied_terms& te
 void zherk(uplo half, op trans, index n, index k, double alpha, matrix<const cplx> a, double beta, matrix<cplx> c) {
   if (no_update(n, k, alpha, beta)) return;
   const rank_update<cplx> update{half, trans == op::none, op::conj_trans, n, k, starts_from_zero(k, alpha, beta)};
-  if (beta != 1 && !update.from_zero) scale_hermitian(half, n, c, beta, [](index) { return 0; });  // all part by part
+  if (beta != 1 && !update.from_zero)
+    scale_hermitian(half, n, c, beta, [](index) { return 0; });  // real and imaginary parts apart
   if (alpha == 0) return;
   add_diagonal_blocks(update, alpha, a, c);
   const auto nothing = [](range, matrix<cplx>) {};

@@ -119,7 +119,9 @@ struct syrk_block {
       half == uplo::upper ? add(lower, higher, sums[e]) : add(higher, lower, sums[e]);
     }
   }
-  // The address of one column decides for many rows how many terms come before the first whole group.
+  // In an upper triangle: whole vectors of rows above j, row j, and the triangle of three below it. In a lower one: the
+  // triangle of three from row j on, whole vectors of rows from j + 3 on, and single rows. The address of one column
+  // decides for many rows how many terms come before the first whole group.
   void columns_of_transposed(index j) const {
     const index ahead = ahead_of(j + 3), eights = fused_rows(half, j, n).end();
     if (half == uplo::upper) {

@@ -76,7 +76,7 @@ RUV_INLINE void apply_beta(gemm_arguments<cplx>& g) {
 }
 // Updates know two values of beta: 1, and 0, with which they write C without reading it. Any other is applied here, and
 // so is 0 if there are no terms, as no loop would write C.
-RUV_INLINE gemm_arguments<cplx> begun(gemm_arguments<cplx> g) {
+RUV_INLINE gemm_arguments<cplx> with_beta_applied(gemm_arguments<cplx> g) {
   if (g.k == 0 || !(g.beta == cplx(0))) apply_beta(g);
   return g;
 }
@@ -106,20 +106,20 @@ void multiply_as(gemm_arguments<cplx>& g) {
 void multiply_without_tiles(const gemm_arguments<cplx>& g) {
   switch (way_of(g)) {
     case way::by_columns:
-      return complex_updates::by_columns(begun(g));
+      return complex_updates::by_columns(with_beta_applied(g));
     case way::in_registers:
-      if constexpr (upper_levels) complex_updates::in_registers(begun(g));
+      if constexpr (upper_levels) complex_updates::in_registers(with_beta_applied(g));
       return;
     case way::by_eights:
-      if constexpr (upper_levels) complex_updates::by_eights(begun(g));
+      if constexpr (upper_levels) complex_updates::by_eights(with_beta_applied(g));
       return;
     case way::long_row:
-      if constexpr (lanes == 4) complex_updates::long_row(begun(g));
+      if constexpr (lanes == 4) complex_updates::long_row(with_beta_applied(g));
       return;
     case way::from_copies:
-      return complex_updates::from_copies(begun(g));
+      return complex_updates::from_copies(with_beta_applied(g));
     case way::over_columns:
-      return complex_updates::over_columns(begun(g));
+      return complex_updates::over_columns(with_beta_applied(g));
     case way::rows_in_lanes:
       if constexpr (upper_levels) complex_dots::rows_in_lanes(g);
       return;

@@ -76,7 +76,7 @@ struct complex_dots : gemm_arguments<cplx> {
   // The elements of column j from row i on: first their terms in groups of either kind, then the others.
   template <int Rows>
   RUV_INLINE void sum_elements(index i, index j, const index (&ends_of_groups)[2]) const {
-    using V = typename few_rows<cplx, Rows>::V;
+    using V = typename rows_in_vectors<cplx, Rows>::V;
     constexpr int W = lanes_of<V>, vectors = Rows / W;
     const bool a_leads = dot_orders::a_leads_single_terms(*this);
     const matrix<const cplx> x = a.block(0, i);
@@ -128,7 +128,7 @@ struct complex_dots : gemm_arguments<cplx> {
       return V(join(sums[0]));
   }
 
-  // A never leads terms that are grouped as `more_sums`, unless either factor may.
+  // B leads terms that are grouped as `more_sums`. Only where either factor may lead, A does.
   RUV_INLINE void sum_last_row(term_groups groups) const {
     if (groups != term_groups::more_sums) return sum_rows<1>({m - 1, 1}, groups);
     const cplx* const x = a.column(m - 1);
@@ -168,7 +168,7 @@ struct complex_dots : gemm_arguments<cplx> {
 
   template <int Rows>
   RUV_INLINE void pass_columns(range rows, term_groups groups) const {
-    using layout = few_rows<cplx, Rows>;
+    using layout = rows_in_vectors<cplx, Rows>;
     using V = typename layout::V;
     const index in_groups = end_of_all(groups, k);
     for (index i = rows.first; i < rows.end(); i += Rows) {
@@ -192,7 +192,7 @@ struct complex_dots : gemm_arguments<cplx> {
       if (has_groups && in_groups > 0) add_even_and_odd(s, x, y, in_groups);
       for (index l = has_groups ? in_groups : 0; l < k; ++l)
         add_term(s, x[l], y + l * next_term, dot_orders::a_leads_single_terms(*this));
-      const auto to = [&](int q, int v) { return &c(i + few_rows<cplx, Rows>::first(v), j + q); };
+      const auto to = [&](int q, int v) { return &c(i + rows_in_vectors<cplx, Rows>::first(v), j + q); };
       // All are read before any is written: the last two vectors may share a row.
       for (int q = 0; q < Columns; ++q)
         for (int v = 0; v < Vectors; ++v) s[q][v] = finished(s[q][v], to(q, v));
@@ -239,7 +239,7 @@ struct complex_dots : gemm_arguments<cplx> {
     const complex_dots dots{g};
     terms_of_rows<Terms, cplx> terms;
     for (const range rows : blocks(m, terms.most)) {
-      const matrix<const cplx> x = terms.take({dots.a, dots.transa}, rows);
+      const matrix<const cplx> x = terms.contiguous({dots.a, dots.transa}, rows);
       for (index j = 0; j < dots.n; ++j) {
         cplx* const to = &dots.c(rows.first, j);
         complex_vector y[Terms];

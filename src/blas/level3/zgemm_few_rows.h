@@ -91,7 +91,7 @@ template <part_order Parts, int Rows>
     for (; j < end; ++j)
       multiply_row<Parts, 1>(depth, {x, depth, 1}, b.block(slice.first, j), from_zero, g.c.block(i, j));
   } else {
-    compute_columns<Rows, 4 / few_rows<cplx, Rows>::vectors, 1>(
+    compute_columns<Rows, 4 / rows_in_vectors<cplx, Rows>::vectors, 1>(
         matrix<const cplx>{x, Rows}, far_op_matrix<const cplx>{b.block(slice.first, 0), b.far}, g.c.block(i, 0),
         columns.first, end, [&](auto read, auto term_at) __attribute__((always_inline)) {
           auto s = sum_as_in_tile<Parts>(decltype(read()){}, depth, b.conjugated, term_at);

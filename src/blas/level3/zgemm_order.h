@@ -88,8 +88,8 @@ inline constexpr row_order eight_terms = lanes == 2 ? row_order::halves
 template <class V>
 inline constexpr row_order eight_terms_of = lanes == 2 || lanes_of<V> == 2 ? eight_terms : row_order::in_turn;
 
-// Dot products add their terms in groups, and then one by one those that fill no group. C takes its rows by fours, then
-// two, and at last that of an odd number; each kind has its own groups.
+// Dot products add their terms in groups, and then one by one those that fill no group. Rows of C are computed by
+// fours, then two, and at last that of an odd number; each kind has its own groups.
 namespace dot_orders {
 using enum term_groups;
 

@@ -56,17 +56,15 @@ summing left_over_sum(const triangular_problem<cplx>& p, index terms) {
   const term_groups groups = lanes == 4 ? (conjugated ? term_groups::eights_and_twos : last_groups)
                              : plain    ? last_groups
                                         : term_groups::none;
+  const leader rest = plain ? led_by_a : led_by_b;
   // Blocks of three to five unknowns are special: terms come in turn, the sum starts with the first one, and B leads.
-  // But the fifth unknown, which has four terms, keeps its groups if these include twos, and A leads its terms if A is
-  // plain.
+  // Only the fifth unknown, which has four terms, keeps its groups if these include twos, and its leader.
   constexpr frozen fewest_in_turn = 3, most_in_turn = 5;
-  if (p.n < fewest_in_turn || p.n > most_in_turn)
-    return {.groups = groups, .by = {.rest = plain ? led_by_a : led_by_b, .odd = led_by_b}};
-  const bool in_twos = terms == 4 && groups == term_groups::eights_and_twos;
-  return {.groups = in_twos ? groups : term_groups::none,
-          .by = {.rest = plain && terms == 4 ? led_by_a : led_by_b, .odd = led_by_b},
-          .bare = terms > 0 && !in_twos,
-          .quotient = led_by_b};
+  if (p.n < fewest_in_turn || p.n > most_in_turn) return {.groups = groups, .by = {.rest = rest}};
+  const bool fifth = terms == 4;
+  if (fifth && groups == term_groups::eights_and_twos)
+    return {.groups = groups, .by = {.rest = rest}, .quotient = led_by_b};
+  return {.groups = term_groups::none, .by = {.rest = fifth ? rest : led_by_b}, .bare = true, .quotient = led_by_b};
 }
 
 // A block along the diagonal of the triangle. Element i of a line of B is unknown i.

@@ -32,7 +32,7 @@ template <class T>
 // All rows at once, in registers.
 template <int Rows>
 [[gnu::noinline]] void from_right(index n, const double* v, index incv, double tau, matrix<double> c) {
-  using rows = few_rows<double, Rows>;
+  using rows = rows_in_vectors<double, Rows>;
   using all = many<typename rows::V, rows::vectors>;
   const auto column = [=](index j) {
     all x;
