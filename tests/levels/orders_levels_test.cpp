@@ -729,14 +729,25 @@ TEST(orders, herk) {
   });
 }
 
-// C takes the sum of the first product, and then that of the second. But beside the diagonal blocks a few terms go one
-// by one, unless A is transposed.
+// C takes the sum of the first product, and then that of the second.
 TEST(orders, syr2k) {
   expect_orders({
       {"in a diagonal block", syr2k<double>(upper, N, 20, 9, {0, 3}), {{compat, "old+(0+..+8)+(9+..+17)"}}},
-      {"few terms, in a diagonal block", syr2k<double>(upper, N, 20, 2, {0, 3}), {{compat, "old+(0+1)+(2+3)"}}},
-      {"few terms, beside it", syr2k<double>(upper, N, 150, 2, {0, 140}), {{compat, "old+0+..+3"}}},
-      {"few terms, A^T B, beside it", syr2k<double>(upper, T, 150, 2, {0, 140}), {{compat, "old+(0+1)+(2+3)"}}},
+  });
+}
+
+// So it is with a few terms. But beside the diagonal blocks these go one by one, unless A is transposed.
+TEST(orders, rank_updates_with_few_terms) {
+  expect_orders({
+      {"A A^T, in a diagonal block", syrk<double>(upper, N, 20, 3, {0, 3}), {{compat, "old+(0+1+2)"}}},
+      {"A A^T, beside it", syrk<double>(upper, N, 600, 3, {0, 590}), {{compat, "old+0+1+2"}}},
+      {"A^T A, in a diagonal block", syrk<double>(upper, T, 20, 3, {0, 3}), {{compat, "old+(0+1+2)"}}},
+      {"complex A^T A, beside it",
+       syrk<cplx>(upper, T, 150, 4, {0, 140}),
+       {{compat, "old+(0+..+3)"}, {avx, "old+((0+2)+(1+3))"}}},
+      {"two products, in a diagonal block", syr2k<double>(upper, N, 20, 2, {0, 3}), {{compat, "old+(0+1)+(2+3)"}}},
+      {"two products, beside it", syr2k<double>(upper, N, 150, 2, {0, 140}), {{compat, "old+0+..+3"}}},
+      {"two products, A^T B, beside it", syr2k<double>(upper, T, 150, 2, {0, 140}), {{compat, "old+(0+1)+(2+3)"}}},
   });
 }
 
