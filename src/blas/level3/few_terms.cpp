@@ -1,20 +1,26 @@
 // Rank updates with few terms: see few_terms.h. An element c takes the terms of a product in the orders that gemm has
-// for so few, which are frozen. Term t0 is x0 y0, a left factor times a right one; in p0 = x0 (alpha y0) the right one
-// has alpha in it:
+// for so few, which are frozen. Term t0 is x0 y0, a left factor times a right one. Alpha is either in the right
+// factors, and c takes p0 = x0 (alpha y0) and so on, or it multiplies the sum s = (t0 + t1) + ..:
 //
 //   taken_in_turn    beside diagonal blocks, A as it is     ((c + p0) + p1) + ..
-//   summed           beside diagonal blocks, A transposed   c + alpha s, where s is (t0 + t1) + ..
+//   summed           beside diagonal blocks, A transposed   c + alpha s
 //   product_first    in diagonal blocks, A as it is         c + ((p0 + p1) + ..)
 //                    in diagonal blocks, A transposed       c + (0 + alpha s), up to sse3 c + alpha s
 //   as_in_dsyrk      in those of dsyrk, from ssse3 on       c + alpha s, in one madd
 //
 // The forms with alpha s differ only in infinities, in signs of zeros, and in whether alpha s is rounded first.
 //
-// Four complex terms of a transposed A are added up as (t0 + t2) + (t1 + t3).
+// Four complex terms make s = (t0 + t2) + (t1 + t3).
 //
-// In syr2k and her2k c takes a product with factors of A on the left, and then one with those of B. In a diagonal block
-// the second one is the first one mirrored: c(i, j) takes its element (j, i), so the left factors are those of the
-// column. Of the single product of syrk only the lower half is formed there, and an upper C takes it mirrored.
+// The factors of c(i, j) are from the rows i and j of op(A) and op(B); in syrk B is A:
+//
+//                                            left factors   right factors
+//   first product                            row i of A     row j of B
+//   second product, beside diagonal blocks   row i of B     row j of A
+//   mirrored product, in diagonal blocks     row j of A     row i of B
+//
+// In a diagonal block gemm forms the first product only, and the second one is its mirror image: c(i, j) takes element
+// (j, i). Of the single product of syrk it forms the lower half, so that an upper C takes the mirror image, too.
 #include "blas/few_terms.h"
 
 #include <cassert>
@@ -27,12 +33,17 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
+template <class V>
+RUV_INLINE V with_alpha(V x, element_of<V> alpha) {
+  return product(column_term(x, V(alpha)));
+}
+
 // What an element of C takes from one product, or a vector of elements from the same column.
 template <class V, int Terms>
 struct product_factors {
   many<V, Terms> left, right;
   element_of<V> alpha;
-  V signs;  // a finished product changes its sign where they are -0
+  V signs;  // where they are -0 a finished product changes its own
 };
 
 // s + t0 + t1 + .. as in updates: real terms are fused with the sum, and in complex ones the left factor leads.
@@ -52,10 +63,6 @@ RUV_INLINE V sum_of_terms(const product_factors<V, Terms>& p) {
   for (int l = 0; l < Terms; ++l) s = add(s, l);
   return s;
 }
-template <class V, int Terms>
-RUV_INLINE V dot_product(const product_factors<V, Terms>& p) {
-  return product(column_term(sum_of_terms(p), V(p.alpha)));
-}
 
 // The orders of the table above: add() has C take a product, and mirrored[p] tells whether product p is mirrored.
 struct taken_in_turn {
@@ -71,7 +78,7 @@ struct summed {
   RUV_INLINE static V add(V c, const product_factors<V, Terms>& p) {
     // gemm multiplies a complex c by beta even if that is 1, which shows with infinities and signs of zeros.
     if constexpr (is_complex<element_of<V>>) c = scaled_sum(c, cplx(1));
-    return c + dot_product(p);
+    return c + with_alpha(sum_of_terms(p), p.alpha);
   }
 };
 template <bool Plain, bool Mirrored>
@@ -81,8 +88,8 @@ struct product_first {
   RUV_INLINE static V element(const product_factors<V, Terms>& p) {
     const V zero(element_of<V>(0));
     if constexpr (Plain) return add_in_turn(zero, p);
-    if constexpr (level_from(processor_type::ssse3)) return zero + dot_product(p);  // makes +0 of -0
-    return dot_product(p);
+    const V sum = with_alpha(sum_of_terms(p), p.alpha);
+    return level_from(processor_type::ssse3) ? zero + sum : sum;  // 0 + makes +0 of -0
   }
   template <class V, int Terms>
   RUV_INLINE static V add(V c, const product_factors<V, Terms>& p) {
@@ -99,8 +106,8 @@ struct as_in_dsyrk {
   }
 };
 
-// Element (i, j) of C takes the terms row_factors(i, l) column_factors(j, l). The left factors are those of the row,
-// or, if the product is mirrored, of the column.
+// Element (i, j) of C takes the terms row_factors(i, l) column_factors(j, l). Those of the row are the left factors,
+// but in a mirrored product the right ones.
 template <class T>
 struct terms_of_product {
   matrix<const T> row_factors;
@@ -129,7 +136,7 @@ struct column_of_c {
   const T* of_rows[Products][Terms];           // element i belongs to row i
   many<all_lanes, Terms> of_column[Products];  // the same for all rows
   T alpha[Products];
-  T signs;  // of the second product
+  T second_signs;  // those of the second product; the first one keeps its signs
 
   template <class Order>
   RUV_INLINE void set_column_factors(const terms_of_product<T>* products, index j) {
@@ -137,9 +144,9 @@ struct column_of_c {
       for (int l = 0; l < Terms; ++l) {
         const op_matrix<const T>& factors = products[p].column_factors;
         all_lanes x = spread<all_lanes>(factors.at(j, l));
-        if (is_complex<T> && factors.conjugated) x = conj(x);
-        // Alpha enters once: here, or in times_alpha() for the diagonal blocks of a plain A, or else with the sum.
-        if constexpr (std::is_same_v<Order, taken_in_turn>) x = product(column_term(x, all_lanes(alpha[p])));
+        if (factors.conjugated) x = conj(x);
+        // In diagonal blocks the right factors come with alpha: see copy_with_alpha().
+        if constexpr (std::is_same_v<Order, taken_in_turn>) x = with_alpha(x, alpha[p]);
         of_column[p][l] = x;
       }
   }
@@ -147,22 +154,18 @@ struct column_of_c {
   // What element i takes from product p, or a vector of elements from i on.
   template <class Order, class V>
   RUV_INLINE product_factors<V, Terms> factors(int p, index i) const {
-    product_factors<V, Terms> f;
-    f.alpha = alpha[p];
-    f.signs = V(p == 1 ? signs : T(0));
+    many<V, Terms> row, column;
     for (int l = 0; l < Terms; ++l) {
-      const V row = load<V>(of_rows[p][l], i);
-      V column;
+      row[l] = load<V>(of_rows[p][l], i);
       if constexpr (std::is_same_v<V, all_lanes>)
-        column = of_column[p][l];
+        column[l] = of_column[p][l];
       else
-        column = V(of_column[p][l][0]);
-      // In a mirrored product the left factor is that of the column. It shows only in complex products that are fused.
-      const bool exchange = fused && is_complex<T> && Order::mirrored[p];
-      f.left[l] = exchange ? column : row;
-      f.right[l] = exchange ? row : column;
+        column[l] = V(of_column[p][l][0]);
     }
-    return f;
+    const V signs(p == 1 ? second_signs : T(0));
+    // Which factor is the left one shows only in complex products that are fused.
+    if (fused && is_complex<T> && Order::mirrored[p]) return {column, row, alpha[p], signs};
+    return {row, column, alpha[p], signs};
   }
   template <class Order>
   RUV_INLINE void take_rows(range rows) const {
@@ -190,14 +193,14 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& given) 
   column_of_c<Terms, Products, T> column;
   column.to = to.c.data;
   column.ld = to.c.ld;
-  column.signs = to.hermitian ? conj(T(0)) : T(0);
+  column.second_signs = to.hermitian ? conj(T(0)) : T(0);
   for (int p = 0; p < Products; ++p) {
     column.alpha[p] = products[p].alpha;
     for (int l = 0; l < Terms; ++l) column.of_rows[p][l] = products[p].row_factors.column(l);
   }
   const bool lower = to.elements == part::lower, upper = to.elements == part::upper;
   index first = 0, end = upper ? 1 : to.rows;  // rows of the first column: in a triangle one of the two moves on
-  for (index j = 0; j < to.columns; ++j) {
+  for (index j = 0; j < to.columns; ++j, first += lower, end += upper) {
     column.from = to.zeros ? to.zeros : column.to;
     column.template set_column_factors<Order>(products, j);
     range rows{first, end - first};
@@ -215,8 +218,6 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& given) 
       column.template take_rows<Order>(rows);
     }
     column.to += column.ld;
-    first += lower;
-    end += upper;
   }
 }
 
@@ -262,15 +263,13 @@ struct strip_update {
   matrix<const T> a, b;
   matrix<T> c;
   const T* zeros;  // as in part_of_c
-  // A Hermitian C takes A B^H and B A^H, or A^H B and B^H A: both products conjugate the right factors, or the left
-  // ones.
+  // The right factors are conjugated if A is plain, as in A B^H, and otherwise the left ones, as in A^H B.
   bool hermitian = is_complex<T> && Products == 2 && update.mirror == op::conj_trans;
   bool upper = update.half == uplo::upper;
 
   range rows{};  // of the strip
-  // The factors from the rows of this strip; those of one term are contiguous. Beside diagonal blocks both op(A) and
-  // op(B) are left factors. In a diagonal block op(A) is the left one and op(B) the right one, which has alpha in it if
-  // A is plain. But dsyrk from ssse3 on multiplies the sum by alpha.
+  // The factors from the rows of this strip, with those of one term contiguous. Beside diagonal blocks the first
+  // product takes left_a and the second one left_b; in these blocks both products take left_a and right_b.
   matrix<const T> left_a{}, left_b{}, right_b{};
 
   void begin(range strip, copied_rows* copies) {
@@ -278,25 +277,25 @@ struct strip_update {
     if (update.plain) {
       left_a = a.block(rows.first, 0);
       left_b = b.block(rows.first, 0);
-      right_b = own_sums<Products, T> ? left_b : times_alpha(left_b, copies);
+      right_b = own_sums<Products, T> ? left_b : copy_with_alpha(left_b, copies);  // own sums take alpha themselves
     } else {
-      left_a = transposed(a, hermitian, copies);
-      left_b = Products == 1 ? left_a : transposed(b, hermitian, copies + update.k);
-      right_b = hermitian ? transposed(b, false, copies + 2 * update.k) : left_b;
+      left_a = copy_transposed(a, hermitian, copies);
+      left_b = Products == 1 ? left_a : copy_transposed(b, hermitian, copies + update.k);
+      right_b = hermitian ? copy_transposed(b, false, copies + 2 * update.k) : left_b;
     }
   }
-  matrix<const T> times_alpha(matrix<const T> x, copied_rows* copies) const {
+  matrix<const T> copy_with_alpha(matrix<const T> x, copied_rows* copies) const {
     for (index l = 0; l < update.k; ++l) {
       const T* const from = x.column(l);
       T* const to = copies[l];
       sweep<T, 1>({0, rows.count}, [&]<class V>(V, index i) {
         const auto e = load<one_number<V>>(from, i);
-        store(to, i, scaled_sum(hermitian ? conj(e) : e, alpha));
+        store(to, i, with_alpha(hermitian ? conj(e) : e, alpha));
       });
     }
     return {copies[0], most_rows};
   }
-  matrix<const T> transposed(matrix<const T> x, bool conjugated, copied_rows* copies) const {
+  matrix<const T> copy_transposed(matrix<const T> x, bool conjugated, copied_rows* copies) const {
     for (index l = 0; l < update.k; ++l) {
       const T* const from = &x(l, rows.first);
       for (index i = 0; i < rows.count; ++i) copies[l][i] = conjugated ? conj(from[i * x.ld]) : from[i * x.ld];
@@ -312,9 +311,8 @@ struct strip_update {
     const index i = first - rows.first;
     const bool plain = update.plain;
     const auto right = [&](matrix<const T> x) {
-      op_matrix<const T> factors(update.rows(x, columns), plain ? op::none : op::trans);
-      factors.conjugated = hermitian && plain;
-      return factors;
+      const auto [data, ld] = update.rows(x, columns);
+      return plain ? op_matrix(data, 1, ld, hermitian) : op_matrix(data, ld, 1);
     };
     const terms_of_product<T> products[] = {{left_a.block(i, 0), right(b), alpha},
                                             {left_b.block(i, 0), right(a), hermitian ? conj(alpha) : alpha}};
