@@ -253,7 +253,8 @@ auto loop_inside(index terms, bool mirrored) {
 // and 512 in dsyrk from ssse3 on with a plain A, which reads all of them in place.
 constexpr index most_rows = 128, most_uncopied_rows = 512;
 
-// An update of C, strip by strip.
+// An update of C, strip by strip: some rows of all columns, so that the factors copied for these rows serve a whole
+// strip. It goes by the columns of one diagonal block after the other.
 template <int Products, class T>
 struct strip_update {
   using copied_rows = T[most_rows];  // the factors of one term
@@ -263,7 +264,8 @@ struct strip_update {
   matrix<const T> a, b;
   matrix<T> c;
   const T* zeros;  // as in part_of_c
-  // The right factors are conjugated if A is plain, as in A B^H, and otherwise the left ones, as in A^H B.
+  // For a Hermitian C the right factors are conjugated if A is plain, as in A B^H, and otherwise the left ones, as in
+  // A^H B.
   bool hermitian = is_complex<T> && Products == 2 && update.mirror == op::conj_trans;
   bool upper = update.half == uplo::upper;
 
