@@ -136,52 +136,50 @@ RUV_INLINE void each_number(const triangular_problem<cplx>& p, F f) {
   });
 }
 
-// Some lines x of B that are computed together. While that lasts copied_lines have their elements in a copy, and
-// lines_in_place have them in B. Both have
-//   x[i]                element i of each line
-//   x.keep(i, e)        replaces what x[i] reads
-//   x.put(i, e)         replaces element i in B, by a result
-//   x.from_element(i)   the same lines from element i on
-//   x.from_line(j)      the lines from line j on; needed if there are more than `at_once`
-//   x.count             how many lines are computed; copied_lines count repeated ones, too
-//   x.sums              how many elements of a line are summed at once with the triangle on the left
-// They are made from a view of B: b(i, j) is element i of line j.
-
-// Lines in a copy, one in each lane. The last one is repeated for missing ones, so that all can be stored.
+// Some lines x of B that are computed together, one in each lane. Until they are finished their elements are in a copy.
 class copied_lines {
   split_vector* copy;
-  cplx* line[lanes];
+  cplx* line[lanes];  // in B; the last one is repeated for missing ones, so that all can be stored
   index step;
 
  public:
-  static constexpr index at_once = lanes, count = lanes;
-  static constexpr int sums = lanes == 4 ? 2 : 1;
+  static constexpr index most = lanes;                     // lines of one x
+  static constexpr int sums_at_once = lanes == 4 ? 2 : 1;  // elements that are summed in one pass, if this helps
 
+  // The first `count` lines of b, which is a view of B: b(i, j) is element i of line j.
   RUV_INLINE copied_lines(const op_matrix<cplx>& b, index n, index count, split_vector* copy)
       : copy(copy), step(b.row_step) {
     for (int j = 0; j < lanes; ++j) line[j] = b.at(0, at_most(j, count - 1));
     for (index i = 0; i < n; ++i)
       take_apart([&](int j) { return load<one_number<cplx>>(line[j], i * step).v; }, copy[i].re, copy[i].im);
   }
+  // Element i of each line.
   RUV_INLINE split_vector operator[](index i) const { return {in_register(copy[i].re), in_register(copy[i].im)}; }
+  // Replaces what x[i] reads.
   RUV_INLINE void keep(index i, split_vector e) const { copy[i] = e; }
+  // Replaces element i in B, by a result.
   RUV_INLINE void put(index i, split_vector e) const {
     put_together(e.re, e.im, [&](int j, one_number<cplx> number) { store(line[j], i * step, number); });
   }
+  // The same lines from element i on.
   RUV_INLINE copied_lines from_element(index i) const {
     copied_lines x = *this;
     x.copy += i;
     return x;
   }
-  RUV_INLINE copied_lines from_line(index) const { return *this; }
+  // Calls f(x) for all lines, each time with as many as x[i] reads. Here these are all.
+  template <class F>
+  RUV_INLINE void in_turn(const F& f) const {
+    f(*this);
+  }
 };
 
-// Lines that stay in B, where their elements i are K vectors V. If these are no neighbours in memory each line has a
+// The same for lines that stay in B, where x[i] reads K vectors V. If lines are no neighbours in memory each has a
 // vector of its own, and the last one is repeated for missing ones.
 template <class V, int K, bool Neighbours>
 class lines_in_place {
   cplx* vector[K];
-  index step;
+  index step, count;
   RUV_INLINE cplx* at(index i, int k) const {
     return (Neighbours ? vector[0] + k * lanes_of<V> : vector[k]) + i * step;
   }
@@ -192,9 +190,10 @@ class lines_in_place {
   }
 
  public:
-  static constexpr index at_once = K * lanes_of<V>;
-  static constexpr int sums = K > 1 ? 1 : 2;
-  index count;
+  static constexpr index at_once = K * lanes_of<V>;  // lines that x[i] reads
+  // An x of neighbours has more of them, but not too many for the cache to keep all their elements.
+  static constexpr free_limit most = Neighbours ? 8 * at_once : at_once;
+  static constexpr int sums_at_once = K > 1 ? 1 : 2;
 
   RUV_INLINE lines_in_place(const op_matrix<cplx>& b, index, index count, split_vector*)
       : step(b.row_step), count(count) {
@@ -210,7 +209,11 @@ class lines_in_place {
   }
   RUV_INLINE void keep(index i, many<V, K> e) const { put(i, e); }
   RUV_INLINE lines_in_place from_element(index i) const { return moved(i * step); }
-  RUV_INLINE lines_in_place from_line(index j) const { return moved(j); }  // only where lines are neighbours
+  template <class F>
+  RUV_INLINE void in_turn(const F& f) const {
+    if constexpr (!Neighbours) return f(*this);
+    for (index j = 0; j < count; j += at_once) f(moved(j));
+  }
 };
 
 // The factors of a block, not conjugated any more: in place, or copied if that pays.
@@ -244,13 +247,13 @@ RUV_INLINE bool stay_in_place(const triangular_problem<cplx>& p) {
 // from the last one back.
 template <class Lines, index Elements, class F>
 [[gnu::noinline, gnu::flatten]] void compute(const triangular_problem<cplx>& p, range lines, bool from_first,
-                                             const F& f, index most = Lines::at_once) {
+                                             const F& f) {
   const op_matrix<cplx> b(p.b, p.at == side::left ? op::none : op::trans);
   const index first = from_first ? 0 : p.n - 1, step = from_first ? b.row_step : -b.row_step;
   split_vector copy[Elements];
   const F compute_some = f;  // which no store to B can change
-  for (index j = lines.first; j < lines.end(); j += most)
-    compute_some(Lines({b.at(first, j), step, b.column_step}, p.n, at_most(lines.end() - j, most), copy));
+  for (index j = lines.first; j < lines.end(); j += Lines::most)
+    compute_some(Lines({b.at(first, j), step, b.column_step}, p.n, at_most(lines.end() - j, Lines::most), copy));
 }
 // The same in copies. But a copy of a single line would leave the other lanes without work.
 template <index Elements, class F>
@@ -279,14 +282,10 @@ RUV_INLINE void compute_on_right(const triangular_problem<cplx>& p, range fours,
                                  const F& f) {
   // Products in place shuffle their numbers: beyond so many columns copies are faster, if products are fused.
   constexpr free_limit small_triangle = 12;
-  // One x gets up to so many times `at_once` rows: the cache keeps all their elements.
-  constexpr free_limit times_at_once = 8;
   using neighbours = lines_in_place<complex_vector, 4, true>;
   const index count = fours.count / neighbours::at_once * neighbours::at_once;
   if (count > 0 && (!fused || p.n <= small_triangle) && stay_in_place(p))
-    compute<neighbours, Elements>(
-        p, fours.cut(count, true), from_first, [=](const auto& x) { f(x, false); },
-        times_at_once * neighbours::at_once);
+    compute<neighbours, Elements>(p, fours.cut(count, true), from_first, [=](const auto& x) { f(x, false); });
   for (const bool last : {false, true})
     compute_copies<Elements>(p, last ? left_over : fours, from_first, [=](const auto& x) { f(x, last); });
 }

@@ -104,20 +104,19 @@ struct block {
   template <class Lines>
   RUV_INLINE void multiply_on_left(const Lines& x) const {
     index i = 0;
-    for (; i + Lines::sums <= n; i += Lines::sums) multiply_some<Lines::sums>(i, x);
-    if (Lines::sums > 1 && i < n) multiply_some<1>(i, x);
+    for (; i + Lines::sums_at_once <= n; i += Lines::sums_at_once) multiply_some<Lines::sums_at_once>(i, x);
+    if (Lines::sums_at_once > 1 && i < n) multiply_some<1>(i, x);
   }
 
   template <class Lines>
   RUV_INLINE void multiply_on_right(const Lines& lines, term_groups groups) const {
-    for (index j = 0; j < lines.count; j += Lines::at_once) {
-      const Lines x = lines.from_line(j);
+    lines.in_turn([&](const Lines& x) {
       for (index i = 0; i < n; ++i) {
         many<decltype(x[0]), 1> s{own_term(i, x)};
         if (i + 1 < n) s = sum_of_products(groups, s, n - i - 1, a.block(i, i + 1), x.from_element(i + 1), by.summed);
         x.put(i, scaled_sum(s[0], alpha));
       }
-    }
+    });
   }
 };
 

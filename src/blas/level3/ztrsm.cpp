@@ -22,49 +22,57 @@ namespace {
 
 constexpr frozen largest_block = 32;  // rows of a block
 
-// How a sum groups its terms, and which factor leads the products.
+// How the levels group terms: those with two lanes, avx, and avx2.
+constexpr term_groups by_level(term_groups two_lanes, term_groups avx, term_groups avx2) {
+  return lanes == 2 ? two_lanes : fused ? avx2 : avx;
+}
+// On the left, for the last unknown of an odd number. The others are solved in groups.
+term_groups groups_of_last_unknown(op trans) {
+  using enum term_groups;
+  if (trans == op::none) return by_level(more_sums, eights, eights_and_twos);
+  if (trans == op::trans) return by_level(more_sums, eights, more_sums);
+  return by_level(none, more_sums, more_sums);
+}
+// On the right, for rows of B that are left over by the fours.
+term_groups groups_of_left_over(op trans) {
+  using enum term_groups;
+  if (trans == op::none) return by_level(more_sums, eights, eights_and_twos);
+  if (trans == op::trans) return by_level(none, eights, eights_and_twos);
+  return by_level(none, eights_and_twos, eights_and_twos);
+}
+
+// How an unknown is solved that subtracts all its terms as one sum.
 struct summing {
   term_groups groups;
   leaders_of_sum by = {};
-  bool bare = false;           // does the sum start with its first term, and not with +0? That shows if all are -0
   leader quotient = led_by_a;  // leads the product with the reciprocal of the diagonal element
+  bool bare = false;           // does the sum start with its first term, and not with +0? That shows if all are -0
 };
-// The usual groups for the last unknown of an odd number on the left, and for rows of B that are left over on the
-// right.
-constexpr term_groups last_groups =
-    per_level(term_groups::more_sums, term_groups::more_sums, term_groups::more_sums, term_groups::more_sums,
-              term_groups::more_sums, term_groups::eights, term_groups::eights_and_twos);
-
-// On the left, for the last unknown of an odd number. For the others see solve_group().
 summing last_unknown_sum(op trans) {
-  if (trans == op::none) return {.groups = last_groups};
-  if (trans == op::trans)
-    return {.groups = fused ? term_groups::more_sums : last_groups, .by = {.rest = led_by_a, .odd = led_by_a}};
-  return {.groups = lanes == 4 ? term_groups::more_sums : term_groups::none};
+  const leader leads = trans == op::trans ? led_by_a : led_by_b;
+  return {.groups = groups_of_last_unknown(trans), .by = {.rest = leads, .odd = leads}};
 }
 // On the right, for rows of B in fours.
 summing right_sum(const triangular_problem<cplx>& p) {
   const bool plain = p.trans == op::none, conjugated = p.trans == op::conj_trans;
   const bool lower_unit = p.half == uplo::lower && p.unit == diag::unit;
-  return {.groups = level_groups,
-          .by = {.rest = conjugated && lower_unit ? led_by_b : led_by_a,
-                 .odd = conjugated || (plain && lower_unit) ? led_by_b : led_by_a}};
+  leaders_of_sum by{.rest = led_by_a, .odd = led_by_a};  // but:
+  if (conjugated && lower_unit) by.rest = led_by_b;
+  if (conjugated || (plain && lower_unit)) by.odd = led_by_b;
+  return {.groups = level_groups, .by = by};
 }
-// On the right, for rows of B that are left over by the fours.
+// On the right, for rows of B that are left over, and an unknown with so many terms.
 summing left_over_sum(const triangular_problem<cplx>& p, index terms) {
-  const bool plain = p.trans == op::none, conjugated = p.trans == op::conj_trans;
-  const term_groups groups = lanes == 4 ? (conjugated ? term_groups::eights_and_twos : last_groups)
-                             : plain    ? last_groups
-                                        : term_groups::none;
-  const leader rest = plain ? led_by_a : led_by_b;
-  // Blocks of three to five unknowns are special: terms come in turn, the sum starts with the first one, and B leads.
-  // Only the fifth unknown, which has four terms, keeps its groups if these include twos, and its leader.
-  constexpr frozen fewest_in_turn = 3, most_in_turn = 5;
-  if (p.n < fewest_in_turn || p.n > most_in_turn) return {.groups = groups, .by = {.rest = rest}};
+  summing sum{.groups = groups_of_left_over(p.trans), .by = {.rest = p.trans == op::none ? led_by_a : led_by_b}};
+  constexpr frozen fewest_special = 3, most_special = 5;  // unknowns of a block
+  if (p.n < fewest_special || p.n > most_special) return sum;
+  sum.quotient = led_by_b;
+  sum.bare = true;
+  // Terms come in turn, and B leads them. But the fifth unknown keeps its leader, and with four lanes its groups.
   const bool fifth = terms == 4;
-  if (fifth && groups == term_groups::eights_and_twos)
-    return {.groups = groups, .by = {.rest = rest}, .quotient = led_by_b};
-  return {.groups = term_groups::none, .by = {.rest = fifth ? rest : led_by_b}, .bare = true, .quotient = led_by_b};
+  if (!fifth) sum.by.rest = led_by_b;
+  if (!fifth || lanes == 2) sum.groups = term_groups::none;
+  return sum;
 }
 
 // A block along the diagonal of the triangle. Element i of a line of B is unknown i.
@@ -99,10 +107,10 @@ struct block {
   template <class Lines, class S>
   RUV_INLINE void sum_solved(range group, range solved, const Lines& x, S* sums) const {
     for (range rest = group; rest.count > 0;) {
-      const index i = rest.cut(Lines::sums, forward).first;
-      const auto some = sum_of_products(level_groups, many<S, Lines::sums>{}, solved.count, a.block(i, solved.first),
-                                        x.from_element(solved.first), {led_by_b, led_by_b});
-      for (int r = 0; r < Lines::sums; ++r) sums[i - group.first + r] = some[r];
+      const index i = rest.cut(Lines::sums_at_once, forward).first;
+      const auto some = sum_of_products(level_groups, many<S, Lines::sums_at_once>{}, solved.count,
+                                        a.block(i, solved.first), x.from_element(solved.first), {led_by_b, led_by_b});
+      for (int r = 0; r < Lines::sums_at_once; ++r) sums[i - group.first + r] = some[r];
     }
   }
 
@@ -147,12 +155,12 @@ struct block {
   }
   // Each unknown is solved in all these lines before the next one, which would have to wait for it.
   template <class Lines>
-  RUV_INLINE void solve_on_right(const Lines& x, bool left_over) const {
+  RUV_INLINE void solve_on_right(const Lines& lines, bool left_over) const {
     for (range open{0, p.n}; open.count > 0;) {
       const range solved = outside(open, forward, p.n);
       const index i = open.cut(1, forward).first;
       const summing sum = left_over ? left_over_sum(p, solved.count) : right_sum(p);
-      for (index j = 0; j < x.count; j += Lines::at_once) solve_one(i, solved, sum, x.from_line(j));
+      lines.in_turn([&](const Lines& x) { solve_one(i, solved, sum, x); });
     }
   }
 
@@ -160,10 +168,9 @@ struct block {
   template <class Lines>
   RUV_INLINE void put_results(const Lines& lines) const {
     const cplx by = alpha ? *alpha : cplx(1);
-    for (index j = 0; j < lines.count; j += Lines::at_once) {
-      const Lines x = lines.from_line(j);
+    lines.in_turn([&](const Lines& x) {
       for (index i = 0; i < p.n; ++i) x.put(i, alpha ? scaled_sum(x[i], by) : x[i]);
-    }
+    });
   }
 };
 
@@ -212,7 +219,7 @@ void ztrsm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   const auto whole = triangular_problem<cplx>::of_call(at, half, trans, unit, m, n, a, b);
   if (unit == diag::non_unit && has_subnormal_diagonal(whole))
     return trsm_without_blocks(whole, alpha, [=](cplx t, index n, strided<const cplx> c, strided<const cplx> x) {
-      return grouped_sum(last_unknown_sum(trans).groups, t, n, [=]<class V>(V s, index k) {
+      return grouped_sum(groups_of_last_unknown(trans), t, n, [=]<class V>(V s, index k) {
         const V factor = load<V>(c, k);
         return s - mul(load<V>(x, k), trans == op::conj_trans ? conj(factor) : factor);
       });
