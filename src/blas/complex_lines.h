@@ -107,7 +107,7 @@ struct add_products_of {
     return s;
   }
 };
-// Adds the terms of the first n elements to these sums.
+// Adds the terms of the first n elements to these sums, in one pass.
 template <class S, int Sums, class Lines>
 RUV_INLINE many<S, Sums> sum_of_products(term_groups groups, many<S, Sums> s, index n, const op_matrix<const cplx>& a,
                                          const Lines& x, leaders_of_sum by) {
@@ -143,10 +143,11 @@ class copied_lines {
   index step;
 
  public:
-  static constexpr index most = lanes;                     // lines of one x
-  static constexpr int sums_at_once = lanes == 4 ? 2 : 1;  // elements that are summed in one pass, if this helps
+  static constexpr index most = lanes;  // lines of one x
+  // With the triangle on the left, so many elements of each line get their sums in one pass.
+  static constexpr int sums_at_once = lanes == 4 ? 2 : 1;
 
-  // The first `count` lines of b, which is a view of B: b(i, j) is element i of line j.
+  // The first `count` lines of b, with n elements each. In this view of B b(i, j) is element i of line j.
   RUV_INLINE copied_lines(const op_matrix<cplx>& b, index n, index count, split_vector* copy)
       : copy(copy), step(b.row_step) {
     for (int j = 0; j < lanes; ++j) line[j] = b.at(0, at_most(j, count - 1));
@@ -167,7 +168,7 @@ class copied_lines {
     x.copy += i;
     return x;
   }
-  // Calls f(x) for all lines, each time with as many as x[i] reads. Here these are all.
+  // Calls f(x) for all lines, each time with as many as x[i] reads. Here that is once.
   template <class F>
   RUV_INLINE void in_turn(const F& f) const {
     f(*this);
@@ -211,10 +212,12 @@ class lines_in_place {
   RUV_INLINE lines_in_place from_element(index i) const { return moved(i * step); }
   template <class F>
   RUV_INLINE void in_turn(const F& f) const {
-    if constexpr (!Neighbours) return f(*this);
     for (index j = 0; j < count; j += at_once) f(moved(j));
   }
 };
+using single_line = lines_in_place<one_number<cplx>, 1, false>;
+using four_lines = lines_in_place<one_number<cplx>, 4, false>;
+using neighbouring_lines = lines_in_place<complex_vector, 4, true>;
 
 // The factors of a block, not conjugated any more: in place, or copied if that pays.
 RUV_INLINE op_matrix<const cplx> unconjugated_factors(const triangular_problem<cplx>& p, cplx* copy) {
@@ -259,7 +262,7 @@ template <class Lines, index Elements, class F>
 template <index Elements, class F>
 RUV_INLINE void compute_copies(const triangular_problem<cplx>& p, range lines, bool from_first, const F& f) {
   if (lines.count % lanes == 1 && stay_in_place(p))
-    compute<lines_in_place<one_number<cplx>, 1, false>, Elements>(p, lines.cut(1, true), from_first, f);
+    compute<single_line, Elements>(p, lines.cut(1, true), from_first, f);
   if (lines.count > 0) compute<copied_lines, Elements>(p, lines, from_first, f);
 }
 
@@ -270,8 +273,7 @@ RUV_INLINE void compute_on_left(const triangular_problem<cplx>& p, bool from_fir
   // Where a vector holds one number copies gain nothing. Three columns count as four.
   if constexpr (lanes == 2) {
     const index count = p.width % 4 == 3 ? p.width : p.width / 4 * 4;
-    if (count > 0 && stay_in_place(p))
-      compute<lines_in_place<one_number<cplx>, 4, false>, Elements>(p, columns.cut(count, true), from_first, f);
+    if (count > 0 && stay_in_place(p)) compute<four_lines, Elements>(p, columns.cut(count, true), from_first, f);
   }
   compute_copies<Elements>(p, columns, from_first, f);
 }
@@ -282,10 +284,9 @@ RUV_INLINE void compute_on_right(const triangular_problem<cplx>& p, range fours,
                                  const F& f) {
   // Products in place shuffle their numbers: beyond so many columns copies are faster, if products are fused.
   constexpr free_limit small_triangle = 12;
-  using neighbours = lines_in_place<complex_vector, 4, true>;
-  const index count = fours.count / neighbours::at_once * neighbours::at_once;
+  const index count = fours.count / neighbouring_lines::at_once * neighbouring_lines::at_once;
   if (count > 0 && (!fused || p.n <= small_triangle) && stay_in_place(p))
-    compute<neighbours, Elements>(p, fours.cut(count, true), from_first, [=](const auto& x) { f(x, false); });
+    compute<neighbouring_lines, Elements>(p, fours.cut(count, true), from_first, [=](const auto& x) { f(x, false); });
   for (const bool last : {false, true})
     compute_copies<Elements>(p, last ? left_over : fours, from_first, [=](const auto& x) { f(x, last); });
 }

@@ -22,23 +22,23 @@ namespace {
 
 constexpr frozen largest_block = 32;  // rows of a block
 
-// How the levels group terms: those with two lanes, avx, and avx2.
-constexpr term_groups by_level(term_groups two_lanes, term_groups avx, term_groups avx2) {
+// Returns the one for this level. All levels with two lanes have the same.
+constexpr term_groups groups_per_level(term_groups two_lanes, term_groups avx, term_groups avx2) {
   return lanes == 2 ? two_lanes : fused ? avx2 : avx;
 }
 // On the left, for the last unknown of an odd number. The others are solved in groups.
 term_groups groups_of_last_unknown(op trans) {
   using enum term_groups;
-  if (trans == op::none) return by_level(more_sums, eights, eights_and_twos);
-  if (trans == op::trans) return by_level(more_sums, eights, more_sums);
-  return by_level(none, more_sums, more_sums);
+  if (trans == op::none) return groups_per_level(more_sums, eights, eights_and_twos);
+  if (trans == op::trans) return groups_per_level(more_sums, eights, more_sums);
+  return groups_per_level(none, more_sums, more_sums);
 }
 // On the right, for rows of B that are left over by the fours.
 term_groups groups_of_left_over(op trans) {
   using enum term_groups;
-  if (trans == op::none) return by_level(more_sums, eights, eights_and_twos);
-  if (trans == op::trans) return by_level(none, eights, eights_and_twos);
-  return by_level(none, eights_and_twos, eights_and_twos);
+  if (trans == op::none) return groups_per_level(more_sums, eights, eights_and_twos);
+  if (trans == op::trans) return groups_per_level(none, eights, eights_and_twos);
+  return groups_per_level(none, eights_and_twos, eights_and_twos);
 }
 
 // How an unknown is solved that subtracts all its terms as one sum.
@@ -64,7 +64,7 @@ summing right_sum(const triangular_problem<cplx>& p) {
 // On the right, for rows of B that are left over, and an unknown with so many terms.
 summing left_over_sum(const triangular_problem<cplx>& p, index terms) {
   summing sum{.groups = groups_of_left_over(p.trans), .by = {.rest = p.trans == op::none ? led_by_a : led_by_b}};
-  constexpr frozen fewest_special = 3, most_special = 5;  // unknowns of a block
+  constexpr frozen fewest_special = 3, most_special = 5;  // blocks with so many unknowns differ:
   if (p.n < fewest_special || p.n > most_special) return sum;
   sum.quotient = led_by_b;
   sum.bare = true;
@@ -124,6 +124,7 @@ struct block {
     if (solved.count > 0) sum_solved(group, solved, x, sums);
     const leader leads = p.trans == op::conj_trans ? led_by_b : led_by_a;
     const index step = forward ? 1 : -1, first = forward ? group.first : group.end() - 1;
+    // From here on unknowns of the group are numbered as they are solved.
     const op_matrix<const cplx> own(a.at(first, first), step * a.row_step, step * a.column_step);
     S found[4];
     unrolled<4>([&](auto v) {
