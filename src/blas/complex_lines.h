@@ -192,8 +192,9 @@ class lines_in_place {
 
  public:
   static constexpr index at_once = K * lanes_of<V>;  // lines that x[i] reads
-  // An x of neighbours has more of them, but not too many for the cache to keep all their elements.
-  static constexpr free_limit most = Neighbours ? 8 * at_once : at_once;
+  // An x of neighbours has so many times more of them: not too many for the cache to keep all their elements.
+  static constexpr free_limit times_in_cache = 8;
+  static constexpr index most = Neighbours ? times_in_cache * at_once : at_once;
   static constexpr int sums_at_once = K > 1 ? 1 : 2;
 
   RUV_INLINE lines_in_place(const op_matrix<cplx>& b, index, index count, split_vector*)
