@@ -20,14 +20,15 @@ struct hemm_rows {
   T* y;
   bool scaled = !(alpha == T(1));  // otherwise nothing is multiplied by alpha
 
-  // y(d) takes x(d), from the first element to the last. So the triangle of A in these rows and columns is cut into
-  // groups of columns. Each has a small triangle T on the diagonal, and a rectangle R above or below it:
+  // y(d) takes x(d), from the first element to the last. So A(d, d) is cut into groups of columns. Each has a small
+  // square D on the diagonal, and a rectangle R above or below it:
   //
-  //   upper   T R R     lower   T
-  //             T R             R T
-  //               T             R R T
+  //   upper   D R R     lower   D
+  //             D R             R D
+  //               D             R R D
   //
-  // Eight columns at a time spare memory, but vectors want squares. So they cut each T once more, in the same way.
+  // Groups of eight columns make few passes over y. But the squares that vectors take have W columns: so each D is cut
+  // once more, in the same way.
   void diagonal(range d, index width = group) const {
     const bool upper = a.half == uplo::upper;
     for (range columns : blocks(d.count, width)) {
@@ -38,7 +39,7 @@ struct hemm_rows {
       if (by_vectors && width > W)
         diagonal(columns, W);
       else
-        small_triangle(columns);
+        small_diagonal(columns);
       if (!upper) rectangle(beside, columns);
     }
   }
@@ -57,14 +58,14 @@ struct hemm_rows {
   static constexpr bool by_vectors = W > 1 && rows_of_x == 1;  // do vectors hold neighbours in y?
   static constexpr frozen group = 8;                           // the most terms that are taken at once
 
-  // Elements of A, as they multiply x.
+  // What x is multiplied by, for one or several elements of A.
   template <class E>
   RUV_INLINE E factor(E e, bool conjugated) const {
     if (conjugated) e = conj(e);
     return scaled ? times(e, alpha) : e;
   }
 
-  [[gnu::noinline]] void small_triangle(range d) const {
+  [[gnu::noinline]] void small_diagonal(range d) const {
     const symmetric_matrix<T> block = a.behind(d.first);
     if constexpr (by_vectors)
       if (d.count == W) {
@@ -132,14 +133,14 @@ struct hemm_rows {
     return s;
   }
 
-  // y(rows) takes x(j).
+  // y(rows) takes x(j), as many rows at a time as a vector has lanes.
   [[gnu::noinline]] void add_column(range rows, index j) const {
     each_row<T, 1>(y, rows, [this, column = a.stored.column(j), x_j = x[j]]<class E>(E old, index i) {
       return chain(old, column_term(E(x_j), factor(load<E>(column, i), a.hermitian)));
     });
   }
 
-  // y(to) takes x(from), up to eight elements, multiplied by e.
+  // y(to) takes x(from), which is up to eight elements: y(i) takes x(l) with e(i, l).
   [[gnu::noinline]] void add_terms(range to, range from, const op_matrix<const T>& e) const {
     const T* const x = this->x + from.first * rows_of_x;
     if constexpr (is_complex<T>)
