@@ -62,7 +62,7 @@ gemm_arguments<T> subproduct(gemm_arguments<T> g, range rows, range columns, ran
 // the next few. Has the cache lost the lines of these rows meanwhile? It has if B comes from memory, which here starts
 // at twice the usual size, or if the rows collide.
 template <class T>
-RUV_INLINE bool loses_lines_of_b(const gemm_arguments<T>& g) {
+RUV_INLINE bool loses_cache_lines_of_b(const gemm_arguments<T>& g) {
   constexpr free_limit few_rows = 4, many_columns = 100, many_terms = 100;
   return g.transb != op::none && g.m <= few_rows && g.n >= many_columns && g.k >= many_terms &&
          (comes_from_memory<T>(g.n * g.k / 2) || collide(g.k, g.b.ld * sizeof(T)));

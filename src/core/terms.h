@@ -15,14 +15,14 @@ namespace ruv::RUV_LEVEL {
 
 template <class A, class T>
 struct term {
-  A a;
-  T t;
+  A element;
+  T multiplier;
   // The multiplier in every lane of the element's type. Beside a real element a complex multiplier stays as it is.
   RUV_INLINE auto factor() const {
     if constexpr (std::is_constructible_v<A, T>)
-      return A(t);
+      return A(multiplier);
     else
-      return t;
+      return multiplier;
   }
 };
 template <class A, class T>
@@ -69,12 +69,12 @@ struct vector_factor {
 
 template <class A, class T>
 RUV_INLINE auto product(term<A, T> p) {
-  return mul(p.a, p.factor());
+  return mul(p.element, p.factor());
 }
 
 template <class Y, class... Terms>
 RUV_INLINE Y chain(Y y, Terms... terms) {
-  ((y = madd(terms.a, terms.factor(), y)), ...);
+  ((y = madd(terms.element, terms.factor(), y)), ...);
   return y;
 }
 

@@ -128,7 +128,7 @@ RUV_INLINE shares shares_of(const gemm_arguments<double>& g) {
   constexpr index granule = 16;  // whole groups in every order of sums: so no result shows the cuts
   if (g.k == 0) return {};
   // Columns of C can take a few terms at a time, whose lines stay in the cache. Sums over columns of A need all terms.
-  if (loses_lines_of_b(g)) return g.transa == op::none ? shares{.terms = granule} : shares{.well_spaced = true};
+  if (loses_cache_lines_of_b(g)) return g.transa == op::none ? shares{.terms = granule} : shares{.well_spaced = true};
   if (g.n > granule && g.m * g.n > near) return {.columns = at_least(granule, nearest / g.m / granule * granule)};
   if (g.transa != op::none && g.n > 2 && g.m * g.k > near)
     return {.rows = at_least(granule, near / g.k / granule * granule)};

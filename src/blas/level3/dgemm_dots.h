@@ -9,9 +9,9 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Elements of C that no sum_together() takes are summed in pairs of neighbours, along a row or a column. The two
-// members of a pair have different orders, and one without a neighbour has a third: dot_two_sums(), dot_one_sum() and
-// dot_four_sums() in sums.h show them.
+// Elements in rows and columns that are left over are summed one at a time, in pairs of neighbours along a row or a
+// column. The two members of a pair have different orders, and one without a neighbour has a third: dot_two_sums(),
+// dot_one_sum() and dot_four_sums() in sums.h show them.
 enum class pair_member { first, second, alone };
 
 template <class X, class Y>
@@ -30,9 +30,9 @@ struct dot_products : gemm_arguments<double> {
 
   // The new elements of C; read() returns the old ones. If beta is 0 the upper levels add the product to 0.
   template <class S, class Read>
-  RUV_INLINE S finished(S product, Read read) const {
-    if (beta != 0) return times(read(), beta) + product;
-    return upper_levels ? S{} + product : product;
+  RUV_INLINE S finished(S sum, Read read) const {
+    if (beta != 0) return times(read(), beta) + sum;
+    return upper_levels ? S{} + sum : sum;
   }
   // Stores the elements of `to` from i on, or of column j of C, whose sums stand in the lanes of a vector.
   template <class To, class V>
@@ -163,8 +163,8 @@ struct dot_products : gemm_arguments<double> {
           term<elements, elements> factors;
           for (int r = 0; r < Rows; ++r)
             for (int v = 0; v < vectors; ++v) {
-              factors.a[r][v] = spread<vector>(&x(l, r));
-              factors.t[r][v] = load<vector>(y.column(l), v * W);
+              factors.element[r][v] = spread<vector>(&x(l, r));
+              factors.multiplier[r][v] = load<vector>(y.column(l), v * W);
             }
           return factors;
         };

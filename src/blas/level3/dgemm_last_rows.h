@@ -93,7 +93,8 @@ struct last_rows {
     return s;
   }
 
-  // The same where B is not transposed: as many columns as a vector has lanes are read where they lie.
+  // The same where B is not transposed: as many columns as a vector has lanes are read where they lie. The helpers form
+  // X^T Y with neighbouring rows in the lanes. Here X is B and Y the row of A, so those rows are columns of C.
   RUV_INLINE neighbouring_sums<1> times_columns(index r, matrix<const double> from) const {
     if (!padded) return products_for_neighbouring_rows<1>(terms, from, {row[r], terms}, ahead_of_fours);
     const neighbouring_step<1, false> add_group{from, {row[r], terms}};
@@ -154,7 +155,7 @@ struct last_rows {
 
 inline void multiply_last_rows(const real_blocks& packed, range rows, range columns, range slice, double beta,
                                const sum_order& order) {
-  const bool padded = always_padded || order.padded;
+  const bool padded = always_padded || order.padded;  // from avx on the compiler knows
   alignas(32) double gathered[lanes - 1][deepest_slice], column[deepest_slice];
   const op_matrix<const double> a = packed.given_a().block(rows.first, slice.first),
                                 b = packed.given_b().block(slice.first, columns.first);

@@ -1,6 +1,6 @@
-// In which order an element of a real product takes its terms. That depends on the shape and the options, up to sse3 on
-// beta, and from sse2 to ssse3 on where the matrices begin; but never on what is really packed. It is part of the
-// results: all numbers here are frozen.
+// In which order an element of a real product takes its terms. That depends on the shape and the options; up to sse3
+// also on beta; and at sse2, sse3 and ssse3 on the addresses of the matrices. What is packed has no say, unless memory
+// for it is refused. The order is part of the results: all numbers here are frozen.
 //
 // Most products go in slices: for each slice of the depth an element takes one sum, which a tile forms as step_order
 // says. The last rows and columns of C may be too few for a tile, and have other orders:
@@ -13,7 +13,7 @@
 //   A op(B)     C takes the columns of A by eights, by fours and singly: see column_block in add_columns.h. Columns
 //               of C that have a neighbour take them in other orders where the level fuses: see update_paired() in
 //               dgemm_updates.h
-//   A^T B       an element has one accumulator, a vector of terms wide: see sum_together() in dgemm_dots.h. Rows and
+//   A^T B       an element has one accumulator, a vector of terms wide: see column_products.h. Rows and
 //               columns that are left over go in pairs: see pair_member there
 //   A^T B^T     terms are summed in groups of four: sum_by_fours() there; up to sse3 see rows_in_pairs()
 #pragma once
@@ -74,11 +74,12 @@ RUV_INLINE const frozen_slicing& slicing_in_force() {
 inline constexpr frozen deepest_slice = 256, deepest_slice_of_sse3 = 128, deepest_slice_of_sse2 = 104;
 static_assert(deepest_slice % depth_granule == 0 && deepest_slice_of_sse2 % depth_granule == 0,
               "all slices but one are whole groups of steps, which may be padded or crossed");
-// No more columns of B than this count when the size of a slice is compared with largest_unpadded. Frozen as well, but
-// any number from 4994 to 5009 gives the same results.
+// When the size of a slice is compared with largest_unpadded, columns of B beyond this number are left out. Frozen as
+// well, but any number from 4994 to 5009 gives the same results.
 inline constexpr index counted_columns = 5000;
 
-// Would an odd last column take slices? At sse3 it never does.
+// Would an odd last column take slices? At sse3 it never does. The conditions have no other reason than the results
+// that they keep: there is no rule to look for, and nothing to simplify.
 inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
   if (!has_crossed_rows) return false;
   if (transposed_b) {

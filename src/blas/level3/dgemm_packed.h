@@ -26,6 +26,7 @@ inline bool multiply_up_to_sse3(gemm_arguments<double> g, packed_operands worth_
   const index m = tiled_rows(g.m), n = tiled_columns(g.n);
   real_blocks operands{g, worth_packing};
   operands.lower_half = g.lower_half;  // only dsyrk asks for it, and from ssse3 on that has sums of its own
+  // `packed` is `operands` once its blocks are filled.
   const auto multiply_block = [&](const auto& packed, range rows, range columns, range slice, bool first) {
     const bool crossed = crosses_steps(order, slice, first, g.beta);
     packed.fill_tiles(rows, columns, slice, first ? g.beta : 1, crossed ? step_order::crossed : step_order::in_turn);

@@ -42,7 +42,7 @@ struct small_product : gemm_arguments<double> {
     index j = compute<partial_sums_in_turn, Rows, 4>(x, c, 0, terms_ahead(y, 3, always_padded));
     if constexpr (always_padded)
       compute<one_by_one, Rows, 2, 1>(x, c, j);
-    else
+    else  // vectors have two lanes here, and so there is a single row
       for (; j < n; ++j)
         merge(member_sum(pair_member::alone, k, strided<const double>(x.data, x.ld),
                          strided<const double>(y.at(0, j), y.row_step), terms_ahead(y, j, always_padded)),

@@ -152,7 +152,8 @@ struct real_blocks {
   RUV_INLINE op_matrix<const double> given_a() const { return transposed_product ? b.transposed() : a; }
   RUV_INLINE op_matrix<const double> given_b() const { return transposed_product ? a.transposed() : b; }
 
-  // Seven or eight last columns make tiles of 4 and 3 or 4: in one of 1 or 2 columns too few sums would be under way.
+  // Seven or eight last columns make tiles of 4 and 3 or 4: in one of 1 or 2 columns too few sums would be under way. A
+  // packed B keeps the width of its panels.
   RUV_INLINE index width_of_tile(index columns) const {
     return !packs_b && lanes == 4 && (columns == 7 || columns == 8) ? 4 : at_most(tile_columns, columns);
   }

@@ -117,13 +117,15 @@ struct column_updates : gemm_arguments<double> {
           using elements = decltype(read());
           const auto scaled_term = [&](index l) __attribute__((always_inline)) {
             const term<elements, elements> given = term_at(l);
-            return term<elements, elements>{given.a, times(given.t, alpha)};
+            return term<elements, elements>{given.element, times(given.multiplier, alpha)};
           };
           return add_all_terms(beta == 0 ? elements{} : times(read(), beta), order, k, scaled_term);
         });
   }
-  // Returns the first of the columns that remain. Beside four rows that fill a vector these are up to seven, or all if
-  // there are fewer than four terms; otherwise none, or the last one if its order depends on its address.
+  // Returns the first column that is left to by_columns():
+  //   four rows that fill a vector               up to seven last columns; all if there are fewer than four terms
+  //   several rows, at levels with a boundary    the last column of an odd number
+  //   otherwise                                  none
   template <int Rows>
   [[gnu::noinline]] index add_to_few_rows() const {
     index j = 0;

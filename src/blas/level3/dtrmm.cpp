@@ -67,7 +67,7 @@ struct left_product {
     if constexpr (fused && lanes_of<V> == 4)  // a single column is always an odd last one
       if (!unit)
         for (int v = 0; v < Vectors; ++v) {
-          const auto column = typename V::native{0, 1, 2, 3} + v * 4.0;
+          const auto column = typename V::native{0, 1, 2, 3} + v * 4.0;  // its number, in each lane
           s[v] = column == V(odd_last).v ? s[v].v : madd(diagonal, own[v], factor * other[v]).v;
         }
     return s;
@@ -78,11 +78,12 @@ struct left_product {
   template <class Factors>
   RUV_INLINE index add_in_lanes(many<row, 2>& s, index k, range rest, Factors of_first, Factors of_second) const {
     const double* const y = x + rest.first;
-    return grouped<lanes, 0>::add(s, k, rest.count, [=](many<many<real_vector, 1>, 2> s, index k) {
-      const real_vector others = load<real_vector>(y, k);
-      s[0][0] = s[0][0] + load<real_vector>(of_first, k) * others;
-      s[1][0] = s[1][0] + load<real_vector>(of_second, k) * others;
-      return s;
+    // sums[0][0] and sums[1][0] are vectors of partial sums, one for each row.
+    return grouped<lanes, 0>::add(s, k, rest.count, [=](auto sums, index l) {
+      const real_vector others = load<real_vector>(y, l);
+      sums[0][0] = sums[0][0] + load<real_vector>(of_first, l) * others;
+      sums[1][0] = sums[1][0] + load<real_vector>(of_second, l) * others;
+      return sums;
     });
   }
 

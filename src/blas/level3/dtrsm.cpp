@@ -22,9 +22,9 @@
 #include "blas/level3/trsm_without_blocks.h"
 #include "blas/panels.h"
 #include "blas/scale.h"
-#include "blas/sse41.h"
 #include "blas/triangle_copy.h"
 #include "core/kernels.h"
+#include "core/sums.h"
 #include "core/workspace.h"
 
 namespace ruv::RUV_LEVEL {
@@ -161,7 +161,9 @@ struct unknowns {
     double* const to = x + open.first * width;
     // An odd last column takes groups of eight terms in another order: it is computed from a copy, and put back.
     const bool alone = fused && odd_last >= 0 && solved.count >= 8;
-    double last_column[4];
+    // So many solved rows come only from a forward solve, and then `open` has up to three.
+    assert(!alone || open.count <= 3);
+    double last_column[3];
     if (alone) {
       for (index i = 0; i < open.count; ++i) last_column[i] = to[i * width + odd_last];
       subtract_from_column(open.count, solved.count, factors, {from + odd_last, 1, width}, last_column);

@@ -145,7 +145,8 @@ struct column_of_c {
         const op_matrix<const T>& factors = products[p].column_factors;
         all_lanes x = spread<all_lanes>(factors.at(j, l));
         if (factors.conjugated) x = conj(x);
-        // In diagonal blocks the right factors come with alpha: see copy_with_alpha().
+        // Only here is alpha still missing in the factors. In diagonal blocks copy_with_alpha() has put it into the
+        // right ones if A is plain; all other orders multiply the sum.
         if constexpr (std::is_same_v<Order, taken_in_turn>) x = with_alpha(x, alpha[p]);
         of_column[p][l] = x;
       }

@@ -43,14 +43,14 @@ RUV_INLINE hemm_order order_of(const symmetric_matrix<T>& a, side at) {
 
 // The distance between the columns of an unfolded square: no large power of two, where they would share a few cache
 // lines. A gap of 8 numbers fills whole lines, and so leaves columns as far from a boundary as sums expect them.
-constexpr index column_step(index n) { return n | 8; }
+constexpr index spaced_column_step(index n) { return n | 8; }
 
 // The work space for an A with n rows, in elements: it holds one unfolded block, or two rows of B and two of C. With a
 // small A it is on the stack.
 constexpr frozen small_matrix = 16;  // decides where memory is refused
 constexpr index room_for_block(index n, index size) {
   const index largest = n <= small_matrix ? small_matrix : size;
-  return at_least(largest * column_step(largest), 4 * n);
+  return at_least(largest * spaced_column_step(largest), 4 * n);
 }
 template <class T>
 using block_space = quick_workspace<T, room_for_block(small_matrix, 0)>;
@@ -96,7 +96,7 @@ struct hemm_products {
 
   // The same with a diagonal block, which is unfolded first. If A is symmetric that multiplies it by alpha, too.
   void diagonal(range d) const {
-    const matrix<T> full{unfolded, column_step(d.count)};
+    const matrix<T> full{unfolded, spaced_column_step(d.count)};
     unfold(a.behind(d.first), d.count, full, a.hermitian ? nullptr : &alpha);
     // Few complex rows are multiplied faster by the transposed square, which is the same matrix. But zeros may get
     // other signs, so the limit is frozen.
@@ -107,8 +107,8 @@ struct hemm_products {
 };
 
 // From the first diagonal block d of A to the last, C takes two things: the product with d, and those with the
-// rectangle between d and the blocks on one side of it. The rectangle serves twice: C(d) takes B(side), and C(side)
-// takes B(d). Which comes first, and which side it is:
+// rectangle between d and the blocks beside it, on one side. The rectangle serves twice: C(d) takes B(beside), and
+// C(beside) takes B(d). Which comes first, and which side it is:
 //
 //   A symmetric, upper                 d, then what lies behind it
 //   A symmetric, lower, on the left    what lies before it, then d
@@ -162,8 +162,9 @@ bool all_finite(const cplx* x, index n) {
   return zero == cplx(0);
 }
 
-// C := C + alpha B A for the first rows of B and of C, as many as N has lanes. A complex alpha of 1 is not multiplied.
-// That would show with infinities, and where C has a -0: then C stays as it is, and the answer is false.
+// C := C + alpha B A for the first rows of B and of C, as many as N has lanes. Complex products leave out an alpha of
+// 1, which gemm does not. That shows with infinities, and where C has a -0: with these, whatever alpha is, C stays as
+// it is and the answer is false, and gemm has to serve.
 template <class N, class T>
 [[gnu::noinline]] bool multiply_rows(index n, T alpha, const symmetric_matrix<T>& a, matrix<const T> b, matrix<T> c,
                                      T* space) {

@@ -36,7 +36,7 @@ struct hemm_rows {
       beside.first += d.first;
       columns.first += d.first;
       if (upper) rectangle(beside, columns);
-      if (by_vectors && width > W)
+      if (neighbours_in_lanes && width > W)
         diagonal(columns, W);
       else
         small_diagonal(columns);
@@ -55,8 +55,8 @@ struct hemm_rows {
  private:
   using V = vec<T, per_vector<T>>;
   static constexpr int W = lanes_of<V>, rows_of_x = lanes_of<N>;
-  static constexpr bool by_vectors = W > 1 && rows_of_x == 1;  // do vectors hold neighbours in y?
-  static constexpr frozen group = 8;                           // the most terms that are taken at once
+  static constexpr bool neighbours_in_lanes = W > 1 && rows_of_x == 1;  // do vectors hold neighbours in y?
+  static constexpr frozen group = 8;                                    // the most terms that are taken at once
 
   // What x is multiplied by, for one or several elements of A.
   template <class E>
@@ -67,7 +67,7 @@ struct hemm_rows {
 
   [[gnu::noinline]] void small_diagonal(range d) const {
     const symmetric_matrix<T> block = a.behind(d.first);
-    if constexpr (by_vectors)
+    if constexpr (neighbours_in_lanes)
       if (d.count == W) {
         const square<V> e = factor(block.template corner<V>(), a.hermitian);
         return store(y, d.first, add_square(load<V>(y, d.first), d.first, e));
@@ -82,12 +82,12 @@ struct hemm_rows {
   void rectangle(range rows, range columns) const {
     if (rows.count == 0) return;
     while (columns.count > 0) {
-      const index width = by_vectors && columns.count < group ? W : group;
+      const index width = neighbours_in_lanes && columns.count < group ? W : group;
       few_columns(rows, columns.cut(at_most(width, columns.count), true));
     }
   }
   [[gnu::noinline]] void few_columns(range rows, range columns) const {
-    if constexpr (by_vectors)
+    if constexpr (neighbours_in_lanes)
       if (columns.count >= W) {
         const range in_squares = rows.cut(rows.count / W * W, true);
         if (columns.count == group)
@@ -97,7 +97,7 @@ struct hemm_rows {
         if (rows.count == 0) return;
       }
     // What fills no square: first y(rows) takes x(columns), then y(columns) takes x(rows).
-    if (by_vectors && columns.count < W)
+    if (neighbours_in_lanes && columns.count < W)
       for (index j = columns.first; j < columns.end(); ++j) add_column(rows, j);
     else
       add_terms(rows, columns, {&a.stored(rows.first, columns.first), 1, a.stored.ld, a.hermitian});
@@ -150,11 +150,11 @@ struct hemm_rows {
         return column_term(load<N>(x, l * rows_of_x), factor(spread<N>(e.at(i, l)), e.conjugated));
       };
       T* const sum = y + (to.first + i) * rows_of_x;
-      store(sum, 0, add_all_terms(load<N>(sum, 0), order_of_real(to.first + i), from.count, p));
+      store(sum, 0, add_all_terms(load<N>(sum, 0), order_of_element(to.first + i), from.count, p));
     }
   }
   // Real elements take four terms at once where the level fuses. But the last element of an odd number takes eight.
-  RUV_INLINE row_order order_of_real(index i) const {
+  RUV_INLINE row_order order_of_element(index i) const {
     if (!fused || is_complex<T>) return row_order::in_turn;
     return i == n - 1 && n % 2 != 0 ? row_order::octet_tail : row_order::quad;
   }

@@ -64,7 +64,7 @@ struct tile {
   }
 };
 
-// s + conj(x) y.
+// s + conj(x) y. Which factor leads shows only where products are fused.
 RUV_INLINE parts add_product(parts s, parts x, parts y, bool x_leads) {
   return {s.re + madd(x.re, y.re, x.im * y.im),
           s.im + (x_leads ? madd(x.re, y.im, -(x.im * y.re)) : madd(-x.im, y.re, x.re * y.im))};

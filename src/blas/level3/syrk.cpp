@@ -136,10 +136,10 @@ void syrk_direct_transposed(uplo half, index n, index k, cplx alpha, matrix<cons
       const bool single = i == rows.end() - 1 && rows.count % 2 == 1;
       cplx sum(0);
       if constexpr (lanes == 2)
-        sum = single && !from_zero ? lane_sum<grouped<1, 0, 1, 2, 1>>(sum, k, step) : lane_sum<>(sum, k, step);
+        sum = single && !from_zero ? lane_sum<more_partial_sums>(sum, k, step) : lane_sum<>(sum, k, step);
       else if (from_zero || (single && fused))
-        sum = lane_sum<grouped<2, 0, 1>>(sum, k, step);
-      else
+        sum = lane_sum<more_partial_sums>(sum, k, step);
+      else  // in groups of eight, or of four
         sum = single ? lane_sum<grouped<2, 0, 0, 0, 0>>(sum, k, step) : lane_sum<grouped<2, 0, 0>>(sum, k, step);
       const cplx product = cmul(sum, alpha);
       c(i, j) = from_zero ? product : c(i, j) + product;

@@ -127,7 +127,7 @@ void multiply_without_tiles(const gemm_arguments<cplx>& g) {
       if constexpr (upper_levels) complex_dots::rows_kept(g);
       return;
     case way::sums_of_columns:
-      if (loses_lines_of_b(g)) return multiply_well_spaced(g, complex_dots::sums_of_columns);
+      if (loses_cache_lines_of_b(g)) return multiply_well_spaced(g, complex_dots::sums_of_columns);
       return complex_dots::sums_of_columns(g);
   }
 }

@@ -68,12 +68,11 @@ RUV_INLINE complex_sum_order order_of_sums(const gemm_arguments<cplx>& g) {
 }
 
 // Where memory for packed blocks is refused, sums still go in slices if A has no more elements than this: they fit on
-// the stack. With a larger A the product is then computed like those that don't go in slices. The 100 is frozen as
-// well, but 101 gives the same results.
+// the stack. With a larger A the product is then computed like those that don't go in slices.
 template <part_order Parts>
 inline constexpr frozen most_without_memory = packed_on_stack<cplx>;
 template <>
-inline constexpr index most_without_memory<part_order::parts_apart> = 100;
+inline constexpr index most_without_memory<part_order::parts_apart> = 100;  // frozen, but 101 gives the same results
 
 // Does C take multiples of the columns of op(A)? Otherwise its elements are sums over columns of A.
 RUV_INLINE bool is_update(const gemm_arguments<cplx>& g) {

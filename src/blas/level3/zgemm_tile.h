@@ -71,9 +71,9 @@ RUV_INLINE void merge(complex_vector s, cplx beta, cplx* c) {
   store(c, 0, s + load<complex_vector>(c, 0));
 }
 
-// C := x y^T + beta C for one tile. A packed A has been multiplied by alpha, and `sign` is 0. An A that is read in
-// place has not: there alpha is 1 or -1, and `sign` as well. As even a product with 1 makes NaN of a complex infinity,
-// such a tile returns false, and leaves C as it is, if its sums are not finite: then A has to be packed after all.
+// C := x y^T + beta C for one tile. `sign` is 0 if A is packed: then it has alpha already. If A is read in place `sign`
+// is alpha, 1 or -1, and the tile applies it to its sums. gemm would multiply even by 1, which makes NaN of a complex
+// infinity: so if such sums are not finite the tile returns false, leaves C as it is, and A has to be packed after all.
 //
 // Nothing else lives in this function, for the sums need every register.
 template <part_order Parts, int Vectors, int Factors, bool InPlace>
@@ -178,11 +178,12 @@ struct complex_blocks {
           return multiply(slice.count, from_b, from_a, sign, beta, {to, op::trans});
         };
         const op_matrix<const cplx> panel(packed_a + i * panel_depth(slice.count), 1, height);
+        constexpr double has_alpha = 0;
         if (packs_a) {
-          fill(panel, 0);
+          fill(panel, has_alpha);
         } else if (!fill(a.block(rows.first + i, slice.first), alpha.re)) {
           pack_panel_of_a(rows, i, slice);
-          fill(panel, 0);
+          fill(panel, has_alpha);
         }
       }
     }

@@ -6,8 +6,8 @@
 //                  in the last rows if these make no group of four: row 4 of 7 is t4 + t5 + t6
 //   on the right   first: t0 + t1 + t2 + ..
 //
-// Where a vector holds two complex numbers, two partial sums take the terms in turn. On the left that begins behind the
-// row's own group of four, ((t1 + t2 + t3 + t4 + t6) + (t5 + t7)) + t0; on the right behind the first term.
+// Where a vector holds two complex numbers, two partial sums take the terms alternately. On the left that begins behind
+// the row's own group of four, ((t1 + t2 + t3 + t4 + t6) + (t5 + t7)) + t0; on the right behind the first term.
 //
 // On the right rows of B go in fours. Up to three last ones are left over, and have other partial sums at every level:
 // see groups_of_left_over(). leaders_of() says which factor leads each product. Alpha multiplies the sum.
@@ -30,7 +30,7 @@ constexpr frozen_blocks sizes[][3][2] = {
 constexpr index largest_block = sizes[0][1][1].n;  // the most rows of an inner block
 // The factors of inner blocks with up to so many rows are copied to the stack. Where memory for larger copies is
 // refused, no inner block gets larger than this: so it is frozen, too.
-constexpr frozen small_block = 16;
+constexpr frozen rows_on_stack = 16;
 
 // Which factor leads the product with the diagonal, the one with the last row of a group of four, and those in sums.
 struct leaders_of_block {
@@ -64,7 +64,7 @@ term_groups groups_of_left_over(const triangular_problem<cplx>& p) {
 
 // A block along the diagonal. Elements of a line are numbered as they are finished: each takes terms from those behind
 // it.
-struct block {
+struct diagonal_block {
   index n;
   bool forward, unit;
   cplx alpha;
@@ -121,8 +121,8 @@ struct block {
 };
 
 void multiply_single_row(const triangular_problem<cplx>& p, cplx alpha) {
-  // On the left the sum begins with the row's own term if rows are finished forward. Otherwise that term is added to an
-  // empty sum: +0, which makes +0 of -0.
+  // The sum begins with the row's own term. But on the left, where rows are finished backwards, that term is added to
+  // an empty sum: +0, which makes +0 of -0.
   const double start = p.at == side::left && p.depends_on_earlier() ? 0.0 : -0.0;
   const auto scaled = [=]<class V>(V x) { return scaled_sum(V(cplx(start, start)) + x, alpha); };
   if (p.unit == diag::unit) return each_number(p, scaled);
@@ -133,16 +133,16 @@ void multiply_single_row(const triangular_problem<cplx>& p, cplx alpha) {
 
 void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer) {
   assert(p.n <= largest_block);
-  cplx on_stack[small_block * small_block];  // large enough for every block if there is no buffer
+  cplx on_stack[rows_on_stack * rows_on_stack];  // large enough for every block if there is no buffer
   const op_matrix<const cplx> factors = unconjugated_factors(p, buffer ? buffer : on_stack);
   const bool forward = !p.depends_on_earlier();
   const index first = forward ? 0 : p.n - 1, step = forward ? 1 : -1;
-  const block b{.n = p.n,
-                .forward = forward,
-                .unit = p.unit == diag::unit,
-                .alpha = alpha,
-                .by = leaders_of(p),
-                .a = {factors.at(first, first), step * factors.row_step, step * factors.column_step}};
+  const diagonal_block b{.n = p.n,
+                         .forward = forward,
+                         .unit = p.unit == diag::unit,
+                         .alpha = alpha,
+                         .by = leaders_of(p),
+                         .a = {factors.at(first, first), step * factors.row_step, step * factors.column_step}};
   if (p.at == side::left)
     return compute_on_left<largest_block>(p, forward, [=](const auto& x) { b.multiply_on_left(x); });
   range fours{0, p.width};
@@ -164,8 +164,8 @@ void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   const auto& [outer, inner] = sizes[2 * (at == side::right) + (half == uplo::lower)][static_cast<int>(trans)];
   frozen_blocks size[] = {outer, inner};
   const index largest = at_most(whole.n, inner.n);
-  const workspace<cplx> buffer(largest > small_block ? largest * largest : 0);
-  if (!buffer) size[1].n = at_most(inner.n, small_block);
+  const workspace<cplx> buffer(largest > rows_on_stack ? largest * largest : 0);
+  if (!buffer) size[1].n = at_most(inner.n, rows_on_stack);
   const int count = whole.n <= size[1].n ? 1 : 2;  // one inner block has no gemm, and columns need no cuts
   by_nested_blocks<task::multiply>(whole, size, count, alpha,
                                    [&](const triangular_problem<cplx>& p) { multiply_block(p, alpha, buffer); });

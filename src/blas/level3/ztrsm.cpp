@@ -9,8 +9,9 @@
 // If the solve goes backwards all unknowns of a group but the one solved first do so; if the diagonal is all ones, none
 // does.
 //
-// The functions that return a `summing` say how these sums group their terms, and which factor leads each product. The
-// result is multiplied by the reciprocal of the diagonal element, and by alpha once no other unknown needs it.
+// For groups of unknowns solve_group() has the order of these sums, and which factor leads each product. For all others
+// the functions that return a `summing` tell it. The result is multiplied by the reciprocal of the diagonal element,
+// and by alpha once no other unknown needs it.
 #include <cassert>
 
 #include "blas/complex_lines.h"
@@ -66,17 +67,18 @@ summing left_over_sum(const triangular_problem<cplx>& p, index terms) {
   summing sum{.groups = groups_of_left_over(p.trans), .by = {.rest = p.trans == op::none ? led_by_a : led_by_b}};
   constexpr frozen fewest_special = 3, most_special = 5;  // blocks with so many unknowns differ:
   if (p.n < fewest_special || p.n > most_special) return sum;
+  // In these blocks B leads the quotient, and no sum starts with +0. Up to the fourth unknown B leads all terms, too,
+  // and they come in turn. The fifth keeps its leader and, from avx on, its groups.
+  const bool fifth = terms == 4;
   sum.quotient = led_by_b;
   sum.bare = true;
-  // Terms come in turn, and B leads them. But the fifth unknown keeps its leader, and with four lanes its groups.
-  const bool fifth = terms == 4;
   if (!fifth) sum.by.rest = led_by_b;
   if (!fifth || lanes == 2) sum.groups = term_groups::none;
   return sum;
 }
 
 // A block along the diagonal of the triangle. Element i of a line of B is unknown i.
-struct block {
+struct diagonal_block {
   const triangular_problem<cplx>& p;
   op_matrix<const cplx> a;
   const cplx *reciprocals, *alpha;  // no alpha: results are not multiplied yet
@@ -190,12 +192,12 @@ void solve_block(const triangular_problem<cplx>& p, const cplx* alpha) {
       const cplx own = p.a(i, i);
       reciprocals[i] = xdiv(cplx(1), cplx(own.re, im_sign * own.im));
     }
-  const block b{.p = p,
-                .a = unconjugated_factors(p, copy),
-                .reciprocals = reciprocals,
-                .alpha = alpha,
-                .forward = p.depends_on_earlier(),
-                .unit = p.unit == diag::unit};
+  const diagonal_block b{.p = p,
+                         .a = unconjugated_factors(p, copy),
+                         .reciprocals = reciprocals,
+                         .alpha = alpha,
+                         .forward = p.depends_on_earlier(),
+                         .unit = p.unit == diag::unit};
   constexpr bool from_first = true;  // unknowns keep their numbers if the solve goes backwards
   if (p.at == side::left)
     return compute_on_left<largest_block>(p, from_first, [=](const auto& x) {
