@@ -12,9 +12,6 @@ namespace ruv::RUV_LEVEL {
 // with a few turns is written out by the compilers, too, but not if its body is large, or has a loop of its own such as
 // that over the lanes of a strided view. Without `flatten` Clang would call a large f as a function, and keep the
 // arrays in memory.
-//
-// Where a number has to be a template argument, f<n>() is called as
-//   unrolled<4>([&](auto fewer) { if (n == fewer + 1) f<fewer + 1>(); });   for n from 1 to 4
 template <int... I, class F>
 [[gnu::flatten]] RUV_INLINE void unrolled(std::integer_sequence<int, I...>, [[maybe_unused]] F f) {
   (f(std::integral_constant<int, I>()), ...);
@@ -22,6 +19,13 @@ template <int... I, class F>
 template <int N, class F>
 RUV_INLINE void unrolled(F f) {
   unrolled(std::make_integer_sequence<int, N>(), f);
+}
+// Calls f(n) with n as a constant, if it is one of 1 .. Most: so it can be a template argument.
+template <int Most, class F>
+RUV_INLINE void with_constant(index n, F f) {
+  unrolled<Most>([&](auto i) {
+    if (n == i + 1) f(std::integral_constant<int, i + 1>());
+  });
 }
 
 // Calls step(V(), i) for all rows, as many at a time as V has lanes, in a loop unrolled to `Vectors` whole vectors.

@@ -159,10 +159,7 @@ struct column_updates : gemm_arguments<double> {
   // The columns that remain are computed by_columns().
   void in_registers() const {
     index done = 0;
-    unrolled<most_rows>([&](auto i) {
-      constexpr int rows = i + 1;
-      if (m == rows) done = add_to_few_rows<rows>();
-    });
+    with_constant<most_rows>(m, [&](auto rows) { done = add_to_few_rows<rows>(); });
     if (done < n) by_columns(subproduct<double>(*this, {0, m}, {done, n - done}, {0, k}));
   }
 };

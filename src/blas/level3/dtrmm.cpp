@@ -161,8 +161,8 @@ void multiply_on_left(const triangular_problem<double>& p, double alpha) {
   // All columns take as many terms ahead as column 1 does. An odd last one that needs another number goes alone.
   const bool alone = p.width == 1 || (p.width % 2 != 0 && ahead(p.width - 1) != ahead(1));
   range columns{0, alone ? p.width - 1 : p.width};
-  unrolled<4>([&](auto fewer) {
-    constexpr int vectors = 4 - fewer;
+  unrolled<4>([&](auto i) {
+    constexpr int vectors = 4 - i;  // from four down to one
     if (columns.count > (vectors - 1) * lanes) multiply_columns<vectors>(p, a.block, columns, alpha, ahead(1));
   });
   if (alone) multiply_column(p, a.block, p.width - 1, alpha, ahead(p.width - 1));

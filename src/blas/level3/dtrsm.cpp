@@ -247,10 +247,8 @@ void solve_many_columns(const triangular_problem<double>& p) {
   index most = three ? 3 : 4;
   while (p.n * most * lanes > room) --most;
   for (const range columns : blocks(p.width, most * lanes))
-    unrolled<4>([&](auto fewer) {
-      constexpr int vectors = fewer + 1;
-      if (ceiling(columns.count, lanes) == vectors) solve_side_by_side<vectors>(p, a.block, columns, x);
-    });
+    with_constant<4>(ceiling(columns.count, lanes),
+                     [&](auto vectors) { solve_side_by_side<vectors>(p, a.block, columns, x); });
 }
 
 // Solves the next N columns of B in as many rows of B as V has lanes: first they take the terms of the columns x, which

@@ -230,9 +230,8 @@ inline constexpr bool own_sums = Products == 1 && !is_complex<T> && level_from(p
 template <int Products, bool Plain, class Order, class T>
 auto loop_for(index terms) {
   void (*found)(const terms_of_product<T>*, const part_of_c<T>&) = nullptr;
-  unrolled<most_terms<T, Plain, Products>>([&](auto fewer) {
-    if (terms == fewer + 1) found = take_terms<fewer + 1, Products, Order, T>;
-  });
+  with_constant<most_terms<T, Plain, Products>>(terms,
+                                                [&](auto count) { found = take_terms<count, Products, Order, T>; });
   return found;
 }
 // .. in a diagonal block, where a single product may be mirrored.

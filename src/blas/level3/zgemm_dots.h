@@ -228,9 +228,7 @@ struct complex_dots : gemm_arguments<cplx> {
   static constexpr int most_unrolled_terms = 3;
   static void rows_in_lanes(const gemm_arguments<cplx>& g) {
     const index last = last_row_differs(g) ? g.m % 2 : 0;
-    unrolled<most_unrolled_terms>([&](auto fewer) {
-      if (g.k == fewer + 1) multiply_terms<fewer + 1>(g, g.m - last);
-    });
+    with_constant<most_unrolled_terms>(g.k, [&](auto terms) { multiply_terms<terms>(g, g.m - last); });
     if (last > 0) rows_kept(subproduct(g, {g.m - 1, 1}, {0, g.n}, {0, g.k}));
   }
   // The first m rows.
