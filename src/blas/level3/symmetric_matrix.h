@@ -24,12 +24,9 @@ struct symmetric_matrix {
   // The first square on the diagonal.
   template <class V>
   RUV_INLINE square<V> corner() const {
-    square<V> r;
-    for (int j = 0; j < lanes_of<V>; ++j) {
-      V column{};
-      for (int i = 0; i < lanes_of<V>; ++i) column.set(i, (*this)(i, j));
-      r.column[j] = column;
-    }
+    square<V> r{};
+    for (int j = 0; j < lanes_of<V>; ++j)
+      for (int i = 0; i < lanes_of<V>; ++i) r.column[j].set(i, (*this)(i, j));
     return r;
   }
 };
