@@ -24,9 +24,12 @@ struct symmetric_matrix {
   // The first square on the diagonal.
   template <class V>
   RUV_INLINE square<V> corner() const {
-    square<V> r{};
-    for (int j = 0; j < lanes_of<V>; ++j)
-      for (int i = 0; i < lanes_of<V>; ++i) r.column[j].set(i, (*this)(i, j));
+    square<V> r;
+    for (int j = 0; j < lanes_of<V>; ++j) {
+      V column{};
+      for (int i = 0; i < lanes_of<V>; ++i) column.set(i, (*this)(i, j));
+      r.column[j] = column;
+    }
     return r;
   }
 };
@@ -37,7 +40,7 @@ template <class T>
   using V = vec<T, per_vector<T>>;
   constexpr int W = lanes_of<V>;
   const T by = factor ? *factor : T(1);
-  const auto value = [=](auto x) __attribute__((always_inline)) { return factor ? times(x, by) : x; };
+  const auto value = [=](const auto& x) __attribute__((always_inline)) { return factor ? times(x, by) : x; };
   const index whole = n / W * W;
   for (index j = 0; j < whole; j += W) {
     const range rows = outside({j, W}, a.half == uplo::upper, whole);
