@@ -32,7 +32,6 @@ RUV_INLINE Y add_terms(Y y, P p0, P p1, P p2, P p3) {
 }
 template <row_order O, class Y, class P>
 RUV_INLINE Y add_terms(Y y, P p0, P p1, P p2, P p3, P p4, P p5, P p6, P p7) {
-  if constexpr (O == row_order::in_turn) return chain(y, p0, p1, p2, p3, p4, p5, p6, p7);
   if constexpr (O == row_order::halves) return halves(y, p0, p1, p2, p3, p4, p5, p6, p7);
   if constexpr (O == row_order::octet_head) return quad(y, p3, p2, p1, p0) + quad(p7, p6, p4, p5);
   if constexpr (O == row_order::octet) return quad(y, p4, p5, p6, p7) + quad(p0, p1, p2, p3);

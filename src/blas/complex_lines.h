@@ -130,10 +130,7 @@ RUV_INLINE void each_number(const triangular_problem<cplx>& p, F f) {
     const auto step = [=](index i, auto x) { store(&x[i], 0, f(load<one>(&x[i], 0))); };
     return in_batches(p.width, step, strided(p.b.data, p.width, p.b.ld));
   }
-  sweep<cplx>({0, p.width}, [=, x = p.b.data]<class W>(W, index i) {
-    using V = std::conditional_t<std::is_same_v<W, cplx>, one, W>;
-    store(x, i, f(load<V>(x, i)));
-  });
+  sweep<cplx>({0, p.width}, [=, x = p.b.data]<class W>(W, index i) { store(x, i, f(load<one_number<W>>(x, i))); });
 }
 
 // Some lines x of B that are computed together, one in each lane. Until they are finished their elements are in a copy.

@@ -207,7 +207,7 @@ struct column_terms {
   RUV_INLINE bool descends() const { return rows.backwards(); }
   template <class V>
   RUV_INLINE many<V, K> operator()(many<V, K> s, index i) const {
-    using N = std::conditional_t<std::is_same_v<V, T>, one_number<T>, V>;
+    using N = one_number<V>;
     const index at = rows.row(i, lanes_of<V>);
     N t;
     if constexpr (std::is_same_v<V, cplx>)

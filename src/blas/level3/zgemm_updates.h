@@ -71,9 +71,8 @@ struct complex_updates : gemm_arguments<cplx> {
     const auto p = [&](int t) __attribute__((always_inline)) {
       return column_term(load_factor<V>(x.column(t), i), first_lanes<V>(y[t]));
     };
-    if constexpr (Terms == 8) return add_terms<eight_terms_of<V>>(s, p(0), p(1), p(2), p(3), p(4), p(5), p(6), p(7));
-    for (int t = 0; t < Terms; ++t) s = chain(s, p(t));
-    return s;
+    constexpr row_order order = Terms == 8 ? eight_terms_of<V> : row_order::in_turn;
+    return add_group<order, Terms>(s, p, 0);
   }
 
   // One column of C after the other, with rows in the lanes, takes `Terms` terms from l on.
