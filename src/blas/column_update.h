@@ -25,7 +25,7 @@ RUV_INLINE void update_column(range rows, T* column, const T* next, F f) {
 // At these levels complex columns beside an x with increment 1 round as axpy does, which moreover does nothing for a
 // factor of zero.
 template <class T, class X>
-inline constexpr bool as_axpy = level_from(processor_type::ssse3) && is_complex<T>&& is_contiguous<X>;
+inline constexpr bool as_axpy = upper_levels&& is_complex<T>&& is_contiguous<X>;
 
 // a + t x for some rows of a column.
 template <class X, class T, class V>

@@ -37,8 +37,6 @@ RUV_INLINE split_vector constant<split_vector>(double x) {
   return {x, x};
 }
 
-inline constexpr leader led_by_a = leader::a, led_by_b = leader::b;
-
 // The product of a factor, which is an element of A, with elements of B.
 RUV_INLINE split_vector factor_times(const cplx* factor, split_vector x, leader leads) {
   const auto re = spread<real_vector>(&factor->re), im = spread<real_vector>(&factor->im);

@@ -16,10 +16,9 @@ inline constexpr free_limit terms_of_two = 3;
 inline constexpr free_limit terms_of_two_transposed = 2;
 
 template <bool Plain>
-inline constexpr index terms_in_one_order = level_from(processor_type::ssse3) && level_up_to(processor_type::sse42)
-                                                ? unsliced_terms
-                                            : Plain || fused ? complex_terms
-                                                             : transposed_terms;
+inline constexpr index terms_in_one_order = upper_levels&& level_up_to(processor_type::sse42) ? unsliced_terms
+                                            : Plain || fused                                  ? complex_terms
+                                                                                              : transposed_terms;
 template <class T, bool Plain, int Products>
 inline constexpr int most_terms =
     !is_complex<T>  ? real_terms

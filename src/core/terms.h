@@ -30,7 +30,8 @@ term(A, T) -> term<A, T>;
 
 // The factor that leads a complex product, that of A or that of B, is taken apart into its parts, as the first argument
 // of mul() is. Which one leads shows where products are fused, and in signs of NaN, which are frozen up to sse3.
-enum class leader : unsigned char { b, a };
+enum class leader : unsigned char { led_by_b, led_by_a };
+using enum leader;
 
 // An element a and the factor t of its column, which serves many rows. Products that are not fused are the same
 // whichever leads, but for the signs of NaN. So there t is taken apart, or has a sign changed, once for all rows.

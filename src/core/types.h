@@ -24,12 +24,13 @@ inline constexpr index all = PTRDIFF_MAX;  // as a count: no limit
 RUV_INLINE constexpr index at_least(index least, index n) { return n < least ? least : n; }
 RUV_INLINE constexpr index at_most(index most, index n) { return n > most ? most : n; }
 RUV_INLINE constexpr index ceiling(index a, index b) { return (a + b - 1) / b; }
+RUV_INLINE constexpr index round_up(index n, index granule) { return ceiling(n, granule) * granule; }
 
-// Numbers that decide are told apart by how they are written; scripts/limits tries them all. Other numbers follow from
-// these, from the registers, or from the room that an array has.
-using frozen = index;      // decides about an order of terms, and so is part of the results
+// A number that decides something has one of these types, by which scripts/limits finds and tries it; the few
+// exceptions say why. All others follow from these, from the registers, or from the room that an array has.
+using frozen = index;      // decides in which order terms are added, and so is part of the results
 using free_limit = index;  // chooses between ways to the same bits: whoever tunes for a processor may move it. Where
-                           // memory is refused it may show; but numbers that tests hold fast there, too, are frozen
+                           // memory is refused a result may change with it; what tests hold fast even then is frozen
 
 enum class op { none, trans, conj_trans };
 enum class uplo { upper, lower };

@@ -234,7 +234,7 @@ RUV_INLINE vec<cplx, W> msub(vec<cplx, W> a, vec<cplx, W> x, vec<cplx, W> y) {
   return y - cmul(a, x);
 }
 
-// u conj(v). The sign goes to the half of u that meets the imaginary part of v: once, however many v there are.
+// u conj(v) = re(u) (re(v), -im(v)) + im(u) (im(v), re(v)). The sign is changed in re(u), once for all v.
 template <class V>
 RUV_INLINE V mul_conj(V u, V v) {
   return mul(u, conj(v));

@@ -10,7 +10,7 @@ using enum real_sum_order;
 static constexpr real_sum_order contiguous = per_level(chunks, chunks, chunks_left, paired, paired, paired, by_16);
 static constexpr real_sum_order apart = per_level(in_turn, in_turn, in_turn, by_8, by_8, by_16, by_16);
 // Where two increments of -1 count as two of 1, as they meet the same pairs.
-static constexpr bool contiguous_backwards = level_up_to(processor_type::sse3);
+static constexpr bool contiguous_backwards = !upper_levels;
 
 double ddot(index n, const double* x, index incx, const double* y, index incy) {
   if (n < 1) return 0;

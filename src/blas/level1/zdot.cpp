@@ -85,7 +85,7 @@ static cplx dot(index n, const cplx* x, index incx, const cplx* y, index incy) {
     return join<conjugated>(lane_sum<grouped<2, 0>>(four_sums{}, n, four_products(xs, ys)));
   } else if constexpr (level_is(processor_type::avx)) {
     return join<conjugated>(contiguous ? by_halves(n, x, y) : by_halves(n, xs, ys));
-  } else if constexpr (level_from(processor_type::ssse3)) {
+  } else if constexpr (upper_levels) {
     if (contiguous &&
         (!keeps_ssse3_form() || (elements_before_boundary<8>(x) == 0 && elements_before_boundary<8>(y) == 0)))
       return join<conjugated>(by_halves(n, x, y));

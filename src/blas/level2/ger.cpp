@@ -7,7 +7,7 @@ namespace {
 
 // Sums of real numbers are formed in extended precision up to sse3.
 template <class T>
-constexpr bool extended = !is_complex<T> && level_up_to(processor_type::sse3);
+constexpr bool extended = !is_complex<T> && !upper_levels;
 
 // column := column + t x with product and sum in extended precision, rounded once.
 template <class X>

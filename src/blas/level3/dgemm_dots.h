@@ -2,8 +2,8 @@
 #pragma once
 
 #include "blas/column_products.h"
-#include "blas/few_rows.h"
 #include "blas/gemm_blocks.h"
+#include "blas/rows_in_registers.h"
 #include "blas/terms_of_rows.h"
 #include "core/sums.h"
 
@@ -199,8 +199,7 @@ struct dot_products : gemm_arguments<double> {
       for (index l = 0; l < k; ++l) transposed[l][r] = a(l, i + r);
     compute_columns<Rows, 4, 1>(
         matrix<const double>{transposed[0], Rows}, op_matrix<const double>(b, op::none), c.block(i, 0), 0,
-        n, [&](auto read, auto term_at) __attribute__((always_inline)) {
-          decltype(read()) s{};
+        n, [&](auto s, auto read, auto term_at) __attribute__((always_inline)) {
           for (index l = 0; l < k; ++l) s = s + product(term_at(l));
           return finished(times(s, alpha), read);
         });

@@ -17,10 +17,10 @@ struct small_product : gemm_arguments<double> {
   template <class Groups, int Rows, int... Columns>
   RUV_INLINE index compute(matrix<const double> x, matrix<double> c, index j, index ahead = 0) const {
     return compute_columns<Rows, Columns...>(
-        x, op_matrix<const double>(b, transb), c, j, n, [&](auto read, auto term_at) __attribute__((always_inline)) {
-          using elements = decltype(read());
-          const auto step = [&](elements s, index l) __attribute__((always_inline)) { return s + product(term_at(l)); };
-          const elements s = lane_sum<Groups>(elements{}, k, step, ahead);
+        x, op_matrix<const double>(b, transb), c, j,
+        n, [&](auto zeros, auto read, auto term_at) __attribute__((always_inline)) {
+          const auto step = [&](auto s, index l) __attribute__((always_inline)) { return s + product(term_at(l)); };
+          const auto s = lane_sum<Groups>(zeros, k, step, ahead);
           return beta == 0 ? s : s + times(read(), beta);
         });
   }

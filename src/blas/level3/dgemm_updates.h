@@ -1,8 +1,8 @@
 // C := alpha A op(B) + beta C straight on the caller's matrices: C takes a few columns of A at a time.
 #pragma once
 
-#include "blas/few_rows.h"
 #include "blas/gemm_blocks.h"
+#include "blas/rows_in_registers.h"
 #include "blas/scale.h"
 
 namespace ruv::RUV_LEVEL {
@@ -113,13 +113,14 @@ struct column_updates : gemm_arguments<double> {
   template <int Rows, int... Columns>
   RUV_INLINE index add_to_vectors_of_rows(index j, index end, row_order order) const {
     return compute_columns<Rows, Columns...>(
-        a, op_matrix<const double>(b, transb), c, j, end, [&](auto read, auto term_at) __attribute__((always_inline)) {
-          using elements = decltype(read());
+        a, op_matrix<const double>(b, transb), c, j,
+        end, [&](auto zeros, auto read, auto term_at) __attribute__((always_inline)) {
+          using elements = decltype(zeros);
           const auto scaled_term = [&](index l) __attribute__((always_inline)) {
             const term<elements, elements> given = term_at(l);
             return term<elements, elements>{given.element, times(given.multiplier, alpha)};
           };
-          return add_all_terms(beta == 0 ? elements{} : times(read(), beta), order, k, scaled_term);
+          return add_all_terms(beta == 0 ? zeros : times(read(), beta), order, k, scaled_term);
         });
   }
   // Returns the first column that is left to by_columns():

@@ -89,7 +89,7 @@ struct product_first {
     const V zero(element_of<V>(0));
     if constexpr (Plain) return add_in_turn(zero, p);
     const V sum = with_alpha(sum_of_terms(p), p.alpha);
-    return level_from(processor_type::ssse3) ? zero + sum : sum;  // 0 + makes +0 of -0
+    return upper_levels ? zero + sum : sum;  // 0 + makes +0 of -0
   }
   template <class V, int Terms>
   RUV_INLINE static V add(V c, const product_factors<V, Terms>& p) {
@@ -224,7 +224,7 @@ void take_terms(const terms_of_product<T>* products, const part_of_c<T>& given) 
 
 // Whether C takes the sums of syrk_block.h in diagonal blocks: dsyrk has these from ssse3 on.
 template <int Products, class T>
-inline constexpr bool own_sums = Products == 1 && !is_complex<T> && level_from(processor_type::ssse3);
+inline constexpr bool own_sums = Products == 1 && !is_complex<T> && upper_levels;
 
 // The take_terms() for so many terms.
 template <int Products, bool Plain, class Order, class T>
@@ -239,7 +239,7 @@ template <int Products, bool Plain, class T>
 auto loop_inside(index terms, bool mirrored) {
   constexpr bool own = own_sums<Products, T>;
   // These sums have the same bits as those beside the blocks of a transposed A, and use their loop.
-  if constexpr (!is_complex<T> && !fused && (own || (!Plain && level_up_to(processor_type::sse3))))
+  if constexpr (!is_complex<T> && !fused && (own || (!Plain && !upper_levels)))
     return loop_for<Products, Plain, summed, T>(terms);
   else if constexpr (own)
     return loop_for<Products, Plain, as_in_dsyrk<false>, T>(terms);

@@ -155,7 +155,7 @@ constexpr frozen transposed_complex_square = 32;
 }  // namespace
 
 void dsyrk(uplo half, op trans, index n, index k, double alpha, matrix<const double> a, double beta, matrix<double> c) {
-  constexpr bool nested = level_from(processor_type::ssse3);
+  constexpr bool nested = upper_levels;
   if (no_update(n, k, alpha, beta)) return;
   const bool plain = trans == op::none;
   const rank_update<double> update{half, plain, op::trans, n, k, starts_from_zero(k, alpha, beta)};

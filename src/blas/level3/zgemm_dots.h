@@ -2,8 +2,8 @@
 // over one of its columns. Nothing is packed. x is a factor of A, and y one of B.
 #pragma once
 
-#include "blas/few_rows.h"
 #include "blas/level3/zgemm_updates.h"
+#include "blas/rows_in_registers.h"
 #include "blas/terms_of_rows.h"
 
 namespace ruv::RUV_LEVEL {

@@ -1,8 +1,8 @@
 // Complex products with few rows, whose sums go in slices as they do in tiles. A is packed; B is read where it lies.
 #pragma once
 
-#include "blas/few_rows.h"
 #include "blas/level3/zgemm_tile.h"
+#include "blas/rows_in_registers.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -57,7 +57,7 @@ RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix
   for (int j = 0; j < Columns && j < columns; ++j) c(0, j) = from_zero ? s[j][0] : s[j][0] + c(0, j);
 }
 
-// Some elements s of C, which are 0, take the terms that term_at(l) gives, in the order that they have in a tile.
+// The elements s, which are 0, take the terms that term_at(l) gives, in the order that they have in a tile.
 template <part_order Parts, class V, int K, class Term>
 RUV_INLINE many<V, K> sum_as_in_tile(many<V, K> s, index depth, bool conjugated, Term term_at) {
   many<V, K> cross{};  // with parts_apart it takes the products with im(b)
@@ -93,8 +93,8 @@ template <part_order Parts, int Rows>
   } else {
     compute_columns<Rows, 4 / rows_in_vectors<cplx, Rows>::vectors, 1>(
         matrix<const cplx>{x, Rows}, far_op_matrix<const cplx>{b.block(slice.first, 0), b.far}, g.c.block(i, 0),
-        columns.first, end, [&](auto read, auto term_at) __attribute__((always_inline)) {
-          auto s = sum_as_in_tile<Parts>(decltype(read()){}, depth, b.conjugated, term_at);
+        columns.first, end, [&](auto zeros, auto read, auto term_at) __attribute__((always_inline)) {
+          auto s = sum_as_in_tile<Parts>(zeros, depth, b.conjugated, term_at);
           if (!from_zero) s = s + read();
           return s;
         });

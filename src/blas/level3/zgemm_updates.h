@@ -2,8 +2,8 @@
 // is packed. Beta is 0 or 1 here; with 0 C is not read.
 #pragma once
 
-#include "blas/few_rows.h"
 #include "blas/level3/zgemm_order.h"
+#include "blas/rows_in_registers.h"
 #include "blas/scale.h"
 
 namespace ruv::RUV_LEVEL {

@@ -6,7 +6,7 @@ namespace {
 
 // y - l x as ger rounds it, which leaves y alone where x is 0.
 RUV_INLINE real_vector eliminate(real_vector y, double l, real_vector x) {
-  if constexpr (level_up_to(processor_type::sse3)) {
+  if constexpr (!upper_levels) {
     for (int q = 0; q < lanes; ++q)
       if (x[q] != 0) y.set(q, static_cast<double>(static_cast<long double>(l) * -x[q] + y[q]));
     return y;

@@ -1,7 +1,7 @@
 // One reflector, H = 1 - tau v v^H, applied to a matrix: c := H c or c H. It takes a product and an update. A small
 // matrix would wait for them longer than for its numbers: there each column, or each row, gets both in one go, in the
 // orders that gemv and ger have for so few rows.
-#include "blas/few_rows.h"
+#include "blas/rows_in_registers.h"
 #include "core/kernels.h"
 #include "core/sums.h"
 
@@ -56,7 +56,7 @@ template <int Rows>
 
 void dlarf_whole(side at, index m, index n, const double* v, index incv, double tau, matrix<double> c, double* work) {
   // Sums of more terms are split, or look at addresses. Larger matrices had better be read as gemv does it.
-  if constexpr (level_from(processor_type::ssse3)) {  // below, ger has sums in extended precision
+  if constexpr (upper_levels) {  // below, ger has sums in extended precision
     if (at == side::left && incv == 1 && m <= (fused ? 16 : 4) && n <= 16) return from_left(m, n, v, tau, c);
     if (at == side::right && (incv != 1 || n < 8) && m <= 12 && n <= 64)
       return unrolled<12>([&](auto r) {

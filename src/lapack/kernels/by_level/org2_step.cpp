@@ -41,7 +41,7 @@ void dorg2_step(index m, index n, double tau, matrix<double> a, double* products
 
   // From column 1 on gemv sums four at a time, and has other orders for those that are left. The first four wait, as v
   // is one of them.
-  constexpr bool in_one_pass = level_from(processor_type::ssse3);  // below, ger has sums in extended precision
+  constexpr bool in_one_pass = upper_levels;  // below, ger has sums in extended precision
   const index left = in_one_pass ? n - (n - 1) % 4 : 5;
   for (index j = 5; j < left; j += 4) {
     many<double, 4> t;

@@ -1,5 +1,4 @@
-// Products in which C has few rows (or C^T, if C has few columns): some elements stay in registers while they take all
-// their terms.
+// Products in which C has few rows: some elements stay in registers while they take all their terms.
 #pragma once
 
 #include "blas/add_columns.h"
@@ -11,23 +10,11 @@ namespace ruv::RUV_LEVEL {
 // and may share a row with the one before it: three rows are 0 1 and 1 2.
 template <class T, int Rows>
 struct rows_in_vectors {
-  using V = std::conditional_t<Rows == 1 && !is_complex<T>, T,
-                               vec<T, is_complex<T>       ? at_most(Rows, per_vector<T>)
-                                      : Rows % lanes == 0 ? lanes
-                                                          : 2>>;
+  static constexpr int side_by_side = is_complex<T> ? at_most(Rows, per_vector<T>) : Rows % lanes == 0 ? lanes : 2;
+  using V = std::conditional_t<Rows == 1, one_number<T>, vec<T, side_by_side>>;
   static constexpr int W = lanes_of<V>, vectors = (Rows + W - 1) / W;
   static constexpr int first(int v) { return v + 1 < vectors ? v * W : Rows - W; }
 };
-
-// Column j, whose elements are contiguous in a `matrix`, and may lie apart in an `op_matrix`.
-template <class T>
-RUV_INLINE T* column_of(const matrix<T>& c, index j) {
-  return c.column(j);
-}
-template <class T>
-RUV_INLINE strided<T> column_of(const op_matrix<T>& c, index j) {
-  return {c.at(0, j), 1, c.row_step};
-}
 
 // The factor with many columns, if it may come from memory. If it does it is `far`, and the next columns are fetched
 // while some are read. If not, the same instructions fetch what is read just then, which costs nothing.
@@ -39,10 +26,12 @@ template <class T>
 inline constexpr bool fetched<far_op_matrix<T>> = true;
 
 // Computes the columns j .. end-1 of C, `Columns` at a time, and returns the first column that remains. Each time
-// sum(read, term_at) returns the new elements, and so decides in which order they take their terms: read() returns the
-// old elements, and term_at(l) the factors x(i, l) and y(l, j) of their terms l.
-template <int Rows, int Columns, class T, class Y, class C, class Sum>
-RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, const C& c, index j, index end, Sum sum) {
+// sum(zeros, read, term_at) returns the new elements, and so decides in which order they take their terms: `zeros` are
+// as many elements to start from, read() returns the old ones, and term_at(l) the factors x(i, l) and y(l, j) of their
+// terms l.
+template <int Rows, int Columns, class T, class Y, class Sum>
+RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, const matrix<T>& c, index j, index end,
+                                      Sum sum) {
   using rows = rows_in_vectors<T, Rows>;
   using vector = typename rows::V;
   constexpr int vectors = Columns * rows::vectors;
@@ -56,7 +45,7 @@ RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, cons
       if (y.far) fetched_column = y.at(0, j + Columns);
     const auto read = [&]() __attribute__((always_inline)) {
       elements old;
-      unrolled<vectors>([&](auto v) { old[v] = load<vector>(column_of(c, j + column(v)), row(v)); });
+      unrolled<vectors>([&](auto v) { old[v] = load<vector>(c.column(j + column(v)), row(v)); });
       return old;
     };
     const auto term_at = [&](index l) __attribute__((always_inline)) {
@@ -69,14 +58,15 @@ RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, cons
       });
       return factors;
     };
-    const elements result = sum(read, term_at);
-    unrolled<vectors>([&](auto v) { store(column_of(c, j + column(v)), row(v), result[v]); });
+    const elements result = sum(elements{}, read, term_at);
+    unrolled<vectors>([&](auto v) { store(c.column(j + column(v)), row(v), result[v]); });
   }
   return j;
 }
 // The same for several widths: compute_columns<Rows, 4, 2, 1> takes four columns at a time, then two, then single ones.
-template <int Rows, int... Columns, class T, class Y, class C, class Sum>
-RUV_INLINE index compute_columns(const matrix<const T>& x, const Y& y, const C& c, index j, index end, Sum sum) {
+template <int Rows, int... Columns, class T, class Y, class Sum>
+RUV_INLINE index compute_columns(const matrix<const T>& x, const Y& y, const matrix<T>& c, index j, index end,
+                                 Sum sum) {
   ((j = compute_some_columns<Rows, Columns>(x, y, c, j, end, sum)), ...);
   return j;
 }

@@ -1,0 +1,107 @@
+// A product as its arguments, the shares that it may be computed in, and the slices of its depth.
+#pragma once
+
+#include "core/fetch.h"
+#include "core/kernels.h"
+#include "core/well_spaced.h"
+
+namespace ruv::RUV_LEVEL {
+
+// C := alpha op(A) op(B) + beta C
+template <class T>
+struct gemm_arguments {
+  op transa, transb;
+  index m, n, k;
+  T alpha;
+  matrix<const T> a, b;
+  T beta;
+  matrix<T> c;
+  bool lower_half;  // tiles above the diagonal of C may be left out
+
+  // Copied member by member: a copy in one piece would wait for the members that have just been written, and that takes
+  // longer than a small product.
+  RUV_INLINE gemm_arguments(op transa, op transb, index m, index n, index k, T alpha, matrix<const T> a,
+                            matrix<const T> b, T beta, matrix<T> c, bool lower_half = false)
+      : transa(transa),
+        transb(transb),
+        m(m),
+        n(n),
+        k(k),
+        alpha(alpha),
+        a{a.data, a.ld},
+        b{b.data, b.ld},
+        beta(beta),
+        c{c.data, c.ld},
+        lower_half(lower_half) {}
+  RUV_INLINE gemm_arguments(const gemm_arguments& g)
+      : gemm_arguments(g.transa, g.transb, g.m, g.n, g.k, g.alpha, g.a, g.b, g.beta, g.c, g.lower_half) {}
+};
+// Computes the product.
+void multiply(const gemm_arguments<double>& g);
+void multiply(gemm_arguments<cplx>& g);  // may change beta in g: a copy would slow small products down
+
+// The share of a product that has only these rows and columns of C, and of each sum only the terms of `slice`.
+template <class T>
+gemm_arguments<T> subproduct(gemm_arguments<T> g, range rows, range columns, range slice) {
+  g.a.data = op_matrix<const T>(g.a, g.transa).at(rows.first, slice.first);
+  g.b.data = op_matrix<const T>(g.b, g.transb).at(slice.first, columns.first);
+  g.c = g.c.block(rows.first, columns.first);
+  g.m = rows.count;
+  g.n = columns.count;
+  g.k = slice.count;
+  g.lower_half = false;  // the share has another diagonal than C
+  return g;
+}
+
+// With few rows of C and a transposed B, loops read a few elements from each of the k rows of op(B), and come back for
+// the next few. Has the cache lost the lines of these rows meanwhile? It has if B comes from memory, which here starts
+// at twice the usual size, or if the rows collide.
+template <class T>
+RUV_INLINE bool loses_cache_lines_of_b(const gemm_arguments<T>& g) {
+  constexpr free_limit few_rows = 4, many_columns = 100, many_terms = 100;
+  return g.transb != op::none && g.m <= few_rows && g.n >= many_columns && g.k >= many_terms &&
+         (comes_from_memory<T>(g.n * g.k / 2) || collide(g.k, g.b.ld * sizeof(T)));
+}
+// Calls multiply(share) for some columns of C at a time, so few that their columns of op(B) fit into the second cache.
+// If the rows of op(B) would collide in the first one, the share gets a copy.
+template <class T, class Multiply>
+void multiply_well_spaced(const gemm_arguments<T>& g, Multiply multiply) {
+  constexpr index granule = 8;                  // even, so that columns which are summed in pairs stay together
+  constexpr free_limit second_cache = 1 << 20;  // bytes
+  for (const range columns : blocks(g.n, at_least(1, second_cache / index(sizeof(T)) / g.k / granule) * granule)) {
+    const well_spaced<const T> b(part::full, columns.count, g.k, g.b.block(columns.first, 0));
+    gemm_arguments<T> with_columns = subproduct(g, {0, g.m}, columns, {0, g.k});
+    with_columns.b = b.block;
+    multiply(with_columns);
+  }
+}
+
+// The product if C is a single column and op(B) not conjugated: a matrix times a vector.
+template <class T>
+void multiply_column(const gemm_arguments<T>& g) {
+  const bool plain = g.transa == op::none;
+  gemv(g.transa, plain ? g.m : g.k, plain ? g.k : g.m, g.alpha, g.a, g.b.data, g.transb == op::none ? 1 : g.b.ld,
+       g.beta, g.c.data, 1);
+}
+
+// The size of the slices into which a depth is cut, `most` steps at most. A depth between `most` and twice that is
+// halved: with 256 and granules of 4 a depth of 300 is cut into 152 and 148, one of 257 into 128, 128 and 1, and one of
+// 600 into 256, 256 and 88.
+RUV_INLINE index slice_depth(index depth, index most, index granule) {
+  return depth <= most ? depth : depth < 2 * most ? round_up(depth / 2, granule) : most;
+}
+
+// The slices of a depth, in the order in which C takes them: every element takes one sum for each slice. A depth of 250
+// in slices of 100 is 0..99, 100..199, 200..249; or, with the rest first, 200..249, 0..99, 100..199.
+struct slicing {
+  index depth, size;
+  bool rest_first = false;
+  RUV_INLINE index count() const { return ceiling(depth, size); }
+  RUV_INLINE range operator[](index s) const {
+    if (!rest_first) return {s * size, at_most(size, depth - s * size)};
+    const index rest = (depth - 1) % size + 1;
+    return s == 0 ? range{depth - rest, rest} : range{(s - 1) * size, size};
+  }
+};
+
+}  // namespace ruv::RUV_LEVEL
