@@ -95,23 +95,23 @@ struct limit {
 };
 // By the files that they stand in.
 constexpr limit limits[] = {
-    {"most_rows", "dgemm NN", {4, 1000, 4}, {5, 1000, 4}},  // dgemm.cpp
-    {"rows_for_lanes", "dgemm TN", {7, 1000, 3}, {8, 1000, 3}},
-    {"small_rows", "dgemm NN", {7, 40, 10}, {8, 40, 10}},
-    {"small_elements", "dgemm NN", {7, 40, 10}, {7, 41, 10}},
-    {"columns at once", "dgemm TN", {1000, 16, 1000}, {1000, 17, 1000}},
+    {"rows_for_lanes", "dgemm TN", {7, 1000, 3}, {8, 1000, 3}},  // dgemm.cpp
     {"near", "dgemm NN", {256, 256, 4}, {260, 256, 4}},
-    {"columns_for_a", "dgemm NN", {1000, 32, 1000}, {1000, 33, 1000}},
+    {"most_rows", "dgemm NN", {4, 1000, 4}, {5, 1000, 4}},  // dgemm_updates.h
+    {"few_rows", "dgemm NN", {7, 40, 10}, {8, 40, 10}},     // dgemm_few_rows.h
+    {"small_elements", "dgemm NN", {7, 40, 10}, {7, 41, 10}},
+    {"columns_for_a", "dgemm NN", {1000, 32, 1000}, {1000, 33, 1000}},  // dgemm_packed.h
     {"columns_for_colliding_a", "dgemm NN", {1000, 6, 1000}, {1000, 7, 1000}, true},
     {"rows_for_b", "dgemm NN", {96, 1000, 1000}, {97, 1000, 1000}},
     {"rows_for_transposed_b", "dgemm NT", {32, 1000, 1000}, {36, 1000, 1000}},
     {"rows_for_colliding_b", "dgemm NT", {16, 1000, 1000}, {20, 1000, 1000}, true},
-    {"small_side", "dgemm NN", {128, 128, 128}, {132, 128, 128}},
-    {"large", "dgemm TN", {99, 8, 1000}, {100, 8, 1000}},
-    {"most_rows_in_registers", "zgemm NN", {4, 100, 4}, {5, 100, 4}},  // zgemm.cpp
-    {"long_from", "zgemm NT", {1, 7, 100}, {1, 8, 100}},
-    {"side_by_side_rows", "zgemm TN", {12, 100, 3}, {13, 100, 3}},
-    {"columns_for_a", "zgemm NN", {300, 24, 300}, {300, 25, 300}},
+    {"small_size", "dgemm NN", {128, 128, 128}, {132, 128, 128}},
+    {"few_columns", "dgemm TN", {1000, 16, 1000}, {1000, 17, 1000}},
+    {"many_rows", "dgemm TN", {99, 8, 1000}, {100, 8, 1000}},
+    {"columns_for_long_row", "zgemm NT", {1, 7, 100}, {1, 8, 100}},  // zgemm.cpp
+    {"rows_for_lanes", "zgemm TN", {12, 100, 3}, {13, 100, 3}},
+    {"most_rows", "zgemm NN", {4, 100, 4}, {5, 100, 4}},            // zgemm_updates.h
+    {"columns_for_a", "zgemm NN", {300, 24, 300}, {300, 25, 300}},  // zgemm_packed.h
     {"rows_for_b", "zgemm NN", {32, 300, 300}, {33, 300, 300}},
     {"real_terms", "dherk N", {100, 100, 3}, {100, 100, 4}},    // few_terms.h
     {"several rows", "dhemm R", {3, 100, 100}, {4, 100, 100}},  // hemm.cpp

@@ -84,7 +84,7 @@ void multiply_column(const gemm_arguments<T>& g) {
        g.beta, g.c.data, 1);
 }
 
-// The size of the slices into which a depth is cut, `most` steps at most. A depth between `most` and twice that is
+// The size of the slices into which a depth is cut, `most` terms at most. A depth between `most` and twice that is
 // halved: with 256 and granules of 4 a depth of 300 is cut into 152 and 148, one of 257 into 128, 128 and 1, and one of
 // 600 into 256, 256 and 88.
 RUV_INLINE index slice_depth(index depth, index most, index granule) {

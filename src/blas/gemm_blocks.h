@@ -24,7 +24,7 @@ struct panels {
   }
 };
 
-// A panel has room for a multiple of so many steps: zeros follow the last one.
+// A panel has room for a multiple of so many terms: zeros follow the last one.
 inline constexpr int depth_granule = 4;
 RUV_INLINE index panel_depth(index depth) { return round_up(depth, depth_granule); }
 
@@ -38,30 +38,30 @@ RUV_INLINE index rows_above(index j, index first_row, index height) {
 template <panels P, class T, class Value>
 void pack_block(const op_matrix<const T>& a, range rows, range slice, T* to, Value value) {
   const index depth = slice.count, stride = panel_depth(depth);
-  // If columns are contiguous, all panels get a few steps before any gets the next: that reads whole cache lines, and
+  // If columns are contiguous, all panels get a few terms before any gets the next: that reads whole cache lines, and
   // few pages at a time. If rows are contiguous, one panel is finished after the other. Those of a large matrix get a
-  // few steps at a time, too, so that the next steps can be fetched.
-  constexpr free_limit deep = 128, steps_for_all_panels = 8, steps_of_panel = 256 / sizeof(T);
+  // few terms at a time, too, so that the next ones can be fetched.
+  constexpr free_limit deep = 128, terms_for_all_panels = 8, terms_of_panel = 256 / sizeof(T);
   const bool contiguous = a.row_step == 1;
   const bool large = depth >= deep && of_large_matrix<T>(contiguous ? a.column_step : a.row_step);
-  const index most_steps = contiguous ? steps_for_all_panels : large ? steps_of_panel : depth;
+  const index most_terms = contiguous ? terms_for_all_panels : large ? terms_of_panel : depth;
   const index rows_at_once = large && !contiguous ? P.wide : rows.count;
   op_matrix<const T> from = a;  // moved from panel to panel: a new view for each would cost small products much time
   for (index first = 0; first < rows.count; first += rows_at_once)
-    for (index l = 0, steps; l < depth; l += steps) {
-      steps = at_most(most_steps, depth - l);
-      const index room = l + steps == depth ? stride - l : steps;  // with that for the zeros behind the last step
+    for (index l = 0, terms; l < depth; l += terms) {
+      terms = at_most(most_terms, depth - l);
+      const index room = l + terms == depth ? stride - l : terms;  // with that for the zeros behind the last one
       const index end = at_most(first + rows_at_once, rows.count);
       for (index i = first, width; i < end; i += width) {
         width = P.at(i, rows.count);
         from.data = a.at(rows.first + i, slice.first + l);
         if (large && i + P.wide <= end) [[unlikely]]
-          fetch_next<P.wide>(a, rows.first + i, slice.first + l, most_steps);
+          fetch_next<P.wide>(a, rows.first + i, slice.first + l, most_terms);
         T* const panel = to + i * stride + l * width;
         if (width == P.wide)
-          pack_panel<P.wide>(rows.count - i, steps, room, from, panel, value);
+          pack_panel<P.wide>(rows.count - i, terms, room, from, panel, value);
         else
-          pack_panel<P.narrow>(rows.count - i, steps, room, from, panel, value);
+          pack_panel<P.narrow>(rows.count - i, terms, room, from, panel, value);
       }
     }
 }
@@ -82,7 +82,7 @@ RUV_INLINE void fetch_below(const matrix<T>& tile, index rest) {
 // How much is packed at a time: of A about 256 KB, for the second-level cache, which are `least_rows` rows, or more if
 // slices are shallow; of B `block_columns` columns, for the third-level cache. Up to packed_on_stack elements stand on
 // the stack. As long as there is memory no result depends on these numbers. But they decide how much is asked for, and
-// where that is refused sums have another order: so they are no free limits.
+// tests hold fast what comes out where that is refused: so they are no free limits.
 template <class T>
 inline constexpr index least_rows = 1024 / sizeof(T);
 template <class T>
@@ -96,7 +96,7 @@ RUV_INLINE index block_rows(index m, index n, index depth) {
   return least || depth > 128 ? least_rows<T> : 256 / depth * least_rows<T>;
 }
 
-// Packs m rows of A and n columns of B block by block, and calls multiply(packed, rows, columns, slice, is_first_slice)
+// Packs m rows of A and n columns of B block by block, and calls multiply(rows, columns, slice, is_first_slice)
 // for each block of A with each block of B. Returns false if there is no memory for them, and has then reported that
 // under the tag. `packed`, a real_blocks or complex_blocks, has the matrices a and b. It says whether they are packed
 // at all (packs_a, packs_b), into which panels (of_a, of_b), and what is stored for an element of A (for_a); and it is
@@ -117,13 +117,15 @@ bool for_packed_blocks(Blocks& packed, index m, index n, const slicing& slices, 
   if (!space) return false;
   packed.packed_a = space;
   packed.packed_b = space + size_a;
-  for (const range columns : blocks(n, packed.packs_b ? block_columns<T> : 2 * least_rows<T>))
+  // A B that is read in place goes by fewer columns: a slice of them stays in the second cache for the last rows.
+  constexpr free_limit columns_in_place = 2048 / sizeof(T);
+  for (const range columns : blocks(n, packed.packs_b ? block_columns<T> : round_up(columns_in_place, 4)))
     for (index s = 0; s < slices.count(); ++s) {
       if (packed.packs_b)
         pack_block<Blocks::of_b>(packed.b.transposed(), columns, slices[s], packed.packed_b, [](auto x) { return x; });
       for (const range rows : blocks(m, height)) {
         if (packed.packs_a) pack_block<Blocks::of_a>(packed.a, rows, slices[s], packed.packed_a, packed.for_a());
-        multiply(packed, rows, columns, slices[s], s == 0);
+        multiply(rows, columns, slices[s], s == 0);
       }
     }
   return true;

@@ -76,6 +76,14 @@ template <int W, sign S = sign::plus, class X, class Y>
 RUV_INLINE double dot_four_sums(double s, index n, const X& x, const Y& y, index ahead = 0) {
   return lane_sum<grouped<W, 0, 1, 2, 3>>(s, n, add_products<S>(x, y), ahead);
 }
+// Where sums come in pairs of neighbours, each member has its own order, and so has a sum without a neighbour.
+enum class pair_member { first, second, alone };
+template <class X, class Y>
+RUV_INLINE double member_sum(pair_member p, index n, const X& x, const Y& y, index ahead) {
+  if (p == pair_member::first) return dot_two_sums<lanes>(0.0, n, x, y, ahead);
+  if (p == pair_member::second) return dot_one_sum<lanes>(0.0, n, x, y, ahead);
+  return dot_four_sums<lanes>(0.0, n, x, y, ahead);
+}
 
 // How a complex sum takes its terms. Where a vector holds two complex numbers, whole groups of two, four or eight terms
 // are dealt out to two partial sums, and the remaining terms follow one by one. With `eights_and_twos` the groups of

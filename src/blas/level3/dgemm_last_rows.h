@@ -2,8 +2,9 @@
 // instead, or the terms of one element; and each element is a sum of several partial sums.
 #pragma once
 
-#include "blas/level3/dgemm_dots.h"
+#include "blas/column_products.h"
 #include "blas/level3/dgemm_tile.h"
+#include "core/sums.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -54,13 +55,13 @@ RUV_INLINE index terms_ahead(const op_matrix<const double>& b, index j, bool pad
 
 // The last rows of C in one block of columns, and in one slice.
 struct last_rows {
-  const real_blocks& packed;
-  op_matrix<const double> b;  // from the first column and term on
+  op_matrix<const double> b;
+  const double* packed_b;  // the same in panels; or null, and b is read where it lies
   matrix<double> c;
   double beta;
   index rows, terms;  // how many
   bool padded;
-  index depth;  // the terms, and the zeros that pad them
+  index padded_terms;  // with the zeros behind them, if the slice is padded
   index ahead_of_fours;
   const double (*row)[deepest_slice];  // those of alpha A, gathered
   double* column;                      // where a column of B is gathered
@@ -93,8 +94,8 @@ struct last_rows {
     return s;
   }
 
-  // The same where B is not transposed: as many columns as a vector has lanes are read where they lie. The helpers form
-  // X^T Y with neighbouring rows in the lanes. Here X is B and Y the row of A, so those rows are columns of C.
+  // The same where B is not transposed: its columns are read where they lie, as many as a vector has lanes. The helpers
+  // form X^T Y, here with X = B and Y = the row of A: what they call neighbouring rows are columns of C.
   RUV_INLINE neighbouring_sums<1> times_columns(index r, matrix<const double> from) const {
     if (!padded) return products_for_neighbouring_rows<1>(terms, from, {row[r], terms}, ahead_of_fours);
     const neighbouring_step<1, false> add_group{from, {row[r], terms}};
@@ -116,11 +117,11 @@ struct last_rows {
   }
 
   RUV_INLINE void multiply_fours(index columns) const {
-    if (packed.packs_b) {  // never in a transposed product
+    if (packed_b) {
       // A panel has tile_columns columns, which are summed together. Those behind the last four are not stored.
       for (index j = 0; j < columns; j += tile_columns)
         for (index r = 0; r < rows; ++r) {
-          const double* const panel = packed.packed_b + j * panel_depth(terms);
+          const double* const panel = packed_b + j * panel_depth(terms);
           merge_row(r, j, times_neighbours<vec<double, 2>, tile_columns / 2>(r, panel, tile_columns),
                     at_most(tile_columns, columns - j));
         }
@@ -142,42 +143,42 @@ struct last_rows {
       const pair_member p = rows == 1             ? pair_member::alone
                             : rows == 2 && r == 0 ? pair_member::first
                                                   : pair_member::second;
-      merge(member_sum(p, depth, row[r], column, terms_ahead(b, j, padded)), beta, &c(r, j));
+      merge(member_sum(p, padded_terms, row[r], column, terms_ahead(b, j, padded)), beta, &c(r, j));
     }
   }
 
   // Any column where SSE4.1 is ruled out.
   RUV_INLINE void multiply_by_twos(index j, bool last_column) const {
     gather(b.at(0, j), b.row_step, terms, 1, column);
-    for (index r = 0; r < rows; ++r) merge(sum_by_twos(depth, row[r], column, last_column, padded), beta, &c(r, j));
+    for (index r = 0; r < rows; ++r)
+      merge(sum_by_twos(padded_terms, row[r], column, last_column, padded), beta, &c(r, j));
   }
 };
 
-inline void multiply_last_rows(const real_blocks& packed, range rows, range columns, range slice, double beta,
-                               const sum_order& order) {
+// C := A B + beta C, where C is only this block, and A and B have one slice. If B is packed its panels are given, too.
+inline void multiply_last_rows(const gemm_arguments<double>& g, const double* packed_b, const sum_order& order) {
   const bool padded = always_padded || order.padded;  // from avx on the compiler knows
   alignas(32) double gathered[lanes - 1][deepest_slice], column[deepest_slice];
-  const op_matrix<const double> a = packed.given_a().block(rows.first, slice.first),
-                                b = packed.given_b().block(slice.first, columns.first);
-  for (index r = 0; r < rows.count; ++r) gather(a.at(r, 0), a.column_step, slice.count, packed.alpha, gathered[r]);
-  const last_rows last{.packed = packed,
-                       .b = b,
-                       .c = packed.c.block(rows.first, columns.first),
-                       .beta = beta,
-                       .rows = rows.count,
-                       .terms = slice.count,
+  const op_matrix<const double> a(g.a, g.transa), b(g.b, g.transb);
+  for (index r = 0; r < g.m; ++r) gather(a.at(r, 0), a.column_step, g.k, g.alpha, gathered[r]);
+  const last_rows last{.b = b,
+                       .packed_b = packed_b,
+                       .c{g.c.data, g.c.ld},
+                       .beta = g.beta,
+                       .rows = g.m,
+                       .terms = g.k,
                        .padded = padded,
-                       .depth = padded ? round_up(slice.count, order.granule) : slice.count,
+                       .padded_terms = padded ? round_up(g.k, order.granule) : g.k,
                        .ahead_of_fours = terms_ahead(b, 3, padded),
                        .row = gathered,
                        .column = column};
-  if (asks_for_sse41 && order.steps == step_order::even_odd) {
-    for (index j = 0; j < columns.count; ++j) last.multiply_by_twos(j, j == columns.count / 2 * 2);
+  if (asks_for_sse41 && order.in_tiles == tile_order::even_odd) {
+    for (index j = 0; j < g.n; ++j) last.multiply_by_twos(j, j == g.n / 2 * 2);
     return;
   }
-  const index fours = columns.count / 4 * 4;
+  const index fours = g.n / 4 * 4;
   last.multiply_fours(fours);
-  for (index j = fours; j < columns.count; ++j) last.multiply_column(j);
+  for (index j = fours; j < g.n; ++j) last.multiply_column(j);
 }
 
 }  // namespace ruv::RUV_LEVEL

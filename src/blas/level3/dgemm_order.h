@@ -2,32 +2,32 @@
 // also on beta; and at sse2, sse3 and ssse3 on the addresses of the matrices. What is packed has no say, unless memory
 // for it is refused. The order is part of the results: all numbers here are frozen.
 //
-// Most products go in slices: for each slice of the depth an element takes one sum, which a tile forms as step_order
+// Most products go in slices: for each slice of the depth an element takes one sum, which a tile forms as tile_order
 // says. The last rows and columns of C may be too few for a tile, and have other orders:
 //   from ssse3 on   rows that fill no vector have partial sums in each slice: multiply_last_rows() in dgemm_last_rows.h
 //   at sse3         the last row of an odd number takes each slice like a product that doesn't go in slices; up to
 //                   three last columns take the whole depth at once, by gemv
 //   up to sse2      the last column of an odd number goes by gemv, too: at once or in slices, see slices_last_column()
 //
-// Products with few rows, columns or terms don't go in slices. Their orders stand beside their loops:
-//   A op(B)     C takes the columns of A by eights, by fours and singly: see column_block in add_columns.h. Columns
-//               of C that have a neighbour take them in other orders where the level fuses: see update_paired() in
-//               dgemm_updates.h
-//   A^T B       an element has one accumulator, a vector of terms wide: see column_products.h. Rows and
-//               columns that are left over go in pairs: see pair_member there
-//   A^T B^T     terms are summed in groups of four: sum_by_fours() there; up to sse3 see rows_in_pairs()
+// Products with few rows, columns or terms don't go in slices. Their orders stand beside their loops, in
+// dgemm_updates.h and dgemm_dots.h:
+//   A op(B)     C takes the columns of A by eights, by fours and singly: see column_block. Columns of C that have a
+//               neighbour take them in other orders where the level fuses: see update_paired()
+//   A^T B       an element has one accumulator, a vector of terms wide: see products_of_columns(). Rows and columns
+//               that are left over go in pairs: see pair_member
+//   A^T B^T     terms are summed in groups of four: see sum_by_fours(); up to sse3 see rows_in_pairs()
 #pragma once
 
-#include "blas/gemm_blocks.h"
+#include "blas/gemm_arguments.h"
 #include "blas/sse41.h"
 
 namespace ruv::RUV_LEVEL {
 
-// In which order a sum in a tile takes the steps of a slice.
-enum class step_order {
+// In which order a sum in a tile takes the terms of a slice.
+enum class tile_order {
   in_turn,
   crossed,  // 0 2 1 3, 4 6 5 7 and so on: up to sse2, in the first two of every four rows
-  even_odd  // one sum of the even steps and one of the odd ones: at ssse3, where SSE4.1 is ruled out
+  even_odd  // one sum of the even terms and one of the odd ones: at ssse3, where SSE4.1 is ruled out
 };
 inline constexpr bool has_crossed_rows = level_up_to(processor_type::sse2);
 
@@ -35,13 +35,13 @@ struct sum_order {
   bool in_slices;
   slicing slices;
   // Up to sse2: would an odd last column take slices, as the others do, or the whole depth at once? This is set for an
-  // even number, too, as crosses_steps() asks for it.
+  // even number, too, as crosses_terms() asks for it.
   bool last_column_sliced = false;
   // From ssse3 on, for the last rows, which fill no vector: are their slices padded with zeros to a multiple of
-  // `granule` steps? If not, their vectors start where a column of B lies on a boundary.
+  // `granule` terms? If not, their vectors start at ssse3 where a column of B lies on a boundary.
   bool padded = false;
   index granule = 1;
-  step_order steps = step_order::in_turn;  // from ssse3 on; below, crosses_steps() tells it for each slice
+  tile_order in_tiles = tile_order::in_turn;  // from ssse3 on; below, crosses_terms() tells it for each slice
 };
 
 inline constexpr index kilobyte = 1024 / sizeof(double);  // in elements
@@ -51,7 +51,7 @@ struct frozen_slicing {
   index least_m, least_n, least_k;  // one more of each if slices are padded
   index largest_unpadded;           // slices with more kilobytes of B are padded
   index granule;
-  step_order steps = step_order::in_turn;
+  tile_order in_tiles = tile_order::in_turn;
 };
 inline constexpr frozen_slicing of_ssse3{
     .least_m = 2, .least_n = 4, .least_k = 4, .largest_unpadded = 4096, .granule = 4};
@@ -60,7 +60,7 @@ inline constexpr frozen_slicing of_sse42{
 // Slices are always padded here: so the smallest product has five rows, columns and terms.
 inline constexpr frozen_slicing from_avx{.least_m = 4, .least_n = 4, .least_k = 4, .largest_unpadded = 0, .granule = 4};
 inline constexpr frozen_slicing without_sse41{
-    .least_m = 2, .least_n = 8, .least_k = 2, .largest_unpadded = 4096, .granule = 2, .steps = step_order::even_odd};
+    .least_m = 2, .least_n = 8, .least_k = 2, .largest_unpadded = 4096, .granule = 2, .in_tiles = tile_order::even_odd};
 inline constexpr frozen_slicing level_slicing =
     per_level<frozen_slicing>({}, {}, {}, of_ssse3, of_sse42, from_avx, from_avx);
 inline constexpr bool always_padded = upper_levels && level_slicing.largest_unpadded == 0;  // from avx on
@@ -72,8 +72,6 @@ RUV_INLINE const frozen_slicing& slicing_in_force() {
 }
 
 inline constexpr frozen deepest_slice = 256, deepest_slice_of_sse3 = 128, deepest_slice_of_sse2 = 104;
-static_assert(deepest_slice % depth_granule == 0 && deepest_slice_of_sse2 % depth_granule == 0,
-              "all slices but one are whole groups of steps, which may be padded or crossed");
 // When the size of a slice is compared with largest_unpadded, columns of B beyond this number are left out. Frozen as
 // well, but any number from 4994 to 5009 gives the same results.
 inline constexpr index counted_columns = 5000;
@@ -96,10 +94,10 @@ inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
 // A last column that takes slices is computed so many rows at a time.
 inline constexpr frozen rows_of_sliced_column = 260;
 
-// Up to sse2: are the steps of a slice crossed, in the first two of every four rows? Behind the first slice they always
-// are. In the first one they are if beta is 1 or order.last_column_sliced is true, and if besides its steps make whole
+// Up to sse2: are the terms of a slice crossed, in the first two of every four rows? Behind the first slice they always
+// are. In the first one they are if beta is 1 or order.last_column_sliced is true, and if besides its terms make whole
 // groups of four, the last of which may lack one.
-RUV_INLINE bool crosses_steps(const sum_order& order, range slice, bool first, double beta) {
+RUV_INLINE bool crosses_terms(const sum_order& order, range slice, bool first, double beta) {
   const bool whole_groups = slice.count % 4 == 0 || slice.count % 4 == 3;
   return has_crossed_rows && (!first || (whole_groups && (order.last_column_sliced || beta == 1)));
 }
@@ -123,7 +121,7 @@ RUV_INLINE sum_order order_of_sums(const gemm_arguments<double>& g) {
           .slices = {.depth = k, .size = slice},
           .padded = padded,
           .granule = rule.granule,
-          .steps = rule.steps};
+          .in_tiles = rule.in_tiles};
 }
 
 }  // namespace ruv::RUV_LEVEL

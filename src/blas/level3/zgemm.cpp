@@ -1,11 +1,11 @@
-// C := alpha op(A) op(B) + beta C for complex matrices. zgemm_order.h decides in which order an element takes its
-// terms: that is frozen. The way to these sums is chosen for speed: multiply_in_slices() chooses between packed blocks
-// and few rows, and way_of() among the ways without tiles. Each way has a loop of its name in one of these:
+// C := alpha op(A) op(B) + beta C for complex matrices. In which order an element takes its terms is frozen, and
+// decided in zgemm_order.h. Which way to these sums is the fastest is decided here: for sums that go in slices by
+// multiply_in_slices(), and for all others by two functions that return the loop itself.
 //
-//   zgemm_updates.h   C takes multiples of the columns of op(A)
-//   zgemm_dots.h      A transposed: elements of C are sums over columns of A
-//   zgemm_few_rows.h  a few rows whose sums go in slices
-//   zgemm_packed.h    packed blocks, which meet in the tiles of zgemm_tile.h
+//   zgemm_updates.h    C takes multiples of the columns of op(A)
+//   zgemm_dots.h       A transposed: elements of C are sums over columns of A
+//   zgemm_few_rows.h   slices of products with few rows: B is read where it lies
+//   zgemm_packed.h     slices of all others, in packed blocks, which meet in the tiles of zgemm_tile.h
 #include "blas/level3/zgemm_dots.h"
 #include "blas/level3/zgemm_packed.h"
 #include "blas/level3/zgemm_updates.h"
@@ -13,61 +13,30 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// The ways without tiles.
-enum class way {
-  // Updates, in complex_updates: C takes multiples of the columns of op(A)
-  by_columns,    // one column of C after the other
-  in_registers,  // up to four rows of C, which stay in registers while they take up to seven terms
-  by_eights,     // the same with more terms, which come in groups of eight
-  long_row,      // a single row of C, whose columns stand in the lanes
-  from_copies,   // A transposed, with few terms: these are gathered first
-  over_columns,  // A transposed, read where it lies
-  // Dot products, in complex_dots: elements of C are sums over the columns of A
-  rows_in_lanes,   // many rows with up to three terms
-  rows_kept,       // few terms: factors of up to four rows stay in registers
-  sums_of_columns  // any number of terms
-};
-
 // The free limits in this file were measured: near each of them both ways take about the same time, as `bench limits`
 // shows. Both give the same bits, signs of NaN apart, unless memory for packed blocks is refused.
 
+using way = void (*)(const gemm_arguments<cplx>&);
+
+// C takes multiples of the columns of op(A).
 way way_of_update(const gemm_arguments<cplx>& g) {
   constexpr free_limit columns_for_copies = 3;
   constexpr free_limit columns_for_long_row = 8, terms_for_long_row = 8;
   const bool few_terms = g.k <= complex_updates::most_in_turn;
   if (g.transa != op::none)
-    return g.k == 1 || (few_terms && g.n >= columns_for_copies) ? way::from_copies : way::over_columns;
-  if (!upper_levels || g.m > complex_updates::most_rows) return way::by_columns;
+    return g.k == 1 || (few_terms && g.n >= columns_for_copies) ? complex_updates::from_copies
+                                                                : complex_updates::over_columns;
+  if (!upper_levels || g.m > complex_updates::most_rows) return complex_updates::by_columns;
   if (lanes == 4 && g.m == 1 && g.transb != op::none && g.n >= columns_for_long_row && g.k >= terms_for_long_row)
-    return way::long_row;
-  return few_terms ? way::in_registers : way::by_eights;
+    return complex_updates::long_row;
+  return few_terms ? complex_updates::in_registers : complex_updates::by_eights;
 }
-way way_of(const gemm_arguments<cplx>& g) {
+// Elements of C are sums over the columns of A.
+way way_of_dot_products(const gemm_arguments<cplx>& g) {
   constexpr free_limit rows_for_lanes = 13;
-  if (is_update(g)) return way_of_update(g);
-  if (!upper_levels || g.k > complex_dots::most_kept_terms) return way::sums_of_columns;
-  if (g.m >= rows_for_lanes && g.k > 0 && g.k <= complex_dots::most_unrolled_terms) return way::rows_in_lanes;
-  return g.n == 1 ? way::sums_of_columns : way::rows_kept;
-}
-
-// Are there too few rows to fill tiles, or to make up for the time that packing B takes?
-template <part_order Parts>
-RUV_INLINE bool suits_few_rows(const gemm_arguments<cplx>& g) {
-  // Chosen for speed, but frozen: few rows ask for less memory than tiles. So where memory is refused these numbers
-  // decide which products keep their order.
-  constexpr frozen rows_for_tiles = 6, rows_for_plain_b = 4, rows_for_far_b = 8;
-  constexpr free_limit rows_for_far_c = 9;
-  index enough_rows = rows_for_tiles;
-  if (Parts == part_order::parts_apart) {
-    if (g.transb == op::none)
-      enough_rows = rows_for_plain_b;
-    else if (comes_from_memory<cplx>(g.n * g.k))
-      enough_rows = rows_for_far_b;
-  }
-  if (g.m < enough_rows) return true;
-  // A small A gains nothing from tiles, unless C comes from memory: tiles fetch it before they write.
-  const bool far_c = g.m >= rows_for_far_c && of_large_matrix<cplx>(g.c.ld);
-  return g.m * g.k <= most_without_memory<Parts> && !far_c;
+  if (!upper_levels || g.k > complex_dots::most_kept_terms) return complex_dots::sums_of_columns;
+  if (g.m >= rows_for_lanes && g.k > 0 && g.k <= complex_dots::most_unrolled_terms) return complex_dots::rows_in_lanes;
+  return g.n == 1 ? complex_dots::sums_of_columns : complex_dots::rows_kept;
 }
 
 RUV_INLINE void apply_beta(gemm_arguments<cplx>& g) {
@@ -102,34 +71,12 @@ void multiply_as(gemm_arguments<cplx>& g) {
 
 }  // namespace
 
-// The levels up to sse3 have no code for ways that they never take.
 void multiply_without_tiles(const gemm_arguments<cplx>& g) {
-  switch (way_of(g)) {
-    case way::by_columns:
-      return complex_updates::by_columns(with_beta_applied(g));
-    case way::in_registers:
-      if constexpr (upper_levels) complex_updates::in_registers(with_beta_applied(g));
-      return;
-    case way::by_eights:
-      if constexpr (upper_levels) complex_updates::by_eights(with_beta_applied(g));
-      return;
-    case way::long_row:
-      if constexpr (lanes == 4) complex_updates::long_row(with_beta_applied(g));
-      return;
-    case way::from_copies:
-      return complex_updates::from_copies(with_beta_applied(g));
-    case way::over_columns:
-      return complex_updates::over_columns(with_beta_applied(g));
-    case way::rows_in_lanes:
-      if constexpr (upper_levels) complex_dots::rows_in_lanes(g);
-      return;
-    case way::rows_kept:
-      if constexpr (upper_levels) complex_dots::rows_kept(g);
-      return;
-    case way::sums_of_columns:
-      if (loses_cache_lines_of_b(g)) return multiply_well_spaced(g, complex_dots::sums_of_columns);
-      return complex_dots::sums_of_columns(g);
-  }
+  if (is_update(g)) return way_of_update(g)(with_beta_applied(g));
+  const way multiply_by = way_of_dot_products(g);
+  if (multiply_by == complex_dots::sums_of_columns && loses_cache_lines_of_b(g))
+    return multiply_well_spaced(g, multiply_by);
+  multiply_by(g);
 }
 
 void multiply(gemm_arguments<cplx>& g) {

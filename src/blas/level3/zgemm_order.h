@@ -32,7 +32,7 @@ enum class part_order {
 struct frozen_complex_slicing {
   part_order parts;
   index least_m, least_n, least_k;
-  index deepest;      // the most steps of a slice
+  index deepest;      // the most terms of a slice
   index granule = 1;  // from ssse3 on: a depth that is halved is cut at a multiple of this
 };
 inline constexpr frozen_complex_slicing complex_up_to_sse3{
@@ -51,7 +51,7 @@ struct complex_sum_order {
   bool in_slices;
   slicing slices;  // if it goes in slices
   // Only where SSE4.1 is ruled out: the last row of an odd number takes slices that are padded with zeros to a multiple
-  // of `granule` steps.
+  // of `granule` terms.
   bool padded;
 };
 template <frozen_complex_slicing Rule>

@@ -29,7 +29,7 @@ RUV_INLINE bool pays_to_pack_b(const gemm_arguments<cplx>& g) {
   return g.transb != op::none || g.m > rows_for_b;
 }
 
-// The last row of an odd number takes a slice, of which it reads `depth` steps.
+// The last row of an odd number takes a slice, of which it reads `depth` terms.
 template <part_order Parts>
 void multiply_last_row(const complex_blocks<Parts>& packed, range rows, range columns, range slice, index depth,
                        bool from_zero) {
@@ -57,8 +57,8 @@ bool multiply_from_ssse3(const gemm_arguments<cplx>& g, const complex_sum_order&
   constexpr bool reads_in_place = tile_shape<parts>::reads_in_place;
   const bool packs_a = !reads_in_place || pays_to_pack_a<parts>(g);
   const bool packs_b = !reads_in_place || pays_to_pack_b(g);
-  complex_blocks<parts> operands{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c, g.lower_half, packs_a, packs_b};
-  const auto multiply_block = [&](const auto& packed, range rows, range columns, range slice, bool first) {
+  complex_blocks<parts> packed{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c, g.lower_half, packs_a, packs_b};
+  const auto multiply_block = [&](range rows, range columns, range slice, bool first) {
     const index odd = rows.count % 2;
     const cplx beta = first ? g.beta : cplx(1);
     packed.fill_tiles({rows.first, rows.count - odd}, columns, slice, beta);
@@ -67,17 +67,17 @@ bool multiply_from_ssse3(const gemm_arguments<cplx>& g, const complex_sum_order&
     const index depth = may_be_padded && order.padded ? round_up(slice.count, Rule.granule) : slice.count;
     multiply_last_row(packed, rows, columns, slice, depth, beta == cplx(0));
   };
-  return for_packed_blocks(operands, g.m, g.n, order.slices, tag, multiply_block);
+  return for_packed_blocks(packed, g.m, g.n, order.slices, tag, multiply_block);
 }
 
 // The same with any beta. The last row and the last column of an odd number are products of their own.
 [[maybe_unused]] bool multiply_up_to_sse3(gemm_arguments<cplx>& g, const slicing& slices) {
   const index m = g.m / 2 * 2, n = g.n / 2 * 2;
-  complex_blocks<complex_slicing.parts> operands{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c, g.lower_half};
-  const auto multiply_block = [&](const auto& packed, range rows, range columns, range slice, bool first) {
+  complex_blocks<complex_slicing.parts> packed{g.alpha, {g.a, g.transa}, {g.b, g.transb}, g.c, g.lower_half};
+  const auto multiply_block = [&](range rows, range columns, range slice, bool first) {
     packed.fill_tiles(rows, columns, slice, first ? g.beta : cplx(1));
   };
-  if (!for_packed_blocks(operands, m, n, slices, "xzgemm", multiply_block)) return false;
+  if (!for_packed_blocks(packed, m, n, slices, "xzgemm", multiply_block)) return false;
 
   if (n < g.n) {
     const gemm_arguments<cplx> column = subproduct(g, {0, g.m}, {n, 1}, {0, g.k});

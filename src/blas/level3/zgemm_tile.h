@@ -11,14 +11,14 @@ RUV_INLINE vec<cplx, W> times_i(vec<cplx, W> x) {
   return exchanged(conj(x));
 }
 
-// With each step a tile multiplies a few vectors from one matrix, x, by a few single elements of the other, y: the
+// For each term a tile multiplies a few vectors from one matrix, x, by a few single elements of the other, y: the
 // factors, whose real and imaginary parts are taken one after the other.
 template <part_order Parts>
 struct tile_shape {
   // Is x op(A), and y op(B)^T? Otherwise it is the other way round, and the tiles are those of C^T.
   static constexpr bool x_is_a = Parts == part_order::parts_apart || Parts == part_order::b_first;
   static constexpr int sums = Parts == part_order::parts_apart ? 2 : 1;  // of each element
-  static constexpr int vectors = tile_sums < 12 && sums == 2 ? 1 : 2, factors = tile_sums / vectors / sums;
+  static constexpr int vectors = !sixteen_registers && sums == 2 ? 1 : 2, factors = tile_sums / vectors / sums;
   static constexpr panels of_x{vectors * per_vector<cplx>, per_vector<cplx>}, of_y{factors, factors};
   static constexpr panels of_a = x_is_a ? of_x : of_y, of_b = x_is_a ? of_y : of_x;
   // May tiles read operands where they lie? Otherwise they read packed panels only.
@@ -30,11 +30,11 @@ RUV_INLINE complex_vector with_part(complex_vector s, complex_vector x, const do
   return s.v + x.v * spread<real_vector>(p).v;
 }
 
-// Adds half a step to the sums of a tile: the products of all vectors at x with one part of all factors at y, the real
+// Adds half a term to the sums of a tile: the products of all vectors at x with one part of all factors at y, the real
 // one in the first half, the imaginary one in the second. Only the second vector of the order `mixed`, an odd column,
 // takes them the other way round.
 template <part_order Parts, bool SecondHalf, int Vectors, int Factors>
-RUV_INLINE void add_half_step(many<complex_vector, Vectors * Factors>& sums, const cplx* x, index next_vector,
+RUV_INLINE void add_half_term(many<complex_vector, Vectors * Factors>& sums, const cplx* x, index next_vector,
                               const cplx* y, index next_factor) {
   for (int f = 0; f < Factors; ++f)
     for (int v = 0; v < Vectors; ++v) {
@@ -49,7 +49,7 @@ RUV_INLINE void add_half_step(many<complex_vector, Vectors * Factors>& sums, con
     }
 }
 
-// What tiles read where it lies may come from memory: with each step they ask for the next rows of A and, if B is not
+// What tiles read where it lies may come from memory: with each term they ask for the next rows of A and, if B is not
 // packed, for its next columns.
 template <int Rows, int Columns>
 RUV_INLINE void fetch_beyond_tile(const cplx* a, const cplx* b, index next_column) {
@@ -89,8 +89,8 @@ template <part_order Parts, int Vectors, int Factors, bool InPlace>
   const cplx *x_l = x.data, *y_l = y.data;
   elements s{}, cross{};  // with parts_apart `cross` takes the products with im(y)
   do {
-    add_half_step<Parts, false, Vectors, Factors>(s, x_l, next_vector, y_l, next_factor);
-    add_half_step<Parts, true, Vectors, Factors>(parts_apart ? cross : s, x_l, next_vector, y_l, next_factor);
+    add_half_term<Parts, false, Vectors, Factors>(s, x_l, next_vector, y_l, next_factor);
+    add_half_term<Parts, true, Vectors, Factors>(parts_apart ? cross : s, x_l, next_vector, y_l, next_factor);
     if constexpr (InPlace && shape::x_is_a)
       fetch_beyond_tile<shape::of_x.wide, Factors>(x_l, y_l, next_factor);
     else if constexpr (InPlace)
@@ -178,12 +178,12 @@ struct complex_blocks {
           return multiply(slice.count, from_b, from_a, sign, beta, {to, op::trans});
         };
         const op_matrix<const cplx> panel(packed_a + i * panel_depth(slice.count), 1, height);
-        constexpr double has_alpha = 0;
+        constexpr double alpha_is_in_panel = 0;
         if (packs_a) {
-          fill(panel, has_alpha);
+          fill(panel, alpha_is_in_panel);
         } else if (!fill(a.block(rows.first + i, slice.first), alpha.re)) {
           pack_panel_of_a(rows, i, slice);
-          fill(panel, has_alpha);
+          fill(panel, alpha_is_in_panel);
         }
       }
     }

@@ -55,8 +55,8 @@ RUV_INLINE V side_by_side(const cplx* x, index apart) {
     return load<V>(x, 0);
 }
 
-// Each way is a function that zgemm.cpp calls by its name; the loops that it needs stand before it. Those that store
-// vectors work on a copy of the arguments: the compiler would read those of the caller again after each element.
+// Each way is followed by its loops. Those that store vectors work on a copy of the arguments: the compiler would read
+// those of the caller again after each element.
 struct complex_updates : gemm_arguments<cplx> {
   const factors_of_b factors{*this};
   const bool from_zero = beta == cplx(0);  // C is not read
@@ -64,18 +64,23 @@ struct complex_updates : gemm_arguments<cplx> {
   // Up to so many terms every element takes one by one: they make no group of eight.
   static constexpr int most_in_turn = 7;
 
-  // The elements s of a column of C, from row i on, take the first columns of x, each times its factor: eight terms as
-  // a group, fewer in turn.
-  template <int Terms, class V, class Factor>
-  RUV_INLINE static V with_terms(V s, const matrix<const cplx>& x, index i, const Factor (&y)[Terms]) {
-    const auto p = [&](int t) __attribute__((always_inline)) {
-      return column_term(load_factor<V>(x.column(t), i), first_lanes<V>(y[t]));
-    };
-    constexpr row_order order = Terms == 8 ? eight_terms_of<V> : row_order::in_turn;
-    return add_group<order, Terms>(s, p, 0);
+  // One column of C after the other, with rows in the lanes.
+  static void by_columns(const gemm_arguments<cplx>& g) {
+    constexpr free_limit rows_in_cache = 2048;          // rows of A that stay there while all columns of C read them
+    constexpr index most = round_up(rows_in_cache, 2);  // even: only the last row of C may have an order of its own
+    if (g.m > most) {
+      for (const range rows : blocks(g.m, most)) by_columns(subproduct(g, rows, {0, g.n}, {0, g.k}));
+      return;
+    }
+    index l = 0;
+    for (; g.k - l >= 8; l += 8) columns_take_terms<8>(g, l);
+    if (g.k - l >= 4) {
+      columns_take_terms<4>(g, l);
+      l += 4;
+    }
+    with_constant<3>(g.k - l, [&](auto terms) { columns_take_terms<terms>(g, l); });
   }
-
-  // One column of C after the other, with rows in the lanes, takes `Terms` terms from l on.
+  // Every column takes `Terms` terms, from l on.
   template <int Terms>
   [[gnu::noinline]] static void columns_take_terms(const gemm_arguments<cplx>& given, index l) {
     const complex_updates g{given};
@@ -93,29 +98,74 @@ struct complex_updates : gemm_arguments<cplx> {
           });
     }
   }
-  static void by_columns(const gemm_arguments<cplx>& g) {
-    constexpr free_limit rows_in_cache = 2048;          // rows of A that stay there while all columns of C read them
-    constexpr index most = round_up(rows_in_cache, 2);  // even: only the last row of C may have an order of its own
-    if (g.m > most) {
-      for (const range rows : blocks(g.m, most)) by_columns(subproduct(g, rows, {0, g.n}, {0, g.k}));
-      return;
-    }
-    index l = 0;
-    for (; g.k - l >= 8; l += 8) columns_take_terms<8>(g, l);
-    if (g.k - l >= 4) {
-      columns_take_terms<4>(g, l);
-      l += 4;
-    }
-    with_constant<3>(g.k - l, [&](auto terms) { columns_take_terms<terms>(g, l); });
+  // The elements s of a column of C, from row i on, take the first columns of x, each times its factor: eight terms as
+  // a group, fewer in turn.
+  template <int Terms, class V, class Factor>
+  RUV_INLINE static V with_terms(V s, const matrix<const cplx>& x, index i, const Factor (&y)[Terms]) {
+    const auto p = [&](int t) __attribute__((always_inline)) {
+      return column_term(load_factor<V>(x.column(t), i), first_lanes<V>(y[t]));
+    };
+    constexpr row_order order = Terms == 8 ? eight_terms_of<V> : row_order::in_turn;
+    return add_group<order, Terms>(s, p, 0);
   }
 
-  // May the product with an alpha of 1 be left out? It changes only infinities, for which the sums are checked, and
-  // signs of zeros, which are lost in sums that start from 0. Without it a single row takes a third less time.
-  RUV_INLINE bool may_leave_out_alpha() const { return upper_levels && alpha == cplx(1) && from_zero; }
+  // Up to four rows with a few terms, which come in turn.
+  static constexpr int most_rows = 4;
+  static void in_registers(const gemm_arguments<cplx>& g) {
+    with_constant<most_rows>(g.m, [&](auto rows) { update_rows<rows, 1>(g); });
+  }
+  // Up to four rows with more terms, which come in groups of eight: see `eight_terms`.
+  static void by_eights(const gemm_arguments<cplx>& g) {
+    constexpr int group = eight_terms == row_order::in_turn ? 1 : 8;
+    const index in_groups = lanes == 2 ? g.m : g.m / 2 * 2;
+    with_constant<most_rows>(in_groups, [&](auto rows) {
+      if constexpr (lanes == 2 || rows % 2 == 0) update_rows<rows, group>(g);
+    });
+    if (in_groups < g.m) update_rows<1, 1>(subproduct(g, {in_groups, 1}, {0, g.n}, {0, g.k}));
+  }
 
-  // The elements s of C, in `Rows` rows and `Columns` columns, take groups of `Terms` terms: the products of the
-  // columns of x with the rows of y. The loop stays rolled: GCC would write out the last terms, as they are fewer than
-  // eight.
+  // The first rows of C, all columns.
+  template <int Rows, int Group>
+  [[gnu::noinline]] static void update_rows(const gemm_arguments<cplx>& given) {
+    const complex_updates g{given};
+    constexpr int vectors = rows_in_vectors<cplx, Rows>::vectors;
+    constexpr int at_once = Group == 1 ? 4 / vectors : vectors == 1 ? 2 : 1;  // columns
+    const index j = g.update_some_columns<Rows, at_once, Group>(0);
+    if (at_once > 1) g.update_some_columns<Rows, 1, Group>(j);
+  }
+  // Computes the columns of C from j on, `Columns` at a time, and returns the first one that remains.
+  template <int Rows, int Columns, int Group>
+  RUV_INLINE index update_some_columns(index j) const {
+    using rows = rows_in_vectors<cplx, Rows>;
+    using V = typename rows::V;
+    constexpr int elements = Columns * rows::vectors;
+    // Without the product with an alpha of 1 a single row takes a third less time. That product changes only
+    // infinities, for which the sums are checked, and signs of zeros, which are lost in sums that start from 0.
+    const bool leaves_out_alpha = upper_levels && Rows == 1 && alpha == cplx(1) && from_zero;
+    for (; n - j >= Columns; j += Columns) {
+      const auto to = [&](int e) { return &c(rows::first(e % rows::vectors), j + e / rows::vectors); };
+      many<V, elements> s{};
+      if (leaves_out_alpha) take_all_terms<Rows, Columns, Group, false>(s, j);
+      if (!leaves_out_alpha || !is_finite(s)) {
+        s = {};
+        if (!from_zero) unrolled<elements>([&](auto e) { s[e] = load<V>(to(e), 0); });
+        take_all_terms<Rows, Columns, Group, true>(s, j);
+      }
+      unrolled<elements>([&](auto e) { store(to(e), 0, s[e]); });
+    }
+    return j;
+  }
+
+  // The elements s, in `Rows` rows and the `Columns` columns from j on, take all terms: whole groups first, then one by
+  // one.
+  template <int Rows, int Columns, int Group, bool WithAlpha, class S>
+  RUV_INLINE void take_all_terms(S& s, index j) const {
+    const index groups = k / Group, l = groups * Group;
+    take_groups<Rows, Columns, Group, WithAlpha>(s, groups, a, factors.b.block(0, j));
+    take_groups<Rows, Columns, 1, WithAlpha>(s, k - l, a.block(0, l), factors.b.block(l, j));
+  }
+  // They take groups of `Terms` terms: the products of the columns of x with the rows of y. The loop stays rolled: GCC
+  // would write out the last terms, as they are fewer than eight.
   template <int Rows, int Columns, int Terms, bool WithAlpha, class S>
   RUV_INLINE void take_groups(S& s, index groups, matrix<const cplx> x, op_matrix<const cplx> y) const {
     using rows = rows_in_vectors<cplx, Rows>;
@@ -135,61 +185,22 @@ struct complex_updates : gemm_arguments<cplx> {
       y.data = y.at(Terms, 0);
     }
   }
-  // The same for all terms: whole groups first, then one by one. The elements stand in the columns of C from j on.
-  template <int Rows, int Columns, int Group, bool WithAlpha, class S>
-  RUV_INLINE void take_all_terms(S& s, index j) const {
-    const index groups = k / Group, l = groups * Group;
-    take_groups<Rows, Columns, Group, WithAlpha>(s, groups, a, factors.b.block(0, j));
-    take_groups<Rows, Columns, 1, WithAlpha>(s, k - l, a.block(0, l), factors.b.block(l, j));
-  }
 
-  // Computes the columns of C from j on, `Columns` at a time, and returns the first one that remains.
-  template <int Rows, int Columns, int Group>
-  RUV_INLINE index update_some_columns(index j) const {
-    using rows = rows_in_vectors<cplx, Rows>;
-    using V = typename rows::V;
-    constexpr int elements = Columns * rows::vectors;
-    const bool leaves_out_alpha = Rows == 1 && may_leave_out_alpha();
-    for (; n - j >= Columns; j += Columns) {
-      const auto to = [&](int e) { return &c(rows::first(e % rows::vectors), j + e / rows::vectors); };
-      many<V, elements> s{};
-      if (leaves_out_alpha) take_all_terms<Rows, Columns, Group, false>(s, j);
-      if (!leaves_out_alpha || !is_finite(s)) {
-        s = {};
-        if (!from_zero) unrolled<elements>([&](auto e) { s[e] = load<V>(to(e), 0); });
-        take_all_terms<Rows, Columns, Group, true>(s, j);
-      }
-      unrolled<elements>([&](auto e) { store(to(e), 0, s[e]); });
-    }
-    return j;
-  }
-  // The first rows of C, all columns.
-  template <int Rows, int Group>
-  [[gnu::noinline]] static void update_rows(const gemm_arguments<cplx>& given) {
+  // A single row of C, gathered. B is transposed, so columns can stand in the lanes.
+  static void long_row(const gemm_arguments<cplx>& given) {
+    constexpr int most = 256;
     const complex_updates g{given};
-    constexpr int vectors = rows_in_vectors<cplx, Rows>::vectors;
-    constexpr int at_once = Group == 1 ? 4 / vectors : vectors == 1 ? 2 : 1;  // columns
-    const index j = g.update_some_columns<Rows, at_once, Group>(0);
-    if (at_once > 1) g.update_some_columns<Rows, 1, Group>(j);
+    cplx row[most];
+    for (const range columns : blocks(g.n, most)) {
+      const strided<cplx> c(&g.c(0, columns.first), columns.count, g.c.ld);
+      for (index j = 0; j < columns.count; ++j) row[j] = g.from_zero ? cplx(0) : c[j];
+      index l = g.row_takes_terms<8>(row, columns, 0);
+      l = g.row_takes_terms<4>(row, columns, l);
+      g.row_takes_terms<1>(row, columns, l);
+      for (index j = 0; j < columns.count; ++j) c[j] = row[j];
+    }
   }
-
-  // Up to four rows with a few terms, which come in turn.
-  static constexpr int most_rows = 4;
-  static void in_registers(const gemm_arguments<cplx>& g) {
-    with_constant<most_rows>(g.m, [&](auto rows) { update_rows<rows, 1>(g); });
-  }
-  // Up to four rows with more terms, which come in groups of eight: see `eight_terms`.
-  static void by_eights(const gemm_arguments<cplx>& g) {
-    constexpr int group = eight_terms == row_order::in_turn ? 1 : 8;
-    const index in_groups = lanes == 2 ? g.m : g.m / 2 * 2;
-    with_constant<most_rows>(in_groups, [&](auto rows) {
-      if constexpr (lanes == 2 || rows % 2 == 0) update_rows<rows, group>(g);
-    });
-    if (in_groups < g.m) update_rows<1, 1>(subproduct(g, {in_groups, 1}, {0, g.n}, {0, g.k}));
-  }
-
-  // A single row of C, gathered, takes the terms from l on in turn, `Terms` at a time. B is transposed, so columns can
-  // stand in the lanes. Returns the first term that remains.
+  // The row takes the terms from l on in turn, `Terms` at a time. Returns the first term that remains.
   template <int Terms>
   [[gnu::noinline]] index row_takes_terms(cplx* row, range columns, index l) const {
     for (; k - l >= Terms; l += Terms) {
@@ -207,26 +218,7 @@ struct complex_updates : gemm_arguments<cplx> {
     }
     return l;
   }
-  static void long_row(const gemm_arguments<cplx>& given) {
-    constexpr int most = 256;
-    const complex_updates g{given};
-    cplx row[most];
-    for (const range columns : blocks(g.n, most)) {
-      const strided<cplx> c(&g.c(0, columns.first), columns.count, g.c.ld);
-      for (index j = 0; j < columns.count; ++j) row[j] = g.from_zero ? cplx(0) : c[j];
-      index l = g.row_takes_terms<8>(row, columns, 0);
-      l = g.row_takes_terms<4>(row, columns, l);
-      g.row_takes_terms<1>(row, columns, l);
-      for (index j = 0; j < columns.count; ++j) c[j] = row[j];
-    }
-  }
 
-  // Some rows of C take a few terms; x has the same rows of op(A), in contiguous columns.
-  RUV_INLINE static void update_from(const matrix<const cplx>& x, range rows, const gemm_arguments<cplx>& g) {
-    const gemm_arguments<cplx> share(op::none, g.transb, rows.count, g.n, g.k, g.alpha, x, g.b, g.beta,
-                                     g.c.block(rows.first, 0));
-    !upper_levels || rows.count > most_rows ? by_columns(share) : in_registers(share);
-  }
   // A few terms of a transposed A, gathered for 64 rows at a time.
   static void from_copies(const gemm_arguments<cplx>& g) {
     if (g.k == 1 && g.a.ld == 1) return update_from({g.a.data, g.m}, {0, g.m}, g);  // one column, contiguous as it is
@@ -238,9 +230,25 @@ struct complex_updates : gemm_arguments<cplx> {
       update_from({reinterpret_cast<const cplx*>(copy[0]), most}, rows, g);
     }
   }
+  // Some rows of C take a few terms; x has the same rows of op(A), in contiguous columns.
+  RUV_INLINE static void update_from(const matrix<const cplx>& x, range rows, const gemm_arguments<cplx>& g) {
+    const gemm_arguments<cplx> share(op::none, g.transb, rows.count, g.n, g.k, g.alpha, x, g.b, g.beta,
+                                     g.c.block(rows.first, 0));
+    !upper_levels || rows.count > most_rows ? by_columns(share) : in_registers(share);
+  }
 
-  // Column j of C from row i on: `Rows` elements at a time take all terms in turn. Each reads a column of A, which is
-  // transposed. Returns the first row of the rest.
+  // A transposed, and read where it lies: one column of C after the other.
+  [[gnu::noinline]] static void over_columns(const gemm_arguments<cplx>& given) {
+    const complex_updates g{given};
+    for (index j = 0; j < g.n; ++j) {
+      index i = g.pass_columns_of_a<8>(j, g.lower_half ? j : 0);
+      i = g.pass_columns_of_a<4>(j, i);
+      i = g.pass_columns_of_a<2>(j, i);
+      g.pass_columns_of_a<1>(j, i);
+    }
+  }
+  // Column j of C from row i on: `Rows` elements at a time take all terms in turn, each from a column of A. Returns the
+  // first row of the rest.
   template <int Rows>
   RUV_INLINE index pass_columns_of_a(index j, index i) const {
     using V = typename rows_in_vectors<cplx, Rows>::V;
@@ -255,15 +263,6 @@ struct complex_updates : gemm_arguments<cplx> {
       for (int v = 0; v < vectors; ++v) store(&c(i + v * W, j), 0, s[v]);
     }
     return i;
-  }
-  [[gnu::noinline]] static void over_columns(const gemm_arguments<cplx>& given) {
-    const complex_updates g{given};
-    for (index j = 0; j < g.n; ++j) {
-      index i = g.pass_columns_of_a<8>(j, g.lower_half ? j : 0);
-      i = g.pass_columns_of_a<4>(j, i);
-      i = g.pass_columns_of_a<2>(j, i);
-      g.pass_columns_of_a<1>(j, i);
-    }
   }
 };
 
