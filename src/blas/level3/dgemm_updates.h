@@ -99,8 +99,7 @@ struct column_updates : gemm_arguments<double> {
         });
   }
 
-  // The same with neighbouring columns in the lanes, `Vectors` vectors of them at a time. Returns the first column that
-  // remains.
+  // The same with neighbouring columns in the lanes, `Vectors` vectors of them at a time.
   template <int Rows, int Vectors>
   RUV_INLINE index columns_in_lanes(index j) const {
     if (n - j < Vectors * lanes) return j;
