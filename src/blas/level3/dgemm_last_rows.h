@@ -165,7 +165,8 @@ struct last_rows {
 };
 
 // C := A B + beta C, where C is only this block, and A and B have one slice. If B is packed its panels are given, too.
-inline void multiply_last_rows(const gemm_arguments<double>& g, const double* packed_b, const sum_order& order) {
+[[gnu::noinline]] inline void multiply_last_rows(const gemm_arguments<double>& g, const double* packed_b,
+                                                 const sum_order& order) {
   const bool padded = always_padded || order.padded;  // from avx on the compiler knows
   alignas(32) double gathered[lanes - 1][deepest_slice], column[deepest_slice];
   const op_matrix<const double> a(g.a, g.transa), b(g.b, g.transb);
