@@ -36,9 +36,9 @@ struct gemm_arguments {
   RUV_INLINE gemm_arguments(const gemm_arguments& g)
       : gemm_arguments(g.transa, g.transb, g.m, g.n, g.k, g.alpha, g.a, g.b, g.beta, g.c, g.lower_half) {}
 };
-// Computes the product.
+// Computes the product. Who builds the arguments in the call spares a copy of the complex ones.
 void multiply(const gemm_arguments<double>& g);
-void multiply(gemm_arguments<cplx>& g);  // may change beta in g: a copy would slow small products down
+void multiply(gemm_arguments<cplx> g);
 
 // The share of a product that has only these rows and columns of C, and of each sum only the terms of `slice`.
 template <class T>

@@ -96,12 +96,31 @@ RUV_INLINE index block_rows(index m, index n, index depth) {
   return least || depth > 128 ? least_rows<T> : 256 / depth * least_rows<T>;
 }
 
+// The operands of a packed product. One that is not worth packing is read where it lies, which changes no sum.
+template <class T>
+struct packed_operands {
+  T alpha;
+  op_matrix<const T> a, b;
+  matrix<T> c;
+  bool lower_half;
+  const bool packs_a, packs_b;
+  T *packed_a = nullptr, *packed_b = nullptr;  // the blocks, when for_packed_blocks() has packed them
+
+  RUV_INLINE packed_operands(const gemm_arguments<T>& g, bool packs_a, bool packs_b)
+      : alpha(g.alpha),
+        a(g.a, g.transa),
+        b(g.b, g.transb),
+        c(g.c),
+        lower_half(g.lower_half),
+        packs_a(packs_a),
+        packs_b(packs_b) {}
+};
+
 // Packs m rows of A and n columns of B block by block, and calls multiply(rows, columns, slice, is_first_slice)
 // for each block of A with each block of B. Returns false if there is no memory for them, and has then reported that
-// under the tag. `packed`, a real_blocks or complex_blocks, has the matrices a and b. It says whether they are packed
-// at all (packs_a, packs_b), into which panels (of_a, of_b), and what is stored for an element of A (for_a); and it is
-// told where the blocks are. How many rows of A get room (places_of_a) decides whether the stack is large enough, and
-// so is frozen.
+// under the tag. `packed` are packed_operands that also say into which panels they are packed (of_a, of_b), what is
+// stored for an element of A (for_a), and how many rows of A get room (places_of_a): that decides whether the stack is
+// large enough, and so is frozen.
 template <class Blocks, class Multiply>
 bool for_packed_blocks(Blocks& packed, index m, index n, const slicing& slices, const char* tag,
                        const Multiply& multiply) {
@@ -110,8 +129,8 @@ bool for_packed_blocks(Blocks& packed, index m, index n, const slicing& slices, 
                 "narrow panels for the rest take no more room than a wide one");
   static_assert(least_rows<T> % 4 == 0 && block_columns<T> % 4 == 0,
                 "only the last block may have rows or columns that fill no vector or pair: these have other orders");
-  const index depth = panel_depth(at_most(slices.size, slices.depth)), height = block_rows<T>(m, n, depth);
-  const index size_a = packed.places_of_a(at_most(m, height)) * depth;
+  const index depth = panel_depth(at_most(slices.size, slices.depth)), rows_at_once = block_rows<T>(m, n, depth);
+  const index size_a = packed.places_of_a(at_most(m, rows_at_once)) * depth;
   const index size_b = packed.packs_b ? Blocks::of_b.places(at_most(n, block_columns<T>)) * depth : 0;
   quick_workspace<T, packed_on_stack<T>> space(size_a + size_b, tag);
   if (!space) return false;
@@ -123,7 +142,7 @@ bool for_packed_blocks(Blocks& packed, index m, index n, const slicing& slices, 
     for (index s = 0; s < slices.count(); ++s) {
       if (packed.packs_b)
         pack_block<Blocks::of_b>(packed.b.transposed(), columns, slices[s], packed.packed_b, [](auto x) { return x; });
-      for (const range rows : blocks(m, height)) {
+      for (const range rows : blocks(m, rows_at_once)) {
         if (packed.packs_a) pack_block<Blocks::of_a>(packed.a, rows, slices[s], packed.packed_a, packed.for_a());
         multiply(rows, columns, slices[s], s == 0);
       }

@@ -22,8 +22,10 @@ template <class T>
 struct far_op_matrix : op_matrix<T> {
   bool far;
 };
+template <class Y>
+inline constexpr bool may_be_far = false;
 template <class T>
-inline constexpr bool fetched<far_op_matrix<T>> = true;
+inline constexpr bool may_be_far<far_op_matrix<T>> = true;
 
 // Computes the columns j .. end-1 of C, `Columns` at a time, and returns the first column that remains. Each time
 // sum(zeros, read, term_at) returns the new elements, and so decides in which order they take their terms: `zeros` are
@@ -32,16 +34,16 @@ inline constexpr bool fetched<far_op_matrix<T>> = true;
 template <int Rows, int Columns, class T, class Y, class Sum>
 RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, const matrix<T>& c, index j, index end,
                                       Sum sum) {
-  using rows = rows_in_vectors<T, Rows>;
-  using vector = typename rows::V;
-  constexpr int vectors = Columns * rows::vectors;
+  using layout = rows_in_vectors<T, Rows>;
+  using vector = typename layout::V;
+  constexpr int vectors = Columns * layout::vectors;
   using elements = many<vector, vectors>;
-  constexpr auto row = [](int v) { return rows::first(v % rows::vectors); };
-  constexpr auto column = [](int v) { return v / rows::vectors; };
+  constexpr auto row = [](int v) { return layout::first(v % layout::vectors); };
+  constexpr auto column = [](int v) { return v / layout::vectors; };
   for (; end - j >= Columns; j += Columns) {
     const T* const y_j = y.at(0, j);
     [[maybe_unused]] const T* fetched_column = y_j;
-    if constexpr (fetched<Y>)
+    if constexpr (may_be_far<Y>)
       if (y.far) fetched_column = y.at(0, j + Columns);
     const auto read = [&]() __attribute__((always_inline)) {
       elements old;
@@ -49,7 +51,7 @@ RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, cons
       return old;
     };
     const auto term_at = [&](index l) __attribute__((always_inline)) {
-      if constexpr (fetched<Y>)
+      if constexpr (may_be_far<Y>)
         for (int q = 0; q < Columns; ++q) __builtin_prefetch(fetched_column + l * y.row_step + q * y.column_step);
       term<elements, elements> factors;
       unrolled<vectors>([&](auto v) {

@@ -58,10 +58,6 @@ RUV_INLINE index fetch_rows(const far_matrix<T>& a, index i, index end) {
   return at_most(i + rows, end);
 }
 
-// Loops that have a form for what comes from memory ask whether a type is `fetched`.
-template <class A>
-inline constexpr bool fetched = false;
-
 // Column j of a matrix with m rows, of which one column after the other is passed: who loads a number has one fetched
 // that stands in the same row of the next column or, as short ones are soon passed, of a later one.
 template <class T>

@@ -2,9 +2,9 @@
 #include <cstring>
 
 #include "blas/moved_elements.h"
+#include "core/batches.h"
 #include "core/kernels.h"
 #include "core/sums.h"
-#include "core/well_spaced.h"
 
 namespace ruv::RUV_LEVEL {
 

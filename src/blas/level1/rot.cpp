@@ -1,8 +1,8 @@
 // Plane rotations of the pairs (x_i, y_i): x := c x + s y, y := c y - conj(s) x; and modified ones, by any matrix H.
 #include "blas/rotation.h"
+#include "core/batches.h"
 #include "core/kernels.h"
 #include "core/sums.h"
-#include "core/well_spaced.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {

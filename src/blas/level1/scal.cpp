@@ -1,7 +1,7 @@
 // x := alpha x. No alpha is special: a NaN stays one when it is multiplied by 0.
+#include "core/batches.h"
 #include "core/kernels.h"
 #include "core/sweep.h"
-#include "core/well_spaced.h"
 
 namespace ruv::RUV_LEVEL {
 

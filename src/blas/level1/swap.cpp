@@ -1,8 +1,8 @@
 // The exchange of x and y
 #include "blas/moved_elements.h"
+#include "core/batches.h"
 #include "core/kernels.h"
 #include "core/sums.h"
-#include "core/well_spaced.h"
 
 namespace ruv::RUV_LEVEL {
 

@@ -3,9 +3,10 @@
 #include "blas/add_columns.h"
 #include "blas/level2/column_sums.h"
 #include "blas/scale.h"
+#include "core/batches.h"
 #include "core/kernels.h"
 #include "core/sums.h"
-#include "core/well_spaced.h"
+#include "core/workspace.h"
 #include "service/service.h"
 
 namespace ruv::RUV_LEVEL {

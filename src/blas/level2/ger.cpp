@@ -1,6 +1,6 @@
 // A := A + alpha x y^T, or y^H: each column of A gets a multiple of x
 #include "blas/column_update.h"
-#include "core/well_spaced.h"
+#include "core/batches.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {

@@ -54,22 +54,22 @@ struct dot_products : gemm_arguments<double> {
   [[gnu::noinline]] static void sum_in_lanes(const gemm_arguments<double>& given, op_matrix<const double> x, index rows,
                                              op_matrix<const double> y, index columns, op_matrix<double> c) {
     const dot_products g{given};
-    terms_of_rows<Terms, double> terms;
-    for (const range block : blocks(rows, terms.most)) {
-      const matrix<const double> x_block = terms.contiguous(x, block);
+    terms_of_rows<Terms, double> copy;
+    for (const range block : blocks(rows, copy.most)) {
+      const matrix<const double> x_block = copy.contiguous(x, block);
       for (index j = 0; j < columns; ++j) {
         double y_j[Terms];
         for (int l = 0; l < Terms; ++l) y_j[l] = y(l, j);
         if (c.row_step != 1)
-          g.finish_column(x_block, y_j, block.count, strided<double>(c.at(block.first, j), c.row_step));
+          g.sum_column(x_block, y_j, block.count, strided<double>(c.at(block.first, j), c.row_step));
         else
-          g.finish_column(x_block, y_j, block.count, c.at(block.first, j));
+          g.sum_column(x_block, y_j, block.count, c.at(block.first, j));
       }
     }
   }
   // to := alpha x y + beta to, for a vector `to`, whose elements stand in the lanes.
   template <int Terms, class To>
-  RUV_INLINE void finish_column(matrix<const double> x, const double (&y)[Terms], index rows, To to) const {
+  RUV_INLINE void sum_column(matrix<const double> x, const double (&y)[Terms], index rows, To to) const {
     sweep<double, 1>({0, rows}, [&]<class V>(V, index i) {
       const auto p = [&](int l) { return term{V(y[l]), load<V>(x.column(l), i)}; };
       V s{};
@@ -96,12 +96,12 @@ struct dot_products : gemm_arguments<double> {
     double transposed[most_in_turn][Rows];
     for (int r = 0; r < Rows; ++r)
       for (index l = 0; l < g.k; ++l) transposed[l][r] = g.a(l, i + r);
-    compute_columns<Rows, 4, 1>(
-        matrix<const double>{transposed[0], Rows}, op_matrix<const double>(g.b, op::none), g.c.block(i, 0), 0,
-        g.n, [&](auto s, auto read, auto term_at) __attribute__((always_inline)) {
-          for (index l = 0; l < g.k; ++l) s = s + product(term_at(l));
-          return g.finished(times(s, g.alpha), read);
-        });
+    const auto sum = [&](auto s, auto read, auto term_at) __attribute__((always_inline)) {
+      for (index l = 0; l < g.k; ++l) s = s + product(term_at(l));
+      return g.finished(times(s, g.alpha), read);
+    };
+    const matrix<const double> x{transposed[0], Rows};
+    compute_columns<Rows, 4, 1>(x, op_matrix<const double>(g.b, op::none), g.c.block(i, 0), 0, g.n, sum);
   }
 
   // B as it is, any number of terms.
@@ -217,17 +217,18 @@ struct dot_products : gemm_arguments<double> {
         }
     }
   }
-  // Groups are dealt out to the partial sums while each gets one, or two in the last column of an odd number. The
-  // groups that remain, and then the last terms, are added one by one: with two partial sums 21 terms are
+  // Groups are dealt out to the partial sums as long as there is one for each, or two for each in the last column of an
+  // odd number. The groups that remain, and then the last terms, are added one by one: with two partial sums 21 terms
+  // are
   // ((g0 + g2) + (g1 + g3)) + g4 + t20.
   template <bool SingleColumn, class Term>
   RUV_INLINE static auto sum_by_fours(index k, Term term_at) {
     constexpr frozen sums = SingleColumn ? 4 : 2, groups_for_each = SingleColumn ? 2 : 1;
     decltype(product(term_at(0))) s{};
-    const auto add_group = [&](auto sum, index g) __attribute__((always_inline)) {
+    const auto step = [&](auto sum, index g) __attribute__((always_inline)) {
       return sum + group(term_at(4 * g), term_at(4 * g + 1), term_at(4 * g + 2), term_at(4 * g + 3));
     };
-    index l = 4 * add_interleaved<sums, sums * groups_for_each>(s, 0, k / 4, add_group);
+    index l = 4 * add_interleaved<sums, sums * groups_for_each>(s, 0, k / 4, step);
     for (; k - l >= 4; l += 4) s = s + last_group(term_at(l), term_at(l + 1), term_at(l + 2), term_at(l + 3));
     for (; l < k; ++l) s = s + product(term_at(l));
     return s;

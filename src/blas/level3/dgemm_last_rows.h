@@ -140,11 +140,11 @@ struct last_rows {
   // form X^T Y, here with X = B and Y = the row of A: what they call neighbouring rows are columns of C.
   RUV_INLINE neighbouring_sums<1> times_columns(index r, matrix<const double> from) const {
     if (!padded) return products_for_neighbouring_rows<1>(terms, from, {row[r], terms}, ahead_of_fours);
-    const neighbouring_step<1, false> add_group{from, {row[r], terms}};
+    const neighbouring_step<1, false> step{from, {row[r], terms}};
     many<real_vector, lanes> partial;  // those of a column stand side by side
     for (real_vector& s : partial.s) s = real_vector(0.0);
     index l = 0;
-    for (; terms - l >= lanes; l += lanes) partial = add_group(partial, l);
+    for (; terms - l >= lanes; l += lanes) partial = step(partial, l);
     if (l < terms)
       for (int q = 0; q < lanes; ++q)
         partial[q] = partial[q] + load<real_vector>(&row[r][l], 0) * gathered_vector(&from(l, q), 1, terms - l);

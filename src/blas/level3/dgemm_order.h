@@ -35,13 +35,14 @@ struct sum_order {
   bool in_slices;
   slicing slices;
   // Up to sse2: would an odd last column take slices, as the others do, or the whole depth at once? This is set for an
-  // even number, too, as crosses_terms() asks for it.
+  // even number, too, as order_in_slice() asks for it.
   bool last_column_sliced = false;
   // From ssse3 on, for the last rows, which fill no vector: are their slices padded with zeros to a multiple of
-  // `granule` terms? If not, their vectors start at ssse3 where a column of B lies on a boundary.
+  // `granule` terms? If not, their vectors start on a boundary in the columns of B: at
+  // ssse3 with SSE4.1, if B is not transposed.
   bool padded = false;
   index granule = 1;
-  tile_order in_tiles = tile_order::in_turn;  // from ssse3 on; below, crosses_terms() tells it for each slice
+  tile_order in_tiles = tile_order::in_turn;  // up to sse2 order_in_slice() tells it
 };
 
 inline constexpr index kilobyte = 1024 / sizeof(double);  // in elements
@@ -94,12 +95,13 @@ inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
 // A last column that takes slices is computed so many rows at a time.
 inline constexpr frozen rows_of_sliced_column = 260;
 
-// Up to sse2: are the terms of a slice crossed, in the first two of every four rows? Behind the first slice they always
-// are. In the first one they are if beta is 1 or order.last_column_sliced is true, and if besides its terms make whole
-// groups of four, the last of which may lack one.
-RUV_INLINE bool crosses_terms(const sum_order& order, range slice, bool first, double beta) {
+// The order of a slice in tiles. Up to sse2 terms are crossed behind the first slice; in the first one they are if beta
+// is 1 or order.last_column_sliced is true, and if its terms make whole groups of four, the last of which may lack one.
+RUV_INLINE tile_order order_in_slice(const sum_order& order, range slice, bool first, double beta) {
+  if (!has_crossed_rows) return order.in_tiles;
   const bool whole_groups = slice.count % 4 == 0 || slice.count % 4 == 3;
-  return has_crossed_rows && (!first || (whole_groups && (order.last_column_sliced || beta == 1)));
+  const bool crossed = !first || (whole_groups && (order.last_column_sliced || beta == 1));
+  return crossed ? tile_order::crossed : tile_order::in_turn;
 }
 
 RUV_INLINE sum_order order_of_sums(const gemm_arguments<double>& g) {
@@ -113,12 +115,12 @@ RUV_INLINE sum_order order_of_sums(const gemm_arguments<double>& g) {
             .last_column_sliced = in_slices && slices_last_column(m, n, k, g.transb != op::none)};
   }
   const frozen_slicing& rule = slicing_in_force();
-  const index slice = slice_depth(k, deepest_slice, rule.granule);
-  const bool padded = slice * at_most(n, counted_columns) > rule.largest_unpadded * kilobyte;
+  const index size = slice_depth(k, deepest_slice, rule.granule);
+  const bool padded = size * at_most(n, counted_columns) > rule.largest_unpadded * kilobyte;
   const index more = padded ? 1 : 0;
   const bool in_slices = m >= rule.least_m + more && n >= rule.least_n + more && k >= rule.least_k + more;
   return {.in_slices = in_slices,
-          .slices = {.depth = k, .size = slice},
+          .slices = {.depth = k, .size = size},
           .padded = padded,
           .granule = rule.granule,
           .in_tiles = rule.in_tiles};

@@ -7,8 +7,8 @@
 
 namespace ruv::RUV_LEVEL {
 
-// The product without tiles, see dgemm.cpp. Here it computes the last row at sse3.
-void multiply_without_tiles(const gemm_arguments<double>& g);
+// The product without slices, see dgemm.cpp. Here it computes the last row at sse3.
+void multiply_without_slices(const gemm_arguments<double>& g);
 
 // How many rows and columns of C go through tiles. Up to sse3 the last ones may be products of their own.
 RUV_INLINE index tiled_rows(index m) { return level_is(processor_type::sse3) ? m / 2 * 2 : m; }
@@ -20,7 +20,7 @@ RUV_INLINE index tiled_columns(index n) {
 // Which operands are packed. The others are read where they lie, which changes no sum.
 struct packing {
   bool a = true, b = true;  // A may stay unpacked only if alpha is 1 or -1
-  // C^T := alpha op(B)^T op(A)^T + beta C^T: the few columns of B stand in the lanes, and A is read where it lies.
+  // C^T := alpha op(B)^T op(A)^T + beta C^T, where `a` is about op(B)^T: its few rows stand in the lanes.
   bool transposed_product = false;
 };
 
@@ -52,7 +52,7 @@ RUV_INLINE bool pays_to_pack_a(const gemm_arguments<double>& g) {
 RUV_INLINE bool pays_to_pack_b(const gemm_arguments<double>& g) {
   constexpr free_limit rows_for_b = 96, rows_for_transposed_b = 32, rows_for_colliding_b = 16;
   const index m = tiled_rows(g.m), elements = tiled_columns(g.n) * g.k;
-  if (!sixteen_registers) return true;
+  if (!sixteen_registers) return true;                              // there tiles read panels of B only
   if (g.transb == op::none) return m > rows_for_b && !is_small(g);  // contiguous columns don't collide
   // Of a transposed B a tile reads a few neighbours in each column, and the next columns of C need the rest of the same
   // cache lines: until then these have to stay in a cache. There is room for half as much if last rows, which fill no
@@ -71,32 +71,20 @@ RUV_INLINE bool suits_transposed_product(const gemm_arguments<double>& g) {
 }
 RUV_INLINE packing packing_of(const gemm_arguments<double>& g, const sum_order& order) {
   if (!tiles_can_read_in_place(g, order)) return {};
-  if (suits_transposed_product(g)) return {.a = false, .b = true, .transposed_product = true};
+  if (suits_transposed_product(g)) return {.a = true, .b = false, .transposed_product = true};
   return {.a = pays_to_pack_a(g), .b = pays_to_pack_b(g)};
 }
 
-// The operands of a packed product, and their blocks. If it is transposed `a` is op(B)^T, and packs_a is about that.
-struct real_blocks {
-  double alpha;
-  op_matrix<const double> a, b;
-  matrix<double> c;
-  bool packs_a, packs_b, transposed_product;
-  bool lower_half = false;
-  double *packed_a = nullptr, *packed_b = nullptr;
+// The blocks of a packed product. If it is transposed, `a` is op(B)^T and `b` is op(A)^T.
+struct real_blocks : packed_operands<double> {
+  const bool transposed_product;
 
-  RUV_INLINE real_blocks(const gemm_arguments<double>& g, packing worth)
-      : alpha(g.alpha),
-        a(g.a, g.transa),
-        b(g.b, g.transb),
-        c(g.c),
-        packs_a(worth.a),
-        packs_b(worth.b),
-        transposed_product(worth.transposed_product) {
+  RUV_INLINE real_blocks(const gemm_arguments<double>& g, packing p)
+      : packed_operands(g, p.a, p.b), transposed_product(p.transposed_product) {
     if (!transposed_product) return;
     const op_matrix<const double> given = a;
     a = b.transposed();
     b = given.transposed();
-    std::swap(packs_a, packs_b);
   }
 
   static constexpr int height = tile_vectors * lanes;
@@ -116,15 +104,12 @@ struct real_blocks {
       const op_matrix<const double> from_b = columns_of_b(columns, j, slice);
       index i = lower_half ? rows_above(columns.first + j, rows.first, height) : 0;
       for (index count; i < rows.count; i += count) {
-        const bool wide = rows.count - i > lanes && !(asks_for_sse41 && order == tile_order::even_odd);
-        count = wide ? height : lanes;
-        // Only the first two rows of each whole four take crossed terms.
-        const bool keeps_order = !has_crossed_rows || (i % 4 == 0 && i + 4 <= rows.count);
-        tile_function* const multiply = tile_of(wide, keeps_order ? order : tile_order::in_turn, width);
+        count = height_of_tile(rows.count - i, order);
+        tile_function* const multiply = tile_of(count, order_of_rows(order, i, rows.count), width);
         const op_matrix<const double> from_a = rows_of_a(rows, i, slice);
         if (!transposed_product && i + count <= rows.count) {
           const matrix<double> to = c.block(rows.first + i, columns.first + j);
-          if (wide) fetch_below<height, tile_columns>(to, rows.count - i);
+          if (count == height) fetch_below<height, tile_columns>(to, rows.count - i);
           multiply(slice.count, from_a, from_b, minus, beta, to);
         } else {
           alignas(32) double product[tile_columns * height];
@@ -137,18 +122,26 @@ struct real_blocks {
   }
 
  private:
+  // Where SSE4.1 is ruled out a tile has a single vector of rows.
+  RUV_INLINE static index height_of_tile(index rows, tile_order order) {
+    return rows > lanes && !(asks_for_sse41 && order == tile_order::even_odd) ? height : lanes;
+  }
+  // Only the first two rows of each whole four take crossed terms.
+  RUV_INLINE static tile_order order_of_rows(tile_order order, index i, index rows) {
+    return !has_crossed_rows || (i % 4 == 0 && i + 4 <= rows) ? order : tile_order::in_turn;
+  }
   // Seven or eight last columns make tiles of 4 and 3 or 4: in one of 1 or 2 columns too few sums would be under way. A
   // packed B keeps the width of its panels.
   RUV_INLINE index width_of_tile(index columns) const {
     return !packs_b && lanes == 4 && (columns == 7 || columns == 8) ? 4 : at_most(tile_columns, columns);
   }
-  // The function for a tile with so many columns, and with the rows of a wide panel or of a single vector.
-  RUV_INLINE tile_function* tile_of(bool wide, tile_order order, index columns) const {
+  // The function for a tile with so many rows and columns.
+  RUV_INLINE tile_function* tile_of(index rows, tile_order order, index columns) const {
     if constexpr (asks_for_sse41)
       if (order == tile_order::even_odd) return tiles<1, tile_order::even_odd>[columns];
     if constexpr (has_crossed_rows)
       if (order == tile_order::crossed) return tiles<tile_vectors, tile_order::crossed>[columns];
-    if (wide) return tiles<tile_vectors, tile_order::in_turn>[columns];
+    if (rows == height) return tiles<tile_vectors, tile_order::in_turn>[columns];
     // The sums of a single vector are soon done, and would then wait for a B from memory.
     const bool far = columns == tile_columns && !packs_b && of_large_matrix<double>(b.column_step);
     return far ? tile<1, tile_columns, tile_order::in_turn, true> : tiles<1, tile_order::in_turn>[columns];
@@ -178,10 +171,8 @@ struct real_blocks {
 inline bool multiply_up_to_sse3(gemm_arguments<double> g, const sum_order& order) {
   const index m = tiled_rows(g.m), n = tiled_columns(g.n);
   real_blocks packed{g, packing_of(g, order)};
-  packed.lower_half = g.lower_half;  // only dsyrk asks for it, and from ssse3 on that has sums of its own
   const auto multiply_block = [&](range rows, range columns, range slice, bool first) {
-    const bool crossed = crosses_terms(order, slice, first, g.beta);
-    packed.fill_tiles(rows, columns, slice, first ? g.beta : 1, crossed ? tile_order::crossed : tile_order::in_turn);
+    packed.fill_tiles(rows, columns, slice, first ? g.beta : 1, order_in_slice(order, slice, first, g.beta));
   };
   if (!for_packed_blocks(packed, m, n, order.slices, "xdgemm", multiply_block)) return false;
 
@@ -191,7 +182,7 @@ inline bool multiply_up_to_sse3(gemm_arguments<double> g, const sum_order& order
     const range slice = order.slices[s];
     if (order.last_column_sliced && n < g.n)
       for (const range rows : blocks(g.m, rows_of_sliced_column)) multiply_column(subproduct(g, rows, {n, 1}, slice));
-    if (m < g.m) multiply_without_tiles(subproduct(g, {m, 1}, {0, n}, slice));
+    if (m < g.m) multiply_without_slices(subproduct(g, {m, 1}, {0, n}, slice));
   }
   return true;
 }
@@ -214,7 +205,7 @@ inline bool multiply_from_ssse3(const gemm_arguments<double>& g, const sum_order
 }
 
 // Returns false if there is no memory for the blocks, and has then reported that.
-RUV_INLINE bool multiply_in_tiles(const gemm_arguments<double>& g, const sum_order& order) {
+RUV_INLINE bool multiply_packed(const gemm_arguments<double>& g, const sum_order& order) {
   return upper_levels ? multiply_from_ssse3(g, order) : multiply_up_to_sse3(g, order);
 }
 

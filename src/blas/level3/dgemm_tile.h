@@ -1,4 +1,5 @@
-// The real product on packed panels: a tile of C is held in registers while a panel of A and one of B run by.
+// The real product of some rows of A and some columns of B, packed or where they lie: they run by, while a tile of C is
+// held in registers.
 #pragma once
 
 #include "blas/gemm_blocks.h"
@@ -80,12 +81,12 @@ template <int Vectors, int Columns, tile_order Order, bool Far = false>
   if constexpr (sums == 2) unrolled<vectors>([&](auto e) { s[e] = s[e] + s[vectors + e]; });
   if (minus) unrolled<vectors>([&](auto e) { s[e] = real_vector(0.0) - s[e]; });
   // Volatile: a compiler that reads beta before the sums keeps one of them in memory for it.
-  const double factor = const_cast<const volatile double&>(beta);
+  const double late_beta = const_cast<const volatile double&>(beta);
   double* const c = to.data;
   const index ld = to.ld;
-  if (factor != 0)
+  if (late_beta != 0)
     unrolled<vectors>([&](auto e) {
-      s[e] = s[e] + load<real_vector>(c + e / Vectors * ld, e % Vectors * lanes) * real_vector(factor);
+      s[e] = s[e] + load<real_vector>(c + e / Vectors * ld, e % Vectors * lanes) * real_vector(late_beta);
     });
   unrolled<vectors>([&](auto e) { store(c + e / Vectors * ld, e % Vectors * lanes, s[e]); });
 }

@@ -33,9 +33,7 @@ void syrk_by_squares(const rank_update<T>& update, T alpha, matrix<const T> a, m
   const auto inside = [&](range b, matrix<T> block) {
     const op first = update.plain ? op::none : op::trans, second = other(first);
     const matrix<const T> x = update.rows(a, b);
-    gemm_arguments<T> g{first, second, b.count, b.count, update.k, alpha, x, x, T(0), w.square};
-    g.lower_half = true;
-    multiply(g);
+    multiply(gemm_arguments<T>(first, second, b.count, b.count, update.k, alpha, x, x, T(0), w.square, true));
     add_lower_half<T>(w.square, update.half, b.count, block, update.from_zero);
   };
   update.walk(w.size, c, inside, [&](range rows, range columns, matrix<T> block) {

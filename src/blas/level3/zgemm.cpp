@@ -7,21 +7,22 @@
 //   zgemm_few_rows.h   slices of products with few rows: B is read where it lies
 //   zgemm_packed.h     slices of all others, in packed blocks, which meet in the tiles of zgemm_tile.h
 #include "blas/level3/zgemm_dots.h"
+#include "blas/level3/zgemm_few_rows.h"
 #include "blas/level3/zgemm_packed.h"
 #include "blas/level3/zgemm_updates.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// The free limits in this file were measured: near each of them both ways take about the same time, as `bench limits`
-// shows. Both give the same bits, signs of NaN apart, unless memory for packed blocks is refused.
+// All free limits here were measured, and choose between ways to the same bits, signs of NaN apart. At a limit both
+// ways take about the same time, which `bench limits` shows.
 
 using way = void (*)(const gemm_arguments<cplx>&);
 
 // C takes multiples of the columns of op(A).
 way way_of_update(const gemm_arguments<cplx>& g) {
-  constexpr free_limit columns_for_copies = 3;
-  constexpr free_limit columns_for_long_row = 8, terms_for_long_row = 8;
+  constexpr free_limit columns_for_copies = 3;                            // so many read the copies often enough
+  constexpr free_limit columns_for_long_row = 8, terms_for_long_row = 8;  // fewer don't pay for gathering the row
   const bool few_terms = g.k <= complex_updates::most_in_turn;
   if (g.transa != op::none)
     return g.k == 1 || (few_terms && g.n >= columns_for_copies) ? complex_updates::from_copies
@@ -33,7 +34,7 @@ way way_of_update(const gemm_arguments<cplx>& g) {
 }
 // Elements of C are sums over the columns of A.
 way way_of_dot_products(const gemm_arguments<cplx>& g) {
-  constexpr free_limit rows_for_lanes = 13;
+  constexpr free_limit rows_for_lanes = 13;  // so many rows fill vectors well enough
   if (!upper_levels || g.k > complex_dots::most_kept_terms) return complex_dots::sums_of_columns;
   if (g.m >= rows_for_lanes && g.k > 0 && g.k <= complex_dots::most_unrolled_terms) return complex_dots::rows_in_lanes;
   return g.n == 1 ? complex_dots::sums_of_columns : complex_dots::rows_kept;
@@ -50,28 +51,23 @@ RUV_INLINE gemm_arguments<cplx> with_beta_applied(gemm_arguments<cplx> g) {
   return g;
 }
 
-// The product in slices, from ssse3 on. False if memory is refused.
-template <frozen_complex_slicing Rule>
+// False if memory is refused. From ssse3 on beta is 0 or 1.
 RUV_INLINE bool multiply_in_slices(const gemm_arguments<cplx>& g, const complex_sum_order& order) {
-  constexpr part_order parts = Rule.parts;
-  if constexpr (parts != part_order::mixed) {
-    if (suits_few_rows<parts>(g)) return multiply_few_rows<parts>(g, order.slices.size);
-    // So small an A fits on the stack: a refusal is not reported.
-    if (g.m * g.k <= most_without_memory<parts>)
-      return multiply_from_ssse3<Rule>(g, order, nullptr) || multiply_few_rows<parts>(g, order.slices.size);
-  }
-  return multiply_from_ssse3<Rule>(g, order, "xgemm");
-}
-template <frozen_complex_slicing Rule>
-void multiply_as(gemm_arguments<cplx>& g) {
-  if (!(g.beta == cplx(0))) apply_beta(g);  // with 0 the first slice writes C without reading it
-  const complex_sum_order order = order_of_sums<Rule>(g);
-  if (!order.in_slices || !multiply_in_slices<Rule>(g, order)) multiply_without_tiles(g);
+  if constexpr (!upper_levels) return multiply_up_to_sse3(g, order.slices);
+  if constexpr (asks_for_sse41)
+    if (order.parts == part_order::mixed) return multiply_from_ssse3<part_order::mixed>(g, order, "xgemm");
+  constexpr part_order parts = complex_slicing.parts;
+  if (suits_few_rows<parts>(g)) return multiply_few_rows<parts>(g, order.slices.size);
+  // If the blocks are refused so small an A still fits on the stack, and the sums keep their order: nothing is
+  // reported.
+  if (g.m * g.k <= most_without_memory<parts>)
+    return multiply_from_ssse3<parts>(g, order, nullptr) || multiply_few_rows<parts>(g, order.slices.size);
+  return multiply_from_ssse3<parts>(g, order, "xgemm");
 }
 
 }  // namespace
 
-void multiply_without_tiles(const gemm_arguments<cplx>& g) {
+void multiply_without_slices(const gemm_arguments<cplx>& g) {
   if (is_update(g)) return way_of_update(g)(with_beta_applied(g));
   const way multiply_by = way_of_dot_products(g);
   if (multiply_by == complex_dots::sums_of_columns && loses_cache_lines_of_b(g))
@@ -79,23 +75,18 @@ void multiply_without_tiles(const gemm_arguments<cplx>& g) {
   multiply_by(g);
 }
 
-void multiply(gemm_arguments<cplx>& g) {
-  if constexpr (!upper_levels) {
-    const complex_sum_order order = order_of_sums<complex_slicing>(g);
-    if (!order.in_slices || !multiply_up_to_sse3(g, order.slices)) multiply_without_tiles(g);
-    return;
-  }
-  if constexpr (asks_for_sse41)
-    if (!svc_sse41_allowed()) return multiply_as<complex_without_sse41>(g);
-  multiply_as<complex_slicing>(g);
+void multiply(gemm_arguments<cplx> g) {
+  const complex_sum_order order = order_of_sums(g);
+  if (upper_levels && !(g.beta == cplx(0))) apply_beta(g);  // with 0 the first slice writes C without reading it
+  if (order.in_slices && multiply_in_slices(g, order)) return;
+  multiply_without_slices(g);  // without memory, too: then the sums have another order
 }
 
 void zgemm(op transa, op transb, index m, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b,
            cplx beta, matrix<cplx> c) {
   if (m <= 0 || n <= 0) return;
   if (alpha == cplx(0)) return scale(part::full, m, n, c, beta);
-  gemm_arguments<cplx> g{transa, transb, m, n, k, alpha, a, b, beta, c};
-  multiply(g);
+  multiply({transa, transb, m, n, k, alpha, a, b, beta, c});
 }
 
 }  // namespace ruv::RUV_LEVEL

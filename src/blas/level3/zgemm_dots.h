@@ -16,7 +16,7 @@ struct complex_dots : gemm_arguments<cplx> {
   const bool from_zero = beta == cplx(0);                                        // C is not read
   // with_im_sign() conjugates where these are -0.0.
   const double sign_of_a = transa == op::conj_trans ? -0.0 : 0.0;
-  double sign_of_b = transb == op::conj_trans ? -0.0 : 0.0;
+  double sign_of_b = transb == op::conj_trans ? -0.0 : 0.0;  // sums_of_columns() changes it: see conjugates_sums
 
   RUV_INLINE const cplx* column_of_b(index j) const { return b.data + j * next_column; }
   // The factor of B at y, in all lanes; and as many as V has lanes, from y on.

@@ -1,61 +1,15 @@
-// Complex products with few rows, whose sums go in slices as they do in tiles. A is packed; B is read where it lies.
+// Complex products with few rows or a small A, whose sums go in slices as they do in tiles. A is packed; B is read
+// where it lies.
 #pragma once
 
-#include "blas/level3/zgemm_tile.h"
+#include "blas/gemm_blocks.h"
+#include "blas/level3/zgemm_last_row.h"
 #include "blas/rows_in_registers.h"
 
 namespace ruv::RUV_LEVEL {
 
 // Local functions are inlined more readily: with the packing inlined small products take a twentieth less time.
 namespace {
-
-// s + a b. Where the level fuses it adds whole products, elsewhere the terms with re(a), then those with im(a).
-template <int W>
-RUV_INLINE vec<cplx, W> with_product(vec<cplx, W> s, vec<cplx, W> a, vec<cplx, W> b) {
-  if constexpr (fused) return s + cmul(a, b);
-  s = s.v + of_parts<0, 0>(a).v * b.v;
-  return s.v + of_parts<1, 1>(a).v * times_i(b).v;
-}
-
-// from[0] and, if V has two lanes, from[step]. Lanes beyond the remaining terms are zeros.
-template <class V>
-RUV_INLINE V next_terms(const cplx* from, index step, index remaining) {
-  if constexpr (lanes_of<V> == 1)
-    return load<V>(from, 0);
-  else
-    return remaining >= 2 ? beside(from, step) : V::first(remaining == 1 ? *from : cplx(0));
-}
-
-// The last row of an odd number takes a slice: x times `Columns` columns of B, of which only the first `columns` exist.
-// The terms are dealt out to two vectors, which are joined at the end. Five terms become
-//   ((t0 + t2) + (t1 + t3)) + t4   where a vector holds one number
-//   ((t0 + t4) + t2) + (t1 + t3)   in the order parts_apart, where it holds two, and zeros follow the last term
-template <part_order Parts, int Columns>
-RUV_INLINE void multiply_row(index depth, strided<const cplx> x, const op_matrix<const cplx>& b, bool from_zero,
-                             matrix<cplx> c, index columns = Columns) {
-  constexpr int W = per_vector<cplx>;
-  index column[Columns];  // where each starts in B; missing ones repeat the last
-  for (int j = 0; j < Columns; ++j) column[j] = at_most(j, columns - 1) * b.column_step;
-  // Adds one term to each lane of the sums s, from term l on.
-  const auto add = [&](auto s, index l, index remaining = per_vector<cplx>) __attribute__((always_inline)) {
-    using V = std::remove_reference_t<decltype(s[0])>;
-    const V x_l = next_terms<V>(&x[l], x.inc, remaining);
-    for (int j = 0; j < Columns; ++j) {
-      const V y_l = next_terms<V>(b.at(l, 0) + column[j], b.row_step, remaining);
-      s[j] = with_product(s[j], x_l, b.conjugated ? conj(y_l) : y_l);
-    }
-    return s;
-  };
-  partial_sums<many<cplx, Columns>, W, 2> partial({});
-  index l = partial.template add<0, 1>(0, depth, add);
-  if (Parts == part_order::parts_apart)
-    l = partial.template add<0, 1>(l, round_up(depth, 2 * W), [&](auto s, index at) { return add(s, at, depth - at); });
-  const many<cplx, Columns> total = partial.total();
-  many<one_number<cplx>, Columns> s;
-  for (int j = 0; j < Columns; ++j) s[j] = total[j];
-  if (l < depth) s = add(s, l);
-  for (int j = 0; j < Columns && j < columns; ++j) c(0, j) = from_zero ? s[j][0] : s[j][0] + c(0, j);
-}
 
 // The elements s, which are 0, take the terms that term_at(l) gives, in the order that they have in a tile.
 template <part_order Parts, class V, int K, class Term>
@@ -91,13 +45,13 @@ template <part_order Parts, int Rows>
     for (; j < end; ++j)
       multiply_row<Parts, 1>(depth, {x, depth, 1}, b.block(slice.first, j), from_zero, g.c.block(i, j));
   } else {
-    compute_columns<Rows, 4 / rows_in_vectors<cplx, Rows>::vectors, 1>(
-        matrix<const cplx>{x, Rows}, far_op_matrix<const cplx>{b.block(slice.first, 0), b.far}, g.c.block(i, 0),
-        columns.first, end, [&](auto zeros, auto read, auto term_at) __attribute__((always_inline)) {
-          auto s = sum_as_in_tile<Parts>(zeros, depth, b.conjugated, term_at);
-          if (!from_zero) s = s + read();
-          return s;
-        });
+    const auto sum = [&](auto zeros, auto read, auto term_at) __attribute__((always_inline)) {
+      const auto s = sum_as_in_tile<Parts>(zeros, depth, b.conjugated, term_at);
+      return from_zero ? s : s + read();
+    };
+    const far_op_matrix<const cplx> y{b.block(slice.first, 0), b.far};
+    compute_columns<Rows, 4 / rows_in_vectors<cplx, Rows>::vectors, 1>(matrix<const cplx>{x, Rows}, y, g.c.block(i, 0),
+                                                                       columns.first, end, sum);
   }
 }
 
@@ -130,6 +84,13 @@ bool multiply_few_rows(const gemm_arguments<cplx>& g, index slice_size) {
     }
   return true;
 }
+
+// Where memory for packed blocks is refused, sums still go in slices if A has no more elements than this: they fit on
+// the stack. With a larger A the product is then computed like those that don't go in slices.
+template <part_order Parts>
+inline constexpr frozen most_without_memory = packed_on_stack<cplx>;
+template <>
+inline constexpr index most_without_memory<part_order::parts_apart> = 100;  // frozen, but 101 gives the same results
 
 // Are there too few rows to fill tiles, or to make up for the time that packing B takes?
 template <part_order Parts>

@@ -14,7 +14,7 @@
 #pragma once
 
 #include "blas/add_columns.h"
-#include "blas/gemm_blocks.h"
+#include "blas/gemm_arguments.h"
 #include "blas/sse41.h"
 #include "core/sums.h"
 
@@ -47,32 +47,35 @@ inline constexpr frozen_complex_slicing complex_slicing =
     per_level(complex_up_to_sse3, complex_up_to_sse3, complex_up_to_sse3, complex_up_to_sse42, complex_up_to_sse42,
               complex_from_avx, complex_from_avx);
 
+RUV_INLINE const frozen_complex_slicing& complex_slicing_in_force() {
+  if constexpr (asks_for_sse41)
+    if (!svc_sse41_allowed()) return complex_without_sse41;
+  return complex_slicing;
+}
+
 struct complex_sum_order {
   bool in_slices;
-  slicing slices;  // if it goes in slices
-  // Only where SSE4.1 is ruled out: the last row of an odd number takes slices that are padded with zeros to a multiple
-  // of `granule` terms.
+  slicing slices;
+  part_order parts;
+  // Only with `mixed` parts: the last row of an odd number takes slices that are padded with zeros to a multiple of
+  // `granule` terms.
   bool padded;
+  index granule;
 };
-template <frozen_complex_slicing Rule>
 RUV_INLINE complex_sum_order order_of_sums(const gemm_arguments<cplx>& g) {
   constexpr frozen unpadded = 262144;  // the most elements of B in a slice without padding
   // More columns than these are not counted. Frozen as well, but any number from 4947 to 5041 gives the same results.
   constexpr index counted_columns = 5000;
-  const index size = upper_levels ? slice_depth(g.k, Rule.deepest, Rule.granule) : Rule.deepest;
-  const bool padded = Rule.parts == part_order::mixed && size * at_most(g.n, counted_columns) > unpadded;
-  const index least_m = Rule.least_m + (padded ? 1 : 0);
-  return {.in_slices = g.m >= least_m && g.n >= Rule.least_n && g.k >= Rule.least_k,
+  const frozen_complex_slicing& rule = complex_slicing_in_force();
+  const index size = upper_levels ? slice_depth(g.k, rule.deepest, rule.granule) : rule.deepest;
+  const bool padded = rule.parts == part_order::mixed && size * at_most(g.n, counted_columns) > unpadded;
+  const index least_m = rule.least_m + (padded ? 1 : 0);
+  return {.in_slices = g.m >= least_m && g.n >= rule.least_n && g.k >= rule.least_k,
           .slices = {.depth = g.k, .size = size, .rest_first = !upper_levels},
-          .padded = padded};
+          .parts = rule.parts,
+          .padded = padded,
+          .granule = rule.granule};
 }
-
-// Where memory for packed blocks is refused, sums still go in slices if A has no more elements than this: they fit on
-// the stack. With a larger A the product is then computed like those that don't go in slices.
-template <part_order Parts>
-inline constexpr frozen most_without_memory = packed_on_stack<cplx>;
-template <>
-inline constexpr index most_without_memory<part_order::parts_apart> = 100;  // frozen, but 101 gives the same results
 
 // Does C take multiples of the columns of op(A)? Otherwise its elements are sums over columns of A.
 RUV_INLINE bool is_update(const gemm_arguments<cplx>& g) {

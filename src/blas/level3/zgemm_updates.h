@@ -90,6 +90,7 @@ struct complex_updates : gemm_arguments<cplx> {
       complex_vector y[Terms];
       for (int t = 0; t < Terms; ++t) y[t] = g.factors.with_alpha<complex_vector>(g.factors.b.at(l + t, j));
       const far_column to(g.c, g.m, j);
+      // Rows above the diagonal may be left out: an even number, as only the last row may have an order of its own.
       const index above = g.lower_half ? j / 2 * 2 : 0;
       sweep<cplx, Terms == 8 ? 1 : 2>(
           {above, g.m - above}, [&]<class Numbers>(Numbers, index i) __attribute__((always_inline)) {
@@ -136,14 +137,14 @@ struct complex_updates : gemm_arguments<cplx> {
   // Computes the columns of C from j on, `Columns` at a time, and returns the first one that remains.
   template <int Rows, int Columns, int Group>
   RUV_INLINE index update_some_columns(index j) const {
-    using rows = rows_in_vectors<cplx, Rows>;
-    using V = typename rows::V;
-    constexpr int elements = Columns * rows::vectors;
+    using layout = rows_in_vectors<cplx, Rows>;
+    using V = typename layout::V;
+    constexpr int elements = Columns * layout::vectors;
     // Without the product with an alpha of 1 a single row takes a third less time. That product changes only
     // infinities, for which the sums are checked, and signs of zeros, which are lost in sums that start from 0.
     const bool leaves_out_alpha = upper_levels && Rows == 1 && alpha == cplx(1) && from_zero;
     for (; n - j >= Columns; j += Columns) {
-      const auto to = [&](int e) { return &c(rows::first(e % rows::vectors), j + e / rows::vectors); };
+      const auto to = [&](int e) { return &c(layout::first(e % layout::vectors), j + e / layout::vectors); };
       many<V, elements> s{};
       if (leaves_out_alpha) take_all_terms<Rows, Columns, Group, false>(s, j);
       if (!leaves_out_alpha || !is_finite(s)) {
@@ -168,17 +169,17 @@ struct complex_updates : gemm_arguments<cplx> {
   // would write out the last terms, as they are fewer than eight.
   template <int Rows, int Columns, int Terms, bool WithAlpha, class S>
   RUV_INLINE void take_groups(S& s, index groups, matrix<const cplx> x, op_matrix<const cplx> y) const {
-    using rows = rows_in_vectors<cplx, Rows>;
-    using V = typename rows::V;
+    using layout = rows_in_vectors<cplx, Rows>;
+    using V = typename layout::V;
 #pragma GCC unroll 1
     for (; groups > 0; --groups) {
       unrolled<Columns>([&](auto j) __attribute__((always_inline)) {
         V y_j[Terms];
         for (int t = 0; t < Terms; ++t)
           y_j[t] = WithAlpha ? factors.with_alpha<V>(y.at(t, j)) : factors.without_alpha<V>(y.at(t, j));
-        for (int v = 0; v < rows::vectors; ++v) {
-          V& sum = s[j * rows::vectors + v];
-          sum = with_terms(sum, x.block(rows::first(v), 0), 0, y_j);
+        for (int v = 0; v < layout::vectors; ++v) {
+          V& sum = s[j * layout::vectors + v];
+          sum = with_terms(sum, x.block(layout::first(v), 0), 0, y_j);
         }
       });
       x.data = x.column(Terms);
