@@ -33,12 +33,13 @@ class level3 : public operations<T> {
 };
 TYPED_TEST_SUITE(level3, scalar_types);
 
-// Both sides of every change of blocks: of rows, of columns and of the depth. And every way to fill the last tiles.
+// Both sides of every change of blocks: of rows, of columns and of the depth. And every way to fill the last tiles, and
+// a large C without terms.
 size_list sizes_of_products() {
   size_list list = {{33, 31, 104},   {30, 29, 105}, {21, 22, 128}, {21, 22, 129},  {35, 14, 256},  {35, 13, 257},
                     {30, 27, 300},   {23, 18, 511}, {22, 19, 512}, {21, 18, 633},  {257, 30, 40},  {515, 17, 130},
                     {1031, 9, 9},    {9, 1537, 12}, {6, 3077, 9},  {261, 101, 50}, {90, 601, 110}, {256, 256, 16},
-                    {11, 2003, 120}, {21, 7, 1601}, {3, 511, 500}};
+                    {11, 2003, 120}, {21, 7, 1601}, {3, 511, 500}, {260, 257, 0}};
   const int edges[] = {1, 2, 3, 4, 5, 7, 8, 9, 19};
   for (const int m : edges)
     for (const int n : edges)
