@@ -1,5 +1,11 @@
 // C := alpha op(A) op(B) + beta C for complex matrices as dot products: A is transposed, and each element of C is a sum
-// over one of its columns. Nothing is packed. x is a factor of A, and y one of B.
+// over one of its columns. Nothing is packed. A term is x y, with x from A and y from B, and every loop has to know:
+//
+//   Is it in a group?        Groups are dealt out to two partial sums; the other terms follow one by one. dot_orders
+//   says
+//                            how many terms are in groups
+//   Which factor leads it?   dot_orders tells that, too, for groups and for single terms: `a_leads`
+//   Is a factor conjugated?  It takes a sign for its imaginary part, -0.0 if it is: so one loop serves both
 #pragma once
 
 #include "blas/level3/zgemm_updates.h"
@@ -14,7 +20,6 @@ struct complex_dots : gemm_arguments<cplx> {
   const bool plain_b = transb == op::none;
   const index next_term = plain_b ? 1 : b.ld, next_column = plain_b ? b.ld : 1;  // distances in B
   const bool from_zero = beta == cplx(0);                                        // C is not read
-  // with_im_sign() conjugates where these are -0.0.
   const double sign_of_a = transa == op::conj_trans ? -0.0 : 0.0;
   double sign_of_b = transb == op::conj_trans ? -0.0 : 0.0;  // sums_of_columns() changes it: see conjugates_sums
 
@@ -147,12 +152,6 @@ struct complex_dots : gemm_arguments<cplx> {
     }
   }
 
-  // Does the last row of an odd number differ from the others even with two or three terms? The first two are a group
-  // there, which A leads, while B leads single terms.
-  RUV_INLINE static bool last_row_differs(const gemm_arguments<cplx>& g) {
-    return fused && dot_orders::a_leads_groups(g);
-  }
-
   // Few terms: up to four rows of C stand in lanes, and their factors are kept while the columns of B pass by. With
   // more terms than these some orders have groups that this loop doesn't know.
   static constexpr int most_kept_terms = lanes == 4 ? 7 : 3;
@@ -160,40 +159,36 @@ struct complex_dots : gemm_arguments<cplx> {
     const complex_dots dots{g};
     const index fours = g.m / 4 * 4;
     dots.pass_columns<4>({0, fours}, dot_orders::of_four_rows(g));
-    if (g.m - fours == 3 && g.k <= most_unrolled_terms && !last_row_differs(g))
-      return dots.pass_columns<3>({fours, 3}, term_groups::none);
     if (g.m - fours >= 2) dots.pass_columns<2>({fours, 2}, dot_orders::of_two_rows);
     if (g.m % 2 != 0) dots.pass_columns<1>({g.m - 1, 1}, dot_orders::of_last_row(g));
   }
 
   template <int Rows>
   RUV_INLINE void pass_columns(range rows, term_groups groups) const {
-    using layout = rows_in_vectors<cplx, Rows>;
-    using V = typename layout::V;
+    using V = typename rows_in_vectors<cplx, Rows>::V;
+    constexpr int W = lanes_of<V>, vectors = Rows / W;
     const index in_groups = end_of_all(groups, k);
     for (index i = rows.first; i < rows.end(); i += Rows) {
-      V x[most_kept_terms][layout::vectors];
+      V x[most_kept_terms][vectors];
       for (index l = 0; l < k; ++l)
-        for (int v = 0; v < layout::vectors; ++v)
-          x[l][v] = with_im_sign(side_by_side<V>(&a(l, i + layout::first(v)), a.ld), sign_of_a);
+        for (int v = 0; v < vectors; ++v) x[l][v] = with_im_sign(side_by_side<V>(&a(l, i + v * W), a.ld), sign_of_a);
       const index end = end_of_columns(i);
-      const index j = pass_some_columns<Rows, 4 / layout::vectors>(x, i, {0, end}, in_groups);
+      const index j = pass_some_columns<Rows, 4 / vectors>(x, i, {0, end}, in_groups);
       pass_some_columns<Rows, 1>(x, i, {j, end - j}, in_groups);
     }
   }
   // `Columns` columns of C at a time. Returns the first column of the rest.
   template <int Rows, int Columns, class V, int Vectors>
   RUV_INLINE index pass_some_columns(const V (*x)[Vectors], index i, range columns, index in_groups) const {
-    constexpr bool has_groups = lanes == 4 && Rows != 3;  // three rows at a time take all terms in turn
     index j = columns.first;
     for (; columns.end() - j >= Columns; j += Columns) {
       const cplx* const y = column_of_b(j);
       V s[Columns][Vectors] = {};
-      if (has_groups && in_groups > 0) add_even_and_odd(s, x, y, in_groups);
-      for (index l = has_groups ? in_groups : 0; l < k; ++l)
+      if (lanes == 4 && in_groups > 0) add_even_and_odd(s, x, y, in_groups);
+      for (index l = lanes == 4 ? in_groups : 0; l < k; ++l)
         add_term(s, x[l], y + l * next_term, dot_orders::a_leads_single_terms(*this));
-      const auto to = [&](int q, int v) { return &c(i + rows_in_vectors<cplx, Rows>::first(v), j + q); };
-      // All are read before any is written: the last two vectors may share a row.
+      const auto to = [&](int q, int v) { return &c(i + v * lanes_of<V>, j + q); };
+      // All are read before any is written: for all that a compiler knows the next one may change.
       for (int q = 0; q < Columns; ++q)
         for (int v = 0; v < Vectors; ++v) s[q][v] = finished(s[q][v], to(q, v));
       for (int q = 0; q < Columns; ++q)
@@ -224,10 +219,11 @@ struct complex_dots : gemm_arguments<cplx> {
   }
 
   // Many rows with up to three terms, column by column. Each number of terms has a loop in which it is a constant. So
-  // few terms follow one by one, unless last_row_differs().
+  // few terms follow one by one. But in the last row of an odd number the first two are a group, which shows where A
+  // leads groups and B single terms.
   static constexpr int most_unrolled_terms = 3;
   static void rows_in_lanes(const gemm_arguments<cplx>& g) {
-    const index last = last_row_differs(g) ? g.m % 2 : 0;
+    const index last = fused && dot_orders::a_leads_groups(g) ? g.m % 2 : 0;
     with_constant<most_unrolled_terms>(g.k, [&](auto terms) { multiply_terms<terms>(g, g.m - last); });
     if (last > 0) rows_kept(subproduct(g, {g.m - 1, 1}, {0, g.n}, {0, g.k}));
   }
