@@ -3,56 +3,12 @@
 // within a block is frozen, and depends on where the row lies: see full_block and four_columns.
 #pragma once
 
-#include <utility>
-
+#include "blas/row_order.h"
 #include "core/fetch.h"
 #include "core/partial_sums.h"
 #include "core/sweep.h"
-#include "core/terms.h"
 
 namespace ruv::RUV_LEVEL {
-
-// The order in which a row takes a few terms:
-//
-//   in_turn       ((y + p0) + p1) + ..
-//   halves        ((y + p0) + p1) + (p2 + p3), and with eight terms (y + p0 + .. + p3) + (p4 + .. + p7)
-//   quad          ((y + p2) + p0) + (p3 + p1)
-//   octet_head    (((y + p1) + p3) + (p0 + p2)) + ((p4 + p7) + (p5 + p6))
-//   octet         (((y + p6) + p4) + (p7 + p5)) + ((p2 + p0) + (p3 + p1))
-//   octet_tail    (((y + p5) + p7) + (p4 + p6)) + ((p1 + p3) + (p0 + p2))
-//   sums_of_two   (((y + p0) + (p1 + p2)) + ((p3 + p4) + (p5 + p6))) + p7
-//
-// Real terms have the quads and octets, and complex ones sums of two, only where the level fuses.
-enum class row_order { in_turn, halves, quad, octet_head, octet, octet_tail, sums_of_two };
-
-template <row_order O, class Y, class P>
-RUV_INLINE Y add_terms(Y y, P p0, P p1, P p2, P p3) {
-  static_assert(O == row_order::halves || O == row_order::quad, "other orders don't take four terms at once");
-  return O == row_order::halves ? halves(y, p0, p1, p2, p3) : quad(y, p0, p1, p2, p3);
-}
-template <row_order O, class Y, class P>
-RUV_INLINE Y add_terms(Y y, P p0, P p1, P p2, P p3, P p4, P p5, P p6, P p7) {
-  if constexpr (O == row_order::halves) return halves(y, p0, p1, p2, p3, p4, p5, p6, p7);
-  if constexpr (O == row_order::octet_head) return quad(y, p3, p2, p1, p0) + quad(p7, p6, p4, p5);
-  if constexpr (O == row_order::octet) return quad(y, p4, p5, p6, p7) + quad(p0, p1, p2, p3);
-  if constexpr (O == row_order::octet_tail) return quad(y, p7, p6, p5, p4) + quad(p3, p2, p1, p0);
-  if constexpr (O == row_order::sums_of_two)
-    return chain((chain(y, p0) + sum_of(p1, p2)) + (sum_of(p3, p4) + sum_of(p5, p6)), p7);
-}
-
-// y takes `Count` terms, p(l) and those behind it.
-template <row_order O, int Count, class Y, class Term>
-RUV_INLINE Y add_group(Y y, Term p, index l) {
-  if constexpr (O == row_order::in_turn) {
-    for (int q = 0; q < Count; ++q) y = chain(y, p(l + q));
-    return y;
-  } else if constexpr (Count == 4) {
-    return add_terms<O>(y, p(l), p(l + 1), p(l + 2), p(l + 3));
-  } else {
-    static_assert(Count == 8);
-    return add_terms<O>(y, p(l), p(l + 1), p(l + 2), p(l + 3), p(l + 4), p(l + 5), p(l + 6), p(l + 7));
-  }
-}
 
 // The orders in which rows take the terms of a block of columns: `head` is for the rows ahead of a boundary in memory,
 // `body` for whole groups of `group` rows behind it, and `tail` for the remaining rows. Without a whole group all rows
@@ -94,14 +50,6 @@ inline constexpr column_block four_columns<double>{.columns = 4,
                                                    .tail = fused ? row_order::quad : row_order::in_turn,
                                                    .group = fused ? group_beside_four_columns : 1};
 inline constexpr column_block one_column{1, row_order::in_turn};
-
-// load() for the factor of a product. A complex one stays in a register, as it is used twice.
-template <class V, class X>
-RUV_INLINE V load_factor(const X& x, index i) {
-  const V factor = load<V>(x, i);
-  if constexpr (is_complex<element_of<V>>) return in_register(factor);
-  return factor;
-}
 
 // x(i) in all lanes. A complex one is read where it stands: a copy would be written part by part, and waited for.
 template <class V, class X>
@@ -157,36 +105,6 @@ RUV_INLINE void add_block(index m, T alpha, const A& a, const X& x, Y y, index a
   }
   i = add_rows<B.tail, B.columns, V>(i, m, a, alpha, x, y);
   add_rows<B.tail, B.columns, one_number<T>>(i, m, a, alpha, x, y);
-}
-
-// The order of a few rows in columns of C that form pairs, the same as update_paired() in dgemm_updates.h gives them:
-// four rows take eight terms at once, up to three rows take four. Only dtrsm asks for more rows, and then with up to
-// three terms, which come in turn.
-constexpr row_order order_in_pairs(index rows) {
-  return !fused || rows > 4 ? row_order::in_turn : rows == 4 ? row_order::octet : row_order::quad;
-}
-
-// y takes whole groups of terms, from p(l) on. Returns the first term that remains.
-template <row_order O, int Count, class Y, class Term>
-RUV_INLINE index add_groups(Y& y, index l, index terms, Term p) {
-  RUV_FEW_TURNS
-  for (; terms - l >= Count; l += Count) y = add_group<O, Count>(y, p, l);
-  return l;
-}
-// y, one element or several, takes the terms p(0), p(1) and so on: whole groups in the given order, and the last terms
-// in turn. Behind the groups of octet_tail four terms still make a quad. Only real terms have groups.
-template <class Y, class Term>
-RUV_INLINE Y add_all_terms(Y y, row_order order, index terms, Term p) {
-  using enum row_order;
-  index l = 0;
-  if constexpr (fused && !is_complex<element_of<Y>>)
-    if (terms >= 4) {
-      if (order == octet) l = add_groups<octet, 8>(y, l, terms, p);
-      if (order == octet_tail) l = add_groups<octet_tail, 8>(y, l, terms, p);
-      if (order == quad || order == octet_tail) l = add_groups<quad, 4>(y, l, terms, p);
-    }
-  add_groups<in_turn, 1>(y, l, terms, p);
-  return y;
 }
 
 // All rows take whole blocks of columns, from column j on. Returns the first column that remains.

@@ -1,8 +1,9 @@
 // Products in which C has few rows: some elements stay in registers while they take all their terms.
 #pragma once
 
-#include "blas/add_columns.h"
-#include "core/view.h"
+#include "core/partial_sums.h"
+#include "core/sweep.h"
+#include "core/terms.h"
 
 namespace ruv::RUV_LEVEL {
 

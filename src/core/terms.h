@@ -33,6 +33,14 @@ term(A, T) -> term<A, T>;
 enum class leader : unsigned char { led_by_b, led_by_a };
 using enum leader;
 
+// load() for the factor of a product. A complex one stays in a register, as it is used twice.
+template <class V, class X>
+RUV_INLINE V load_factor(const X& x, index i) {
+  const V factor = load<V>(x, i);
+  if constexpr (is_complex<element_of<V>>) return in_register(factor);
+  return factor;
+}
+
 // An element a and the factor t of its column, which serves many rows. Products that are not fused are the same
 // whichever leads, but for the signs of NaN. So there t is taken apart, or has a sign changed, once for all rows.
 template <class V>

@@ -44,7 +44,7 @@ struct shares {
 RUV_INLINE shares shares_of(const gemm_arguments<double>& g) {
   constexpr free_limit near = 65536, nearest = 4096;  // elements that stay in a cache, or in the first one
   constexpr index granule = 16;  // whole groups in every order of sums: so no result shows the cuts
-  if (g.k == 0) return {};  // a loop over parts of the depth would leave C as it is
+  if (g.k == 0) return {};       // a loop over parts of the depth would leave C as it is
   // Only updates get here: all columns take a few terms, while the cache still has their lines of B.
   if (loses_cache_lines_of_b(g)) return {.terms = granule};
   if (g.n > granule && g.m * g.n > near) return {.columns = at_least(granule, nearest / g.m / granule * granule)};

@@ -1,6 +1,7 @@
 // C := alpha A op(B) + beta C straight on the caller's matrices: C takes a few columns of A at a time.
 #pragma once
 
+#include "blas/add_columns.h"
 #include "blas/gemm_arguments.h"
 #include "blas/rows_in_registers.h"
 #include "blas/scale.h"

@@ -13,8 +13,8 @@
 //   dot products   otherwise: see dot_orders
 #pragma once
 
-#include "blas/add_columns.h"
 #include "blas/gemm_arguments.h"
+#include "blas/row_order.h"
 #include "blas/sse41.h"
 #include "core/sums.h"
 

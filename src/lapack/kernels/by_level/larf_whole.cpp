@@ -1,6 +1,7 @@
 // One reflector, H = 1 - tau v v^H, applied to a matrix: c := H c or c H. It takes a product and an update. A small
 // matrix would wait for them longer than for its numbers: there each column, or each row, gets both in one go, in the
 // orders that gemv and ger have for so few rows.
+#include "blas/add_columns.h"
 #include "blas/rows_in_registers.h"
 #include "core/kernels.h"
 #include "core/sums.h"
