@@ -17,7 +17,7 @@ template <class T>
   gerc(m, n, -tau, left ? v : work, left ? incv : 1, left ? work : v, left ? 1 : incv, c);
 }
 
-[[gnu::noinline]] void from_left(index m, index n, const double* v, double tau, matrix<double> c) {
+[[gnu::noinline, maybe_unused]] void from_left(index m, index n, const double* v, double tau, matrix<double> c) {
   const index in_fours = fused ? n / 4 * 4 : 0;  // columns that are summed four at a time
   for (index j = 0; j < n; ++j) {
     double* const column = c.column(j);
