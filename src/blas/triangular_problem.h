@@ -56,13 +56,14 @@ struct triangular_problem {
   }
 };
 
-// The most rows and columns of a block. They decide which terms a gemm adds up, and what shape it has.
+// The most rows and columns of a block; without numbers it holds all. They decide which terms a gemm adds up, and what
+// shape it has. A width is a multiple of that of the blocks into which these are cut.
 struct frozen_blocks {
-  frozen n, width = all;
+  frozen n = all, width = all;
   bool adds_nothing = false;  // on the left only: does a gemm without terms follow the last block? See add_nothing()
   template <class T>
   RUV_INLINE bool hold_all_of(const triangular_problem<T>& p) const {
-    return !adds_nothing && p.n <= n && p.width <= width;
+    return p.n <= n;
   }
 };
 
@@ -87,7 +88,7 @@ void add_nothing(index m, index n, T alpha, matrix<T> c) {
 template <task What, class T, class Diagonal>
 void by_nested_blocks(const triangular_problem<T>& whole, const frozen_blocks* sizes, int count, T alpha,
                       Diagonal diagonal) {
-  // Sizes that would cut nothing are skipped: small problems would spend much of their time on the loops.
+  // Sizes that hold all rows leave no terms to gemm. They are skipped, as small problems have no time for the loops.
   for (; count > 0 && sizes->hold_all_of(whole); --count) ++sizes;
   if (count == 0) return diagonal(whole);
   constexpr bool solve = What == task::solve;

@@ -19,15 +19,15 @@ namespace {
 
 // The sizes of the blocks, {n, width}, from the outermost.
 constexpr frozen_blocks on_left[][3] = {
-    {{256, 2048}, {128, 512}, {128, 128}},           // A as it is
-    {{256, 1024}, {128, 512}, {64, 128}},            // upper, transposed
-    {{512, 1024, true}, {64, 512, true}, {64, 32}},  // lower, transposed
+    {{256, 2048}, {128, 512}},             // A as it is
+    {{256, 1024}, {128, 512}, {64, 128}},  // upper, transposed
+    {{512, 1024, true}, {64, 512, true}},  // lower, transposed; see add_nothing()
 };
 constexpr frozen_blocks on_right[][3] = {
     {{128, 1024}, {64, 128}, {8, 32}},   // A as it is
     {{128, 1024}, {64, 128}, {16, 32}},  // transposed
 };
-constexpr index largest_block = on_left[0][2].n;  // the most rows of an innermost block
+constexpr index largest_block = on_left[0][1].n;  // the most rows of an innermost block
 RUV_INLINE const frozen_blocks* sizes_of(const triangular_problem<double>& p) {
   const bool plain = p.trans == op::none;
   if (p.at == side::right) return on_right[plain ? 0 : 1];
@@ -239,13 +239,12 @@ void dtrmm(side at, uplo half, op trans, diag unit, index m, index n, double alp
   if (alpha == 0) return scale(part::full, m, n, b, alpha);
   const auto whole = triangular_problem<double>::of_call(at, half, trans, unit, m, n, a, b);
   const frozen_blocks* const sizes = sizes_of(whole);
-  // If a smallest block holds all rows no gemm adds terms to it, and only the outermost size is used: it cuts the
-  // columns least, and still tells whether a gemm without terms follows.
-  const int count = whole.n <= sizes[2].n ? 1 : 3;
-  by_nested_blocks<task::multiply>(whole, sizes, count, alpha, [=](const triangular_problem<double>& p) {
+  by_nested_blocks<task::multiply>(whole, sizes, 3, alpha, [=](const triangular_problem<double>& p) {
     if (at == side::left) return multiply_on_left(p, alpha);
     p.width <= lanes ? multiply_few_rows(p, alpha) : multiply_on_right(p, alpha);
   });
+  // If not even the outermost size has cut the triangle the whole is its last block.
+  if (sizes->adds_nothing && sizes->hold_all_of(whole)) add_nothing(whole.n, whole.width, alpha, whole.b);
 }
 
 }  // namespace ruv::RUV_LEVEL

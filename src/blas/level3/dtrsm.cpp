@@ -31,13 +31,17 @@ namespace ruv::RUV_LEVEL {
 namespace {
 
 // The sizes of the blocks, {n, width}, from the outermost.
-constexpr frozen_blocks on_left[][2] = {
+constexpr frozen_blocks on_left[][3] = {
     {{64}, {32}},    // upper
     {{512}, {256}},  // lower
     {{256}, {128}},  // upper, transposed
     {{512}, {128}},  // lower, transposed
 };
-constexpr frozen_blocks on_right[] = {{256, 1024}, {128, 1024}, {64, 256}};
+constexpr frozen_blocks on_right[3] = {{256, 1024}, {128, 1024}, {64, 256}};
+RUV_INLINE const frozen_blocks* sizes_of(const triangular_problem<double>& p) {
+  if (p.at == side::right) return on_right;
+  return on_left[2 * (p.trans != op::none) + (p.half == uplo::lower)];
+}
 
 // Some vectors (or numbers) V that follow each other in x, a pointer or a view.
 template <class V, int Vectors, class X>
@@ -357,13 +361,9 @@ void dtrsm(side at, uplo half, op trans, diag unit, index m, index n, double alp
   const auto whole = triangular_problem<double>::of_call(at, half, trans, unit, m, n, a, b);
   if (unit == diag::non_unit && has_subnormal_diagonal(whole)) return trsm_without_blocks(whole, alpha, subtract_dot);
   scale(part::full, m, n, b, alpha);
-  if (at == side::left && way_of(whole) == solve_one_group)
-    return solve_one_group(whole);  // without the loops over blocks: it is a single one
-  if (at == side::left)
-    by_nested_blocks<task::solve>(whole, on_left[2 * (trans != op::none) + (half == uplo::lower)], 2, -1.0,
-                                  solve_on_left);
-  else
-    by_nested_blocks<task::solve>(whole, on_right, 3, -1.0, solve_block);
+  // A single group has no time for the loops over blocks.
+  if (at == side::left && way_of(whole) == solve_one_group) return solve_one_group(whole);
+  by_nested_blocks<task::solve>(whole, sizes_of(whole), 3, -1.0, at == side::left ? solve_on_left : solve_block);
 }
 
 }  // namespace ruv::RUV_LEVEL
