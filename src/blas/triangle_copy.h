@@ -30,8 +30,9 @@ inline bool is_worth_a_copy(reading how, index n, index width, index bytes_apart
   }
 }
 
-// The triangle of p, which is read along its columns or `across` them: a copy where one pays, otherwise the original.
-inline well_spaced<const double> spaced_triangle(const triangular_problem<double>& p, bool across, reading how) {
+// The triangle of p: a copy where one pays, otherwise the original.
+inline well_spaced<const double> spaced_triangle(const triangular_problem<double>& p, reading how) {
+  const bool across = p.factors().column_step != 1;  // otherwise it is read along its columns
   const bool copied = across && is_worth_a_copy(how, p.n, p.width, p.a.ld * sizeof(double));
   const outline unit(p.half == uplo::upper ? outline(0, 0, 0, 1) : outline(1, all, 1, 0));  // the diagonal is not read
   return {p.unit == diag::unit ? unit : part_of(p.half), p.n, p.n, p.a, copied ? largest_copy : 0};

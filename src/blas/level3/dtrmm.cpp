@@ -154,7 +154,7 @@ template <int Vectors>
 }
 
 void multiply_on_left(const triangular_problem<double>& p, double alpha) {
-  const well_spaced a = spaced_triangle(p, p.trans == op::none, reading::rows);
+  const well_spaced a = spaced_triangle(p, reading::rows);
   const auto ahead = [&](index j) {
     return p.trans == op::none ? 0 : elements_before_boundary<real_boundary>(p.b.column(j));
   };

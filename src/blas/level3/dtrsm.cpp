@@ -218,7 +218,7 @@ void solve_one_group(const triangular_problem<double>& p) {
 }
 
 void solve_one_column(const triangular_problem<double>& p) {
-  const well_spaced a = spaced_triangle(p, p.trans == op::none, reading::groups_of_rows);
+  const well_spaced a = spaced_triangle(p, reading::groups_of_rows);
   const unknowns<double, 1> column{{a.block, p.trans}, p.depends_on_earlier(), p.unit == diag::unit, p.b.data, 0};
   column.solve({0, p.n});
 }
@@ -239,7 +239,7 @@ template <int Vectors>
 
 // A large triangle needs work space: where that is refused, fewer columns at a time fit on the stack.
 void solve_many_columns(const triangular_problem<double>& p) {
-  const well_spaced a = spaced_triangle(p, p.trans == op::none, reading::groups_of_rows);
+  const well_spaced a = spaced_triangle(p, reading::groups_of_rows);
   // Room for 16 columns of 128 rows, and a little more, or for eight columns of the largest block, which has 256 rows.
   constexpr index room_on_stack = 16 * (128 + 3);
   alignas(32) double on_stack[room_on_stack];
@@ -302,7 +302,7 @@ void solve_few_rows(const triangular_problem<double>& p) {
 
 // The rows of B do not depend on each other: as many are solved at a time as the first cache holds.
 void solve_many_rows(const triangular_problem<double>& p) {
-  const well_spaced a = spaced_triangle(p, p.trans != op::none, reading::rows);
+  const well_spaced a = spaced_triangle(p, reading::rows);
   constexpr free_limit rows_in_cache = 64;
   const well_spaced found = scratch_area(at_most(rows_in_cache, p.width), p.n, p.b);
   const bool copied = found.block.data != p.b.data;
