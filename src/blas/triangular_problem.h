@@ -6,6 +6,14 @@
 
 namespace ruv::RUV_LEVEL {
 
+// Some rows of a triangle, and the same columns, numbered in the order in which a loop meets them: from the first one
+// on, or from the last one back. So one loop serves both.
+template <class T>
+RUV_INLINE op_matrix<T> in_order(const op_matrix<T>& a, range rows, bool forward) {
+  const index first = forward ? rows.first : rows.end() - 1, step = forward ? 1 : -1;
+  return {a.at(first, first), step * a.row_step, step * a.column_step, a.conjugated};
+}
+
 // op(A) B or B op(A) for a triangular A. A row of the problem is a row of B if A stands on the left, but a column of B
 // if A stands on the right: there are `n` of them, with `width` elements each. Where B's own rows are meant with A on
 // the right, comments say "rows of B".

@@ -55,12 +55,6 @@ RUV_INLINE void store_vectors(const X& x, const many<V, Vectors>& r) {
   for (int v = 0; v < Vectors; ++v) store(x, v * lanes_of<V>, r[v]);
 }
 
-// The triangle of some rows, numbered in the order of the solve: so it is always a lower one.
-RUV_INLINE op_matrix<const double> in_order_of_solve(const op_matrix<const double>& a, range rows, bool forward) {
-  const index first = forward ? rows.first : rows.end() - 1, step = forward ? 1 : -1;
-  return {a.at(first, first), step * a.row_step, step * a.column_step};
-}
-
 // Solves up to four rows, which are numbered in the order of the solve, too. Row i is `Vectors` vectors (or numbers) V
 // from elements(i) on.
 template <class V, int Vectors, class Elements>
@@ -128,7 +122,7 @@ struct unknowns {
   RUV_INLINE void solve_in_registers(range group) const {
     double* const first = x + (forward ? group.first : group.end() - 1) * width;
     const index next = forward ? width : -width;
-    solve_up_to_four<V, Vectors>(group.count, forward, unit, in_order_of_solve(a, group, forward),
+    solve_up_to_four<V, Vectors>(group.count, forward, unit, in_order(a, group, forward),
                                  [=](index i) { return first + i * next; });
   }
 
@@ -206,7 +200,7 @@ struct unknowns {
 
 void solve_one_group(const triangular_problem<double>& p) {
   const bool forward = p.depends_on_earlier(), unit = p.unit == diag::unit;
-  const op_matrix<const double> a = in_order_of_solve({p.a, p.trans}, {0, p.n}, forward);
+  const op_matrix<const double> a = in_order(op_matrix(p.a, p.trans), {0, p.n}, forward);
   const op_matrix<double> b(&p.b(forward ? 0 : p.n - 1, 0), forward ? 1 : -1, p.b.ld);
   double factors[4][4];  // a copy: for all that a compiler knows A may change when B is written
   for (index i = 0; i < p.n; ++i)
@@ -279,7 +273,7 @@ RUV_INLINE void solve_columns(const op_matrix<const double>& a, bool unit, matri
 template <class V>
 [[gnu::noinline, gnu::flatten]] void solve_by_fours(const triangular_problem<double>& p, index first) {
   const bool forward = p.depends_on_earlier(), unit = p.unit == diag::unit;
-  const op_matrix<const double> a = in_order_of_solve(p.factors(), {0, p.n}, forward);
+  const op_matrix<const double> a = in_order(p.factors(), {0, p.n}, forward);
   const matrix<double> b{&p.b(first, forward ? 0 : p.n - 1), forward ? p.b.ld : -p.b.ld};
   V x[on_right[2].n];  // the solved columns once more: in B they may drive each other out of the cache
   assert(p.n <= on_right[2].n);

@@ -28,27 +28,27 @@ template <class T, class Dot>
 [[gnu::noinline]] void trsm_without_blocks(const triangular_problem<T>& p, T alpha, Dot dot) {
   const bool left = p.at == side::left, plain = p.trans == op::none, forward = p.depends_on_earlier();
   const bool scale_last = !left && !plain;
-  const op_matrix<const T> a = p.factors();
+  // Unknowns are numbered as they are solved. Terms come in this order, too; but with a transposed A on the left, or a
+  // plain one on the right, as the unknowns stand in B.
+  const bool last_first = !forward && left != plain;
+  const op_matrix<const T> a = in_order(p.factors(), {0, p.n}, forward);
+  const index inc = (left ? 1 : p.b.ld) * (forward ? 1 : -1), step = last_first ? -1 : 1;
   for (index s = 0; s < p.width; ++s) {
-    const strided<T> x(p.block_of_b(0, s).data, 1, left ? 1 : p.b.ld);
+    const strided<T> x(p.block_of_b(forward ? 0 : p.n - 1, s).data, inc);
     const auto scale = [&] {
       for (index i = 0; i < p.n; ++i) x[i] = mul(x[i], alpha);
     };
     if (!scale_last && (!plain || !(alpha == T(1)))) scale();
-    for (range open{0, p.n}; open.count > 0;) {
-      const range solved = outside(open, forward, p.n);
-      const index i = open.cut(1, forward).first;
-      // Terms come by ascending number; but with a plain A on the left, or a transposed one on the right, in the order
-      // in which their unknowns were solved.
-      const index step = left == plain && !forward ? -1 : 1, first = step > 0 ? solved.first : solved.end() - 1;
-      const strided<const T> c(a.at(i, first), 1, step * a.column_step), y(&x[first], 1, step * x.inc);
+    for (const range next : blocks(p.n, 1)) {  // GCC would split a loop that counts
+      const index i = next.first, first = last_first ? i - 1 : 0;
+      const strided<const T> factors(a.at(i, first), step * a.column_step), solved(&x[first], step * inc);
       T t = x[i];
       if (left && !plain)
-        t = dot(t, solved.count, c, strided<const T>(y));
+        t = dot(t, i, factors, solved);
       else
-        for (index k = 0; k < solved.count; ++k) {
-          const T factor = a.conjugated ? conj(c[k]) : c[k];
-          t = left ? msub(factor, y[k], t) : msub(y[k], factor, t);
+        for (index k = 0; k < i; ++k) {
+          const T factor = a.conjugated ? conj(factors[k]) : factors[k];
+          t = left ? msub(factor, solved[k], t) : msub(solved[k], factor, t);
         }
       x[i] = divide(t, a(i, i));
     }
