@@ -116,11 +116,11 @@ struct unknowns {
     double* y = x.at(open.first);
     for (index i = 0; i < open.count; ++i, y += width) {
       const double* const of_row = &factors(i, 0);
-      double other = 0;
+      double in_eights = 0;
       if (apart)
-        other = without_terms<double, 1>(y + unpaired, row_order::octet_tail, terms, of_row, known + unpaired)[0];
+        in_eights = without_terms<double, 1>(y + unpaired, row_order::octet_tail, terms, of_row, known + unpaired)[0];
       store_vectors(y, without_terms<V, Vectors>(y, row_order::quad, terms, of_row, known));
-      if (apart) y[unpaired] = other;
+      if (apart) y[unpaired] = in_eights;
     }
   }
   // Elements of a row, from y on, without the terms of so many known ones.

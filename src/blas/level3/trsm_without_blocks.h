@@ -27,7 +27,8 @@ bool has_subnormal_diagonal(const triangular_problem<T>& p) {
 template <class T, class Dot>
 [[gnu::noinline]] void trsm_without_blocks(const triangular_problem<T>& p, T alpha, Dot dot) {
   const bool left = p.at == side::left, plain = p.trans == op::none, forward = p.depends_on_earlier();
-  const bool scale_last = !left && !plain;
+  const bool scaled = !(alpha == T(1)) || (left && !plain);  // there also by 1, which shows with infinities
+  const bool scaled_last = !left && !plain;
   // Unknowns are numbered as they are solved. Terms come in this order, too; but with a transposed A on the left, or a
   // plain one on the right, as the unknowns stand in B.
   const bool last_first = !forward && left != plain;
@@ -38,7 +39,7 @@ template <class T, class Dot>
     const auto scale = [&] {
       for (index i = 0; i < p.n; ++i) x[i] = mul(x[i], alpha);
     };
-    if (!scale_last && (!plain || !(alpha == T(1)))) scale();
+    if (scaled && !scaled_last) scale();
     for (const range next : blocks(p.n, 1)) {  // GCC would split a loop that counts
       const index i = next.first, first = last_first ? i - 1 : 0;
       const strided<const T> factors(a.at(i, first), step * a.column_step), solved(&x[first], step * inc);
@@ -52,7 +53,7 @@ template <class T, class Dot>
         }
       x[i] = divide(t, a(i, i));
     }
-    if (scale_last && !(alpha == T(1))) scale();
+    if (scaled && scaled_last) scale();
   }
 }
 
