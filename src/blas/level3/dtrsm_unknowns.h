@@ -1,8 +1,8 @@
 // Solves op(A) X = B for a triangular A on the left and some columns of B, which stand side by side.
 #pragma once
 
-#include "blas/add_columns.h"
 #include "blas/level3/real_triangle.h"
+#include "blas/row_order.h"
 
 namespace ruv::RUV_LEVEL {
 
