@@ -1,6 +1,13 @@
 // What complex products and solves with a triangle share. They compute the lines of B: its columns if the triangle
 // stands on the left, its rows if it stands on the right. Several are computed at a time, and each gets the results
-// that it would get alone.
+// that it would get alone. Together they are an x, and x[i] is element i of each. An x has one of these types:
+//
+//   copied_lines        a copy with real and imaginary parts apart, so that products need no shuffles
+//   four_lines          in B, where a vector holds one complex number: there copies gain nothing
+//   neighbouring_lines  in B, if rows of it fill four vectors
+//   single_line         in B, as it would leave the other lanes of a copy without work
+//
+// compute_on_left() and compute_on_right() choose among them.
 #pragma once
 
 #include "blas/triangle_copy.h"
@@ -9,7 +16,7 @@
 
 namespace ruv::RUV_LEVEL {
 
-// One element of several lines, with real and imaginary parts apart, so that products need no shuffles.
+// One element of several lines, with real and imaginary parts apart.
 struct split_vector {
   real_vector re, im;
   split_vector() = default;
@@ -24,6 +31,149 @@ struct split_vector {
   RUV_INLINE friend split_vector operator+(split_vector a, split_vector b) { return {a.re + b.re, a.im + b.im}; }
   RUV_INLINE friend split_vector operator-(split_vector a, split_vector b) { return {a.re - b.re, a.im - b.im}; }
 };
+
+// Some lines of B, one in each lane. Until they are finished their elements are in a copy.
+class copied_lines {
+  split_vector* copy;
+  cplx* line[lanes];  // in B; the last one is repeated for missing ones, so that all can be stored
+  index step;
+
+ public:
+  static constexpr index most = lanes;  // lines of one x
+  // With the triangle on the left, so many elements of each line get their sums in one pass.
+  static constexpr int sums_at_once = lanes == 4 ? 2 : 1;
+
+  // The first `count` lines of b, with n elements each. In this view of B b(i, j) is element i of line j.
+  RUV_INLINE copied_lines(const op_matrix<cplx>& b, index n, index count, split_vector* copy)
+      : copy(copy), step(b.row_step) {
+    for (int j = 0; j < lanes; ++j) line[j] = b.at(0, at_most(j, count - 1));
+    for (index i = 0; i < n; ++i)
+      take_apart([&](int j) { return load<one_number<cplx>>(line[j], i * step).v; }, copy[i].re, copy[i].im);
+  }
+  // Element i of each line.
+  RUV_INLINE split_vector operator[](index i) const { return {in_register(copy[i].re), in_register(copy[i].im)}; }
+  // Replaces what x[i] reads.
+  RUV_INLINE void keep(index i, split_vector e) const { copy[i] = e; }
+  // Replaces element i in B, by a result.
+  RUV_INLINE void put(index i, split_vector e) const {
+    put_together(e.re, e.im, [&](int j, one_number<cplx> number) { store(line[j], i * step, number); });
+  }
+  // The same lines from element i on.
+  RUV_INLINE copied_lines from_element(index i) const {
+    copied_lines x = *this;
+    x.copy += i;
+    return x;
+  }
+  // Calls f(x) for all lines, each time with as many as x[i] reads. Here that is once.
+  template <class F>
+  RUV_INLINE void in_turn(const F& f) const {
+    f(*this);
+  }
+};
+
+// The same for lines that stay in B, where x[i] reads K vectors V. Neighbours fill them side by side. Of other lines
+// each has a vector of its own, and the last one is repeated for missing ones.
+template <class V, int K, bool Neighbours>
+class lines_in_place {
+  cplx* vector[K];  // with neighbours only the first one is used, which leaves registers to others
+  index step, count;
+  RUV_INLINE cplx* at(index i, int k) const {
+    return (Neighbours ? vector[0] + k * lanes_of<V> : vector[k]) + i * step;
+  }
+  RUV_INLINE lines_in_place moved(index by) const {
+    lines_in_place x = *this;
+    for (cplx*& v : x.vector) v += by;
+    return x;
+  }
+
+ public:
+  static constexpr index at_once = K * lanes_of<V>;  // lines that x[i] reads
+  // An x of neighbours has so many times more of them, so that no solve has to wait for the unknown before. The cache
+  // has to keep them all.
+  static constexpr free_limit times_in_cache = 8;
+  static constexpr index most = Neighbours ? times_in_cache * at_once : at_once;
+  static constexpr int sums_at_once = K > 1 ? 1 : 2;
+
+  RUV_INLINE lines_in_place(const op_matrix<cplx>& b, index, index count, split_vector*)
+      : step(b.row_step), count(count) {
+    for (int k = 0; k < K; ++k) vector[k] = b.at(0, at_most(k, count - 1));
+  }
+  RUV_INLINE many<V, K> operator[](index i) const {
+    many<V, K> e;
+    for (int k = 0; k < K; ++k) e[k] = load<V>(at(i, k), 0);
+    return e;
+  }
+  RUV_INLINE void put(index i, many<V, K> e) const {
+    for (int k = 0; k < K; ++k) store(at(i, k), 0, e[k]);
+  }
+  RUV_INLINE void keep(index i, many<V, K> e) const { put(i, e); }
+  RUV_INLINE lines_in_place from_element(index i) const { return moved(i * step); }
+  template <class F>
+  RUV_INLINE void in_turn(const F& f) const {
+    for (index j = 0; j < count; j += at_once) f(moved(j));
+  }
+};
+using single_line = lines_in_place<one_number<cplx>, 1, false>;
+using four_lines = lines_in_place<one_number<cplx>, 4, false>;
+using neighbouring_lines = lines_in_place<complex_vector, 4, true>;
+
+// May lines be computed in place? Otherwise all of them are copied.
+RUV_INLINE bool stay_in_place(const triangular_problem<cplx>& p) {
+  // Up to sse2 products of numbers whose parts alternate take more instructions than those of split vectors.
+  if constexpr (!level_from(processor_type::sse3)) return false;
+  // On the right columns that collide in the cache would drive each other out each time that they are read. On the left
+  // this matters with two rows only, which have too little work to make up for it.
+  constexpr free_limit little_work = 2;
+  const index bytes_apart = p.b.ld * sizeof(cplx);
+  return p.at == side::right ? !collide(p.n, bytes_apart) : p.n > little_work || !collide(p.width, bytes_apart);
+}
+
+// Calls f(x) for all these lines, each time with some of them as an x of this type. They have up to `Elements`
+// elements, which are numbered from the first one on, or from the last one back.
+template <class Lines, index Elements, class F>
+[[gnu::noinline, gnu::flatten]] void compute_as(const triangular_problem<cplx>& p, range lines, bool from_first,
+                                                const F& f) {
+  const op_matrix<cplx> b(p.b, p.at == side::left ? op::none : op::trans);
+  const index first = from_first ? 0 : p.n - 1, step = from_first ? b.row_step : -b.row_step;
+  split_vector copy[Elements];
+  const F compute_some = f;  // which no store to B can change
+  for (index j = lines.first; j < lines.end(); j += Lines::most)
+    compute_some(Lines({b.at(first, j), step, b.column_step}, p.n, at_most(lines.end() - j, Lines::most), copy));
+}
+// The same for lines that are copied. But a copy of a single one would leave the other lanes without work.
+template <index Elements, class F>
+RUV_INLINE void compute_others(const triangular_problem<cplx>& p, range lines, bool from_first, const F& f) {
+  if (lines.count % lanes == 1 && stay_in_place(p))
+    compute_as<single_line, Elements>(p, lines.cut(1, true), from_first, f);
+  if (lines.count > 0) compute_as<copied_lines, Elements>(p, lines, from_first, f);
+}
+
+// With the triangle on the left: calls f(x) for all columns of B.
+template <index Elements, class F>
+RUV_INLINE void compute_on_left(const triangular_problem<cplx>& p, bool from_first, const F& f) {
+  range columns{0, p.width};
+  // Where a vector holds one number copies gain nothing. Three columns count as four.
+  if constexpr (lanes == 2) {
+    const index count = p.width % 4 == 3 ? p.width : p.width / 4 * 4;
+    if (count > 0 && stay_in_place(p)) compute_as<four_lines, Elements>(p, columns.cut(count, true), from_first, f);
+  }
+  compute_others<Elements>(p, columns, from_first, f);
+}
+// With the triangle on the right: calls f(x, false) for the rows of B that go in fours, and f(x, true) for up to three
+// that are left over.
+template <index Elements, class F>
+RUV_INLINE void compute_on_right(const triangular_problem<cplx>& p, range fours, range left_over, bool from_first,
+                                 const F& f) {
+  // Products in place shuffle their numbers: beyond so many columns copies are faster, if products are fused.
+  constexpr free_limit small_triangle = 12;
+  const index count = fours.count / neighbouring_lines::at_once * neighbouring_lines::at_once;
+  if (count > 0 && (!fused || p.n <= small_triangle) && stay_in_place(p))
+    compute_as<neighbouring_lines, Elements>(p, fours.cut(count, true), from_first,
+                                             [=](const auto& x) { f(x, false); });
+  for (const bool is_left_over : {false, true})  // one lambda for both: each would bring loops of its own
+    compute_others<Elements>(p, is_left_over ? left_over : fours, from_first,
+                             [=](const auto& x) { f(x, is_left_over); });
+}
 
 // Numbers whose real and imaginary parts are all x.
 template <class S>
@@ -131,90 +281,6 @@ RUV_INLINE void each_number(const triangular_problem<cplx>& p, F f) {
   sweep<cplx>({0, p.width}, [=, x = p.b.data]<class W>(W, index i) { store(x, i, f(load<one_number<W>>(x, i))); });
 }
 
-// Some lines x of B that are computed together, one in each lane. Until they are finished their elements are in a copy.
-class copied_lines {
-  split_vector* copy;
-  cplx* line[lanes];  // in B; the last one is repeated for missing ones, so that all can be stored
-  index step;
-
- public:
-  static constexpr index most = lanes;  // lines of one x
-  // With the triangle on the left, so many elements of each line get their sums in one pass.
-  static constexpr int sums_at_once = lanes == 4 ? 2 : 1;
-
-  // The first `count` lines of b, with n elements each. In this view of B b(i, j) is element i of line j.
-  RUV_INLINE copied_lines(const op_matrix<cplx>& b, index n, index count, split_vector* copy)
-      : copy(copy), step(b.row_step) {
-    for (int j = 0; j < lanes; ++j) line[j] = b.at(0, at_most(j, count - 1));
-    for (index i = 0; i < n; ++i)
-      take_apart([&](int j) { return load<one_number<cplx>>(line[j], i * step).v; }, copy[i].re, copy[i].im);
-  }
-  // Element i of each line.
-  RUV_INLINE split_vector operator[](index i) const { return {in_register(copy[i].re), in_register(copy[i].im)}; }
-  // Replaces what x[i] reads.
-  RUV_INLINE void keep(index i, split_vector e) const { copy[i] = e; }
-  // Replaces element i in B, by a result.
-  RUV_INLINE void put(index i, split_vector e) const {
-    put_together(e.re, e.im, [&](int j, one_number<cplx> number) { store(line[j], i * step, number); });
-  }
-  // The same lines from element i on.
-  RUV_INLINE copied_lines from_element(index i) const {
-    copied_lines x = *this;
-    x.copy += i;
-    return x;
-  }
-  // Calls f(x) for all lines, each time with as many as x[i] reads. Here that is once.
-  template <class F>
-  RUV_INLINE void in_turn(const F& f) const {
-    f(*this);
-  }
-};
-
-// The same for lines that stay in B, where x[i] reads K vectors V. If lines are no neighbours in memory each has a
-// vector of its own, and the last one is repeated for missing ones.
-template <class V, int K, bool Neighbours>
-class lines_in_place {
-  cplx* vector[K];
-  index step, count;
-  RUV_INLINE cplx* at(index i, int k) const {
-    return (Neighbours ? vector[0] + k * lanes_of<V> : vector[k]) + i * step;
-  }
-  RUV_INLINE lines_in_place moved(index by) const {
-    lines_in_place x = *this;
-    for (cplx*& v : x.vector) v += by;
-    return x;
-  }
-
- public:
-  static constexpr index at_once = K * lanes_of<V>;  // lines that x[i] reads
-  // An x of neighbours has so many times more of them: not too many for the cache to keep all their elements.
-  static constexpr free_limit times_in_cache = 8;
-  static constexpr index most = Neighbours ? times_in_cache * at_once : at_once;
-  static constexpr int sums_at_once = K > 1 ? 1 : 2;
-
-  RUV_INLINE lines_in_place(const op_matrix<cplx>& b, index, index count, split_vector*)
-      : step(b.row_step), count(count) {
-    for (int k = 0; k < K; ++k) vector[k] = b.at(0, at_most(k, count - 1));
-  }
-  RUV_INLINE many<V, K> operator[](index i) const {
-    many<V, K> e;
-    for (int k = 0; k < K; ++k) e[k] = load<V>(at(i, k), 0);
-    return e;
-  }
-  RUV_INLINE void put(index i, many<V, K> e) const {
-    for (int k = 0; k < K; ++k) store(at(i, k), 0, e[k]);
-  }
-  RUV_INLINE void keep(index i, many<V, K> e) const { put(i, e); }
-  RUV_INLINE lines_in_place from_element(index i) const { return moved(i * step); }
-  template <class F>
-  RUV_INLINE void in_turn(const F& f) const {
-    for (index j = 0; j < count; j += at_once) f(moved(j));
-  }
-};
-using single_line = lines_in_place<one_number<cplx>, 1, false>;
-using four_lines = lines_in_place<one_number<cplx>, 4, false>;
-using neighbouring_lines = lines_in_place<complex_vector, 4, true>;
-
 // The factors of a block, not conjugated any more: in place, or copied if that pays.
 RUV_INLINE op_matrix<const cplx> unconjugated_factors(const triangular_problem<cplx>& p, cplx* copy) {
   const op_matrix<const cplx> a = p.factors();
@@ -229,62 +295,6 @@ RUV_INLINE op_matrix<const cplx> unconjugated_factors(const triangular_problem<c
     }
   }
   return {copy, n, 1};
-}
-
-// May lines be computed in place? Otherwise all of them are copied.
-RUV_INLINE bool stay_in_place(const triangular_problem<cplx>& p) {
-  // Up to sse2 products of numbers whose parts alternate take more instructions than those of split vectors.
-  if constexpr (!level_from(processor_type::sse3)) return false;
-  // On the right columns that collide in the cache would drive each other out each time that they are read. On the left
-  // this matters with two rows only, which have too little work to make up for it.
-  constexpr free_limit little_work = 2;
-  const index bytes_apart = p.b.ld * sizeof(cplx);
-  return p.at == side::right ? !collide(p.n, bytes_apart) : p.n > little_work || !collide(p.width, bytes_apart);
-}
-
-// Calls f(x) for all these lines, each time with some of them. Their elements are numbered from the first one on, or
-// from the last one back.
-template <class Lines, index Elements, class F>
-[[gnu::noinline, gnu::flatten]] void compute(const triangular_problem<cplx>& p, range lines, bool from_first,
-                                             const F& f) {
-  const op_matrix<cplx> b(p.b, p.at == side::left ? op::none : op::trans);
-  const index first = from_first ? 0 : p.n - 1, step = from_first ? b.row_step : -b.row_step;
-  split_vector copy[Elements];
-  const F compute_some = f;  // which no store to B can change
-  for (index j = lines.first; j < lines.end(); j += Lines::most)
-    compute_some(Lines({b.at(first, j), step, b.column_step}, p.n, at_most(lines.end() - j, Lines::most), copy));
-}
-// The same in copies. But a copy of a single line would leave the other lanes without work.
-template <index Elements, class F>
-RUV_INLINE void compute_copies(const triangular_problem<cplx>& p, range lines, bool from_first, const F& f) {
-  if (lines.count % lanes == 1 && stay_in_place(p))
-    compute<single_line, Elements>(p, lines.cut(1, true), from_first, f);
-  if (lines.count > 0) compute<copied_lines, Elements>(p, lines, from_first, f);
-}
-
-// With the triangle on the left: calls f(x) for all columns of B.
-template <index Elements, class F>
-RUV_INLINE void compute_on_left(const triangular_problem<cplx>& p, bool from_first, const F& f) {
-  range columns{0, p.width};
-  // Where a vector holds one number copies gain nothing. Three columns count as four.
-  if constexpr (lanes == 2) {
-    const index count = p.width % 4 == 3 ? p.width : p.width / 4 * 4;
-    if (count > 0 && stay_in_place(p)) compute<four_lines, Elements>(p, columns.cut(count, true), from_first, f);
-  }
-  compute_copies<Elements>(p, columns, from_first, f);
-}
-// With the triangle on the right: calls f(x, false) for the rows of B that go in fours, and f(x, true) for up to three
-// that are left over.
-template <index Elements, class F>
-RUV_INLINE void compute_on_right(const triangular_problem<cplx>& p, range fours, range left_over, bool from_first,
-                                 const F& f) {
-  // Products in place shuffle their numbers: beyond so many columns copies are faster, if products are fused.
-  constexpr free_limit small_triangle = 12;
-  const index count = fours.count / neighbouring_lines::at_once * neighbouring_lines::at_once;
-  if (count > 0 && (!fused || p.n <= small_triangle) && stay_in_place(p))
-    compute<neighbouring_lines, Elements>(p, fours.cut(count, true), from_first, [=](const auto& x) { f(x, false); });
-  for (const bool last : {false, true})
-    compute_copies<Elements>(p, last ? left_over : fours, from_first, [=](const auto& x) { f(x, last); });
 }
 
 }  // namespace ruv::RUV_LEVEL
