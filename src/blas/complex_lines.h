@@ -80,9 +80,9 @@ class lines_in_place {
   RUV_INLINE cplx* at(index i, int k) const {
     return (Neighbours ? vector[0] + k * lanes_of<V> : vector[k]) + i * step;
   }
-  RUV_INLINE lines_in_place moved(index by) const {
+  RUV_INLINE lines_in_place moved(index distance) const {
     lines_in_place x = *this;
-    for (cplx*& v : x.vector) v += by;
+    for (cplx*& v : x.vector) v += distance;
     return x;
   }
 
@@ -215,6 +215,10 @@ struct accumulator<vec<cplx, W>, 1> : single_accumulator<vec<cplx, W>> {};
 
 // How the levels group terms where nothing else is said.
 inline constexpr term_groups level_groups = lanes == 4 ? term_groups::twos : term_groups::none;
+// Returns the one for this level. All levels with two lanes have the same.
+constexpr term_groups groups_per_level(term_groups two_lanes, term_groups avx, term_groups avx2) {
+  return lanes == 2 ? two_lanes : fused ? avx2 : avx;
+}
 // Adds the terms 0 .. n-1 to s. Each line takes them in the order that it would have alone: see term_groups.
 template <class S, class Step>
 RUV_INLINE S grouped_sum(term_groups groups, S s, index n, Step step) {
@@ -238,9 +242,9 @@ RUV_INLINE S grouped_sum(term_groups groups, S s, index n, Step step) {
   return s;
 }
 
-// Which factor leads the products of a sum: the last one of an odd number, and the rest.
+// Which factor leads the products of a sum: those in pairs, and the last one of an odd number.
 struct leaders_of_sum {
-  leader rest = led_by_b, odd = led_by_b;
+  leader pairs = led_by_b, unpaired = led_by_b;
 };
 // One step of several sums, each with a row of A: sum r takes a(r, k) times element k of some lines x.
 template <class Lines>
@@ -258,16 +262,16 @@ struct add_products_of {
 // Adds the terms of the first n elements to these sums, in one pass.
 template <class S, int Sums, class Lines>
 RUV_INLINE many<S, Sums> sum_of_products(term_groups groups, many<S, Sums> s, index n, const op_matrix<const cplx>& a,
-                                         const Lines& x, leaders_of_sum by) {
+                                         const Lines& x, leaders_of_sum leaders) {
   using step = add_products_of<Lines>;
   // Unless products are fused it does not show which factor leads.
   if constexpr (!fused) return grouped_sum(groups, s, n, step{a, x, led_by_b});
   const index even = n / 2 * 2;
-  if (by.rest == led_by_b)  // asked here, and not in the loop
+  if (leaders.pairs == led_by_b)  // asked here, and not in the loop
     s = grouped_sum(groups, s, even, step{a, x, led_by_b});
   else
     s = grouped_sum(groups, s, even, step{a, x, led_by_a});
-  return even < n ? step{a, x, by.odd}(s, even) : s;
+  return even < n ? step{a, x, leaders.unpaired}(s, even) : s;
 }
 
 // For a triangle with a single row: every number x of B becomes f(x).

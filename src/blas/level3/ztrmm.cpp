@@ -20,7 +20,13 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// Outer and inner blocks for A as it is, transposed and conjugated: rows of the triangle, and columns beside it.
+// The tables below have a row for each triangle, and in it an entry for A as it is, transposed and conjugated.
+template <class Entry>
+const Entry& entry_for(side at, uplo half, op trans, const Entry (&table)[4][3]) {
+  return table[2 * (at == side::right) + (half == uplo::lower)][static_cast<int>(trans)];
+}
+
+// Outer and inner blocks: rows of the triangle, and columns beside it.
 constexpr frozen_blocks sizes[][3][2] = {
     {{{128, 512}, {32, 256}}, {{128, 1024}, {64, 256}}, {{128, 1024}, {32, 512}}},   // on the left, upper
     {{{128, 512}, {32, 256}}, {{128, 512}, {32, 256}}, {{128, 1024}, {32, 1024}}},   // lower
@@ -32,34 +38,29 @@ constexpr index largest_block = sizes[0][1][1].n;  // the most rows of an inner 
 // refused, no inner block gets larger than this: so it is frozen, too.
 constexpr frozen rows_on_stack = 16;
 
-// Which factor leads the product with the diagonal, the one with the last row of a group of four, and those in sums.
-struct leaders_of_block {
-  leader diagonal = led_by_b, fourth = led_by_b;
-  leaders_of_sum summed;
+// Which factor leads the products of an element.
+struct leaders_of_element {
+  leader own;               // with the diagonal
+  leader fourth_with_ones;  // on the left, with ones on the diagonal: with the last row of its group of four
+  leaders_of_sum sum;
 };
-leaders_of_block leaders_of(const triangular_problem<cplx>& p) {
-  const bool upper = p.half == uplo::upper, plain = p.trans == op::none, conjugated = p.trans == op::conj_trans;
-  leaders_of_block by;  // B leads all products but these:
-  if (p.at == side::right) {
-    if (!conjugated) by.diagonal = led_by_a;
-    if (plain && !upper) by.summed.rest = led_by_a;
-  } else if (conjugated) {
-    if (upper) by.summed.rest = led_by_a;
-  } else if (plain && upper) {
-    by.summed.odd = led_by_a;
-  } else {
-    by.summed = {.rest = led_by_a, .odd = led_by_a};
-    if (p.unit == diag::unit && plain != upper) by.fourth = led_by_a;
-  }
-  return by;
+const leaders_of_element& leaders_of(const triangular_problem<cplx>& p) {
+  constexpr leader a = led_by_a, b = led_by_b;
+  static constexpr leaders_of_element leaders[][3] = {
+      {{b, b, {b, a}}, {b, a, {a, a}}, {b, b, {a, b}}},  // on the left, upper
+      {{b, a, {a, a}}, {b, b, {a, a}}, {b, b, {b, b}}},  // lower
+      {{a, b, {b, b}}, {a, b, {b, b}}, {b, b, {b, b}}},  // on the right, upper
+      {{a, b, {a, b}}, {a, b, {b, b}}, {b, b, {b, b}}},  // lower
+  };
+  return entry_for(p.at, p.half, p.trans, leaders);
 }
 
 // On the right, for the rows of B that are left over by the fours.
 term_groups groups_of_left_over(const triangular_problem<cplx>& p) {
-  const bool conjugated = p.trans == op::conj_trans;
-  if (lanes == 2) return conjugated ? term_groups::none : term_groups::more_sums;
-  const bool whole = fused || conjugated || (p.half == uplo::upper && p.trans == op::none);
-  return whole ? term_groups::eights_and_twos : term_groups::eights;
+  using enum term_groups;
+  if (p.trans == op::conj_trans) return groups_per_level(none, eights_and_twos, eights_and_twos);
+  const bool plain_upper = p.trans == op::none && p.half == uplo::upper;
+  return groups_per_level(more_sums, plain_upper ? eights_and_twos : eights, eights_and_twos);
 }
 
 // A block along the diagonal. Elements of a line are numbered as they are finished: each takes terms from those behind
@@ -68,55 +69,54 @@ struct diagonal_block {
   index n;
   bool forward, unit;
   cplx alpha;
-  leaders_of_block by;
+  leaders_of_element leaders;
   op_matrix<const cplx> a;
 
-  // The term that element i takes from itself.
-  template <class Lines>
-  RUV_INLINE auto own_term(index i, const Lines& x) const {
-    const auto own = x[i];
-    return unit ? own : factor_times(a.at(i, i), own, by.diagonal);
-  }
-  // Adds the terms that element i takes from the others of its group of four.
-  template <class S, class Lines>
-  RUV_INLINE S add_group(S s, index i, const Lines& x) const {
-    const index fourth = i / 4 * 4 + 3;
-    for (index k = i + 1; k <= fourth && k < n; ++k)
-      s = s + factor_times(a.at(i, k), x[k], k == fourth ? by.fourth : led_by_b);
-    return s;
-  }
-
-  // `Count` elements of one group, from i on, with the triangle on the left.
-  template <int Count, class Lines>
-  RUV_INLINE void multiply_some(index i, const Lines& x) const {
-    using S = decltype(x[0]);
-    const index end = i / 4 * 4 + 4, behind = at_most(end, n);
-    if (end > n && forward) {  // the last rows, which make no group, take their own term first
-      for (int r = 0; r < Count; ++r) x.put(i + r, scaled_sum(add_group(own_term(i + r, x), i + r, x), alpha));
-      return;
-    }
-    many<S, Count> s;
-    // Terms are added to -0, which changes no sign of a zero. Without terms in the group the sum starts from +0.
-    for (int r = 0; r < Count; ++r) s[r] = add_group(constant<S>(i + r + 1 < behind ? -0.0 : 0.0), i + r, x);
-    s = sum_of_products(level_groups, s, n - behind, a.block(i, behind), x.from_element(behind), by.summed);
-    for (int r = 0; r < Count; ++r) x.put(i + r, scaled_sum(s[r] + own_term(i + r, x), alpha));
-  }
   template <class Lines>
   RUV_INLINE void multiply_on_left(const Lines& x) const {
     index i = 0;
     for (; i + Lines::sums_at_once <= n; i += Lines::sums_at_once) multiply_some<Lines::sums_at_once>(i, x);
     if (Lines::sums_at_once > 1 && i < n) multiply_some<1>(i, x);
   }
-
   template <class Lines>
   RUV_INLINE void multiply_on_right(const Lines& lines, term_groups groups) const {
     lines.in_turn([&](const Lines& x) {
       for (index i = 0; i < n; ++i) {
         many<decltype(x[0]), 1> s{own_term(i, x)};
-        if (i + 1 < n) s = sum_of_products(groups, s, n - i - 1, a.block(i, i + 1), x.from_element(i + 1), by.summed);
+        if (i + 1 < n) s = sum_of_products(groups, s, n - i - 1, a.block(i, i + 1), x.from_element(i + 1), leaders.sum);
         x.put(i, scaled_sum(s[0], alpha));
       }
     });
+  }
+
+  // `Count` elements of one group of four, from i on, with the triangle on the left.
+  template <int Count, class Lines>
+  RUV_INLINE void multiply_some(index i, const Lines& x) const {
+    using S = decltype(x[0]);
+    const index group_end = i / 4 * 4 + 4, behind = at_most(group_end, n);
+    if (group_end > n && forward) {  // the last rows, which make no group, take their own term first
+      for (int r = 0; r < Count; ++r) x.put(i + r, scaled_sum(add_group(own_term(i + r, x), i + r, x), alpha));
+      return;
+    }
+    many<S, Count> s;
+    // Terms are added to -0, which changes no sign of a zero. Without terms in the group the sum starts from +0.
+    for (int r = 0; r < Count; ++r) s[r] = add_group(constant<S>(i + r + 1 < behind ? -0.0 : 0.0), i + r, x);
+    s = sum_of_products(level_groups, s, n - behind, a.block(i, behind), x.from_element(behind), leaders.sum);
+    for (int r = 0; r < Count; ++r) x.put(i + r, scaled_sum(s[r] + own_term(i + r, x), alpha));
+  }
+  // Adds the terms that element i takes from the others of its group of four.
+  template <class S, class Lines>
+  RUV_INLINE S add_group(S s, index i, const Lines& x) const {
+    const index fourth = i / 4 * 4 + 3;
+    for (index k = i + 1; k <= fourth && k < n; ++k)
+      s = s + factor_times(a.at(i, k), x[k], unit && k == fourth ? leaders.fourth_with_ones : led_by_b);
+    return s;
+  }
+  // The term that element i takes from itself.
+  template <class Lines>
+  RUV_INLINE auto own_term(index i, const Lines& x) const {
+    const auto own = x[i];
+    return unit ? own : factor_times(a.at(i, i), own, leaders.own);
   }
 };
 
@@ -127,7 +127,7 @@ void multiply_single_row(const triangular_problem<cplx>& p, cplx alpha) {
   const auto scaled = [=]<class V>(V x) { return scaled_sum(V(cplx(start, start)) + x, alpha); };
   if (p.unit == diag::unit) return each_number(p, scaled);
   const cplx factor = p.factors()(0, 0);
-  const leader leads = leaders_of(p).diagonal;
+  const leader leads = leaders_of(p).own;
   each_number(p, [=](auto x) { return scaled(factor_times(&factor, x, leads)); });
 }
 
@@ -141,7 +141,7 @@ void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer)
                          .forward = forward,
                          .unit = p.unit == diag::unit,
                          .alpha = alpha,
-                         .by = leaders_of(p),
+                         .leaders = leaders_of(p),
                          .a = {factors.at(first, first), step * factors.row_step, step * factors.column_step}};
   if (p.at == side::left)
     return compute_on_left<largest_block>(p, forward, [=](const auto& x) { b.multiply_on_left(x); });
@@ -161,7 +161,7 @@ void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   if (alpha == cplx(0)) return scale(part::full, m, n, b, cplx(0));
   const auto whole = triangular_problem<cplx>::of_call(at, half, trans, unit, m, n, a, b);
   if (whole.n == 1) return multiply_single_row(whole, alpha);
-  const auto& [outer, inner] = sizes[2 * (at == side::right) + (half == uplo::lower)][static_cast<int>(trans)];
+  const auto& [outer, inner] = entry_for(at, half, trans, sizes);
   frozen_blocks size[] = {outer, inner};
   const index largest = at_most(whole.n, inner.n);
   const workspace<cplx> buffer(largest > rows_on_stack ? largest * largest : 0);
