@@ -70,11 +70,4 @@ RUV_INLINE Y add_all_terms(Y y, row_order order, index terms, Term p) {
   return y;
 }
 
-// The order of a few rows in columns of C that form pairs, the same as update_paired() in dgemm_updates.h gives them:
-// four rows take eight terms at once, up to three rows take four. Only dtrsm asks for more rows, and then with up to
-// three terms, which come in turn.
-constexpr row_order order_in_pairs(index rows) {
-  return !fused || rows > 4 ? row_order::in_turn : rows == 4 ? row_order::octet : row_order::quad;
-}
-
 }  // namespace ruv::RUV_LEVEL

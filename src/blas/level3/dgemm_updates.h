@@ -68,6 +68,11 @@ struct column_updates : gemm_arguments<double> {
     return m <= most_rows && !(lanes == 4 && m == lanes && n < 2 * lanes);
   }
 
+  // The order of so few rows in columns that have a neighbour, the same as update_paired() gives them.
+  static constexpr row_order order_in_pairs(int rows) {
+    return !fused ? row_order::in_turn : rows == 4 ? row_order::octet : row_order::quad;
+  }
+
   // Returns the first column that remains. These do:
   //   of four rows, from avx on        up to seven last columns; all if there are fewer than four terms
   //   of two to four rows, at ssse3    the last column of an odd number, whose order may depend on its address

@@ -136,13 +136,12 @@ void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer)
   cplx on_stack[rows_on_stack * rows_on_stack];  // large enough for every block if there is no buffer
   const op_matrix<const cplx> factors = unconjugated_factors(p, buffer ? buffer : on_stack);
   const bool forward = !p.depends_on_earlier();
-  const index first = forward ? 0 : p.n - 1, step = forward ? 1 : -1;
   const diagonal_block b{.n = p.n,
                          .forward = forward,
                          .unit = p.unit == diag::unit,
                          .alpha = alpha,
                          .leaders = leaders_of(p),
-                         .a = {factors.at(first, first), step * factors.row_step, step * factors.column_step}};
+                         .a = in_order(factors, {0, p.n}, forward)};
   if (p.at == side::left)
     return compute_on_left<largest_block>(p, forward, [=](const auto& x) { b.multiply_on_left(x); });
   range fours{0, p.width};
@@ -166,8 +165,7 @@ void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   const index largest = at_most(whole.n, inner.n);
   const workspace<cplx> buffer(largest > rows_on_stack ? largest * largest : 0);
   if (!buffer) size[1].n = at_most(inner.n, rows_on_stack);
-  const int count = whole.n <= size[1].n ? 1 : 2;  // one inner block has no gemm, and columns need no cuts
-  by_nested_blocks<task::multiply>(whole, size, count, alpha,
+  by_nested_blocks<task::multiply>(whole, size, 2, alpha,
                                    [&](const triangular_problem<cplx>& p) { multiply_block(p, alpha, buffer); });
 }
 

@@ -122,7 +122,7 @@ struct diagonal_block {
       const op_matrix<const cplx> beside(a.at(first, solved.first), step * a.row_step, a.column_step);
       sum_solved(beside, group.count, solved, x, sums);
     }
-    const op_matrix<const cplx> own(a.at(first, first), step * a.row_step, step * a.column_step);
+    const op_matrix<const cplx> own = in_order(a, group, forward);
     const leader leads = p.trans == op::conj_trans ? led_by_b : led_by_a;
     S found[4];
     unrolled<4>([&](auto v) {
