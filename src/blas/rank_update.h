@@ -1,6 +1,7 @@
 // What the rank-k and rank-2k updates share: products of rows of op(A) with rows of op(B), and the walk down the
-// diagonal of C. In the diagonal blocks each routine forms sums of its own. What lies beside a block is one gemm for
-// each product. The shape of a gemm decides how its sums are formed: so none may be merged, split or transposed.
+// diagonal of C. How a diagonal block takes its terms is for each routine to say. What lies beside the block is one
+// gemm for each product. The shape of a gemm decides how its sums are formed: so none may be merged, split or
+// transposed.
 #pragma once
 
 #include "blas/scale.h"

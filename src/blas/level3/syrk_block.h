@@ -9,7 +9,6 @@
 
 #include "blas/column_products.h"
 #include "core/sums.h"
-#include "core/sweep.h"
 #include "core/view.h"
 
 namespace ruv::RUV_LEVEL {
@@ -26,24 +25,27 @@ template <bool Plain>
 struct syrk_block {
   static constexpr int W = lanes;
   static_assert(W <= 4, "the rows of four columns fill at least one vector");
-  // Whether the address of a column decides how many terms come before the first whole group.
-  static constexpr bool by_address = !Plain && level_is(processor_type::ssse3);
 
   uplo half;
   index n, k;
+  bool from_zero;  // C is not read
   double alpha;
   matrix<const double> a;
   matrix<double> c;
-  bool from_zero;  // C is not read
 
-  // Row i of op(A), with its k elements.
-  RUV_INLINE auto row(index i) const {
-    if constexpr (Plain)
-      return strided<const double>(&a(i, 0), k, a.ld);
-    else
-      return a.column(i);
+  [[gnu::noinline]] void run() const {
+    // An empty sum is added only to an upper C with a plain A: -0 becomes +0, and an infinite alpha leaves NaN.
+    if (k == 0 && !(Plain && half == uplo::upper)) return;
+    index j = 0;
+    for (; n - j >= 4; j += 4)
+      if constexpr (Plain)
+        columns_of_plain(j);
+      else
+        columns_of_transposed(j);
+    for (; j < n; ++j) single_column(j);
   }
-  RUV_INLINE index ahead_of(index j) const { return by_address ? elements_before_boundary<16>(a.column(j)) : 0; }
+
+ private:
   // Adds alpha times a sum to C(i, j), or a vector of sums to the rows from i on.
   template <class V>
   RUV_INLINE void add(index i, index j, V sum) const {
@@ -51,12 +53,19 @@ struct syrk_block {
     store(to, 0, madd(V(alpha), sum, from_zero ? V(0.0) : load<V>(to, 0)));
   }
 
-  // op(A) = A: whole vectors of rows from i on, in four columns from j on. C takes only the sums of the rows from
-  // `first` on, and in a vector that the diagonal cuts only those of its triangle.
+  // A as it is: four columns from j on, by vectors of rows.
+  void columns_of_plain(index j) const {
+    range rows = half == uplo::upper ? range{0, j + 4} : range{j, n - j};
+    while (rows.count >= 2 * W) rows_of_plain<2>(rows.cut(2 * W, true), j);
+    while (rows.count > 0) rows_of_plain<1>(rows.cut(at_most(W, rows.count), true), j);
+  }
+  // These rows are in so many vectors. If they fill none, it begins with finished rows, so as not to read past the
+  // last.
   template <int Vectors>
-  void rows_of_plain(index i, index first, index j) const {
+  void rows_of_plain(range rows, index j) const {
     using sums = many<real_vector, 4 * Vectors>;  // those of one column after the other
-    const double *const of_rows = &a(i, 0), *const of_columns = &a(j, 0);
+    const index first = rows.end() - Vectors * W;
+    const double *const of_rows = &a(first, 0), *const of_columns = &a(j, 0);
     const index ld = a.ld;
     const auto step = [=](sums s, index l) {
       for (int v = 0; v < Vectors; ++v) {
@@ -69,32 +78,39 @@ struct syrk_block {
     sums s{};
     for (index l = add_interleaved<W>(s, 0, k, step); l < k; ++l) s = step(s, l);
     unrolled<4>([=, this](auto q) {
-      for (int v = 0; v < Vectors; ++v) {
-        const index row = i + v * W, column = j + q;
-        if (row >= first && is_stored(half, row, column) && is_stored(half, row + W - 1, column))
-          add(row, column, s[q * Vectors + v]);
-        else
-          add_one_by_one(row, first, column, s[q * Vectors + v]);
-      }
+      for (int v = 0; v < Vectors; ++v) add_stored(rows, first + v * W, j + q, s[q * Vectors + v]);
     });
   }
-  // Out of line, as few vectors are cut.
-  [[gnu::noinline]] void add_one_by_one(index i, index first, index j, real_vector sums) const {
+  // C takes those sums that belong to these rows and to its triangle.
+  RUV_INLINE void add_stored(range rows, index i, index j, real_vector sums) const {
+    if (i >= rows.first && is_stored(half, i, j) && is_stored(half, i + W - 1, j))
+      add(i, j, sums);
+    else
+      add_one_by_one(rows.first, i, j, sums);
+  }
+  [[gnu::noinline]] void add_one_by_one(index first, index i, index j, real_vector sums) const {
     for (int w = 0; w < W; ++w)
       if (i + w >= first && is_stored(half, i + w, j)) add(i + w, j, sums[w]);
   }
-  void columns_of_plain(index j) const {
-    index i = half == uplo::upper ? 0 : j;
-    const index end = half == uplo::upper ? j + 4 : n;
-    for (; end - i >= 2 * W; i += 2 * W) rows_of_plain<2>(i, i, j);
-    for (; end - i >= W; i += W) rows_of_plain<1>(i, i, j);
-    if (i < end) rows_of_plain<1>(end - W, i, j);  // goes back over finished rows, so as not to read past the last one
-  }
 
-  // op(A) = A^T: whole vectors of rows, in four columns from j on.
+  // A transposed: four columns from j on. On the diagonal they have a triangle of three rows and columns. Beside it
+  // rows go by vectors, and then one by one; in an upper triangle row j is the only one of these.
+  void columns_of_transposed(index j) const {
+    const bool upper = half == uplo::upper;
+    const index ahead = ahead_of(j + 3);  // one column decides for many rows
+    const range eights = fused_rows(half, j, n);
+    const index end = upper ? j + 1 : n, whole = eights.first + (end - eights.first) / 4 * 4;
+    rows_of_transposed<fused>(eights, j, ahead);
+    rows_of_transposed<false>({eights.end(), whole - eights.end()}, j, ahead);
+    for (index i = whole; i < end; ++i) row_of_transposed(i, j);
+    if (upper)
+      corner_of_transposed(j + 1, ahead);
+    else
+      corner_of_transposed(j, ahead_of(j));
+  }
   template <bool Fused>
-  void rows_of_transposed(index from, index to, index j, index ahead) const {
-    for (index i = from; i < to; i += W)
+  void rows_of_transposed(range rows, index j, index ahead) const {
+    for (index i = rows.first; i < rows.end(); i += W)
       for (index q = j; q < j + 4; q += columns_at_once) {
         const auto sums =
             products_for_neighbouring_rows<columns_at_once, Fused>(k, a.block(0, i), a.block(0, q), ahead);
@@ -119,24 +135,6 @@ struct syrk_block {
       half == uplo::upper ? add(lower, higher, sums[e]) : add(higher, lower, sums[e]);
     }
   }
-  // In an upper triangle: whole vectors of rows above j, row j, and the triangle of three below it. In a lower one: the
-  // triangle of three from row j on, whole vectors of rows from j + 3 on, and single rows. The address of one column
-  // decides for many rows how many terms come before the first whole group.
-  void columns_of_transposed(index j) const {
-    const index ahead = ahead_of(j + 3), eights = fused_rows(half, j, n).end();
-    if (half == uplo::upper) {
-      rows_of_transposed<fused>(0, eights, j, ahead);
-      rows_of_transposed<false>(eights, j, j, ahead);
-      row_of_transposed(j, j);
-      corner_of_transposed(j + 1, ahead);
-    } else {
-      const index fours = j + 3 + (n - (j + 3)) / 4 * 4;
-      corner_of_transposed(j, ahead_of(j));
-      rows_of_transposed<fused>(j + 3, eights, j, ahead);
-      rows_of_transposed<false>(eights, fours, j, ahead);
-      for (index i = fours; i < n; ++i) row_of_transposed(i, j);
-    }
-  }
 
   // A column outside the groups of four: rows in pairs, then a single one.
   void single_column(index j) const {
@@ -154,18 +152,15 @@ struct syrk_block {
     }
     if (i < rows.end()) add(i, j, dot_four_sums<W>(0, k, row(i), y, ahead));
   }
-
-  [[gnu::noinline]] void run() const {
-    // An empty sum is added only to an upper C with a plain A: -0 becomes +0, and an infinite alpha leaves NaN.
-    if (k == 0 && !(Plain && half == uplo::upper)) return;
-    index j = 0;
-    for (; n - j >= 4; j += 4)
-      if constexpr (Plain)
-        columns_of_plain(j);
-      else
-        columns_of_transposed(j);
-    for (; j < n; ++j) single_column(j);
+  // Row i of op(A), with its k elements.
+  RUV_INLINE auto row(index i) const {
+    if constexpr (Plain)
+      return strided<const double>(&a(i, 0), k, a.ld);
+    else
+      return a.column(i);
   }
+  // How many terms come one by one before the vectors of row j start.
+  RUV_INLINE index ahead_of(index j) const { return Plain ? 0 : elements_before_boundary<real_boundary>(a.column(j)); }
 };
 
 }  // namespace ruv::RUV_LEVEL
