@@ -25,17 +25,28 @@ struct parts {
   real_vector re, im;
 };
 
-// The rows of op(A) for one diagonal block: element (i, l) is re[l][i] and im[l][i]. Rows of zeros complete the last
-// tile; they are multiplied, too, but C does not take their sums.
+// C is summed in tiles of one vector of rows in two columns. Four columns would be no faster, and waste more where C is
+// small.
+constexpr int tile_rows = lanes, tile_columns = 2;
+static_assert(block_size % tile_rows == 0 && block_size % tile_columns == 0, "the last tiles of a block fit its slice");
+
+// A slice of the rows of op(A) for one diagonal block: element (i, l) is re[l][i] and im[l][i]. Rows of zeros complete
+// the last tile; they are multiplied, too, but C does not take their sums.
 struct copied_terms {
   double re[terms_of_slice][block_size], im[terms_of_slice][block_size];
+  // Row by row: compilers would call memset for neighbours in memory.
+  RUV_INLINE copied_terms(index n, index most_terms) {
+    for (index i = n; i < round_up(n, tile_rows); ++i)
+      for (index l = 0; l < most_terms; ++l) re[l][i] = im[l][i] = 0;
+  }
   void copy(const op_matrix<const cplx>& rows, index n, range slice) {
-    for (index l = 0; l < slice.count; ++l)
+    for (index l = 0; l < slice.count; ++l) {
       for (index i = 0; i < n; ++i) {
         const cplx x = rows(i, slice.first + l);
         re[l][i] = x.re;
         im[l][i] = x.im;
       }
+    }
   }
   RUV_INLINE parts rows(index i, index l) const {
     return {load<real_vector>(&re[l][0], i), load<real_vector>(&im[l][0], i)};
@@ -45,12 +56,10 @@ struct copied_terms {
   }
 };
 
-// The rows of the table above: `plain` is A A^H, the others are the halves of A^H A.
-enum class term_order { plain, lower, upper };
+// The rows of the table above.
+enum class herk_kind { plain, transposed_lower, transposed_upper };
 
-// The sums of one vector of rows in two columns. Four columns would be no faster, and waste more where C is small.
-constexpr int tile_rows = lanes, tile_columns = 2;
-static_assert(block_size % tile_rows == 0 && block_size % tile_columns == 0, "the last tiles of a block fit its slice");
+// The sums of a tile.
 struct tile {
   parts column[tile_columns];
   // Vector by vector: an array as a whole GCC would clear in memory, which takes as long as a small block.
@@ -70,32 +79,34 @@ RUV_INLINE parts add_product(parts s, parts x, parts y, bool x_leads) {
           s.im + (x_leads ? madd(x.re, y.im, -(x.im * y.re)) : madd(-x.im, y.re, x.re * y.im))};
 }
 
-template <term_order Order>
+// The tile from C(i, j) on, summed over a slice of n terms.
+template <herk_kind Kind>
 RUV_INLINE tile sum_of_slice(const copied_terms& terms, index i, index j, index n) {
-  constexpr bool plain = Order == term_order::plain;
-  // Conjugated is the factor of the column in A A^H, and that of the row in A^H A. It leads, but not in A^H A, lower
-  // half, nor in the last term of an odd number in A A^H.
+  using enum herk_kind;
+  // Conjugated is the factor of the column in A A^H, and that of the row in A^H A.
   const auto add = [&](tile s, index l, bool conjugated_leads) {
     const parts rows = terms.rows(i, l);
     for (int q = 0; q < tile_columns; ++q) {
       const parts column = terms.row_in_all_lanes(j + q, l);
-      const parts &conjugated = plain ? column : rows, &other = plain ? rows : column;
+      const parts &conjugated = Kind == plain ? column : rows, &other = Kind == plain ? rows : column;
       s.column[q] = add_product(s.column[q], conjugated, other, conjugated_leads);
     }
     return s;
   };
-  const auto step = [&](tile s, index l) { return add(s, l, Order != term_order::lower); };
+  const auto step = [&](tile s, index l) { return add(s, l, Kind != transposed_lower); };
   tile s;
   index l = 0;
-  if constexpr (Order == term_order::upper) {
-    l = add_interleaved<(lanes == 4 ? 8 : 2)>(s, l, n, step);
-    if constexpr (fused) l = add_interleaved<4>(s, l, n, step);
-  } else if constexpr (lanes == 4 && Order == term_order::lower) {
-    l = add_interleaved<4>(s, l, n, step);
-  } else if constexpr (lanes == 4) {
+  if constexpr (lanes == 2) {
+    if constexpr (Kind == transposed_upper) l = add_interleaved<2>(s, l, n, step);
+  } else if constexpr (Kind == plain) {
     l = add_interleaved<2, 8>(s, l, n, step);
     l = add_interleaved<2>(s, l, n, step);
-    if (l < n) s = add(s, l++, false);
+    if (l < n) s = add(s, l++, false);  // in the last term of an odd number the other factor leads
+  } else if constexpr (Kind == transposed_lower) {
+    l = add_interleaved<4>(s, l, n, step);
+  } else {
+    l = add_interleaved<8>(s, l, n, step);
+    if constexpr (fused) l = add_interleaved<4>(s, l, n, step);
   }
   for (; l < n; ++l) s = step(s, l);
   return s;
@@ -110,8 +121,10 @@ double squares_of_slice(const copied_terms& terms, index i, index n) {
   };
   if constexpr (lanes == 2) return lane_sum<grouped<2, 0, 1, 2, 3>>(0.0, n, step);
   if constexpr (!fused) return lane_sum<grouped<4, 0, 1, 0, 1>, grouped<4, 0>>(0.0, n, step);
+  // Where the level fuses two accumulators take sixteen terms at a time: the first one the vectors 0 and 2 of these,
+  // the second one 1 and 3.
   using V = vec<double, 4>;
-  const auto add_two_vectors = [&](V s, index l) {  // terms l .. l+3 and l+8 .. l+11
+  const auto add_two_vectors = [&](V s, index l) {
     const V a = load<V>(re, l), b = load<V>(im, l), c = load<V>(re, l + 8), d = load<V>(im, l + 8);
     return quad(s, term{a, a}, term{b, b}, term{c, c}, term{d, d});
   };
@@ -138,44 +151,39 @@ RUV_INLINE void add_to_rows(range rows, cplx* column, index i, real_vector re, r
 }
 
 // C := C + alpha (sums over one slice of k terms) for a diagonal block C of n rows.
-template <term_order Order>
+template <herk_kind Kind>
 void add_slice(uplo half, index n, index k, double alpha, const copied_terms& terms, matrix<cplx> c, bool from_zero) {
   const bool upper = half == uplo::upper;
-  for (index j = 0; j < n; j += tile_columns)
+  for (index j = 0; j < n; j += tile_columns) {
     for (index i = upper ? 0 : j / tile_rows * tile_rows; i < (upper ? j + tile_columns : n); i += tile_rows) {
-      const tile s = sum_of_slice<Order>(terms, i, j, k);
+      const tile s = sum_of_slice<Kind>(terms, i, j, k);
       unrolled<tile_columns>([&](auto q) {
-        const index diagonal = j + q;  // the number of the column, and of its row on the diagonal
-        if (diagonal >= n) return;
-        add_to_rows(outside({diagonal, 1}, upper, n), c.column(diagonal), i, s.column[q].re * real_vector(alpha),
-                    s.column[q].im * real_vector(alpha), from_zero);
-        if (diagonal >= i && diagonal < i + tile_rows) {
-          const double sum =
-              Order == term_order::upper ? squares_of_slice(terms, diagonal, k) : s.column[q].re[diagonal - i];
-          cplx& to = c(diagonal, diagonal);
-          to = cplx(madd(alpha, sum, from_zero ? 0.0 : to.re));
-        }
+        const index column = j + q;
+        if (column >= n) return;
+        add_to_rows(outside({column, 1}, upper, n), c.column(column), i, times(s.column[q].re, alpha),
+                    times(s.column[q].im, alpha), from_zero);
+        if (column < i || column >= i + tile_rows) return;  // the diagonal is in another tile
+        const bool own_order = Kind == herk_kind::transposed_upper;
+        const double squares = own_order ? squares_of_slice(terms, column, k) : s.column[q].re[column - i];
+        cplx& diagonal = c(column, column);
+        diagonal = cplx(madd(alpha, squares, from_zero ? 0.0 : diagonal.re));
       });
     }
+  }
 }
 
-// Out of line, so that the copied terms are off the stack while gemm multiplies what lies beside the blocks.
-[[gnu::noinline]] void add_diagonal_blocks(const rank_update<cplx>& update, double alpha, matrix<const cplx> a,
-                                           matrix<cplx> c) {
-  const auto add = update.plain                 ? add_slice<term_order::plain>
-                   : update.half == uplo::upper ? add_slice<term_order::upper>
-                                                : add_slice<term_order::lower>;
-  copied_terms terms;
-  for (const range b : blocks(update.n, block_size)) {
-    const op_matrix<const cplx> rows(update.rows(a, b), update.plain ? op::none : op::trans);
-    const index filled = ceiling(b.count, tile_rows) * tile_rows;  // up to the end of the last tile
-    for (index i = b.count; i < filled; ++i)  // row by row: compilers would call memset for neighbours in memory
-      for (index l = 0; l < at_most(terms_of_slice, update.k); ++l) terms.re[l][i] = terms.im[l][i] = 0;
-    for (const range slice : blocks(update.k, terms_of_slice)) {
-      terms.copy(rows, b.count, slice);
-      add(update.half, b.count, slice.count, alpha, terms, c.block(b.first, b.first),
-          update.from_zero && slice.first == 0);
-    }
+// A diagonal block of C, with the rows b. Out of line, so that the copied terms are off the stack while gemm multiplies
+// what lies beside the block.
+[[gnu::noinline]] void add_diagonal_block(const rank_update<cplx>& update, range b, double alpha, matrix<const cplx> a,
+                                          matrix<cplx> block) {
+  const auto add = update.plain                 ? add_slice<herk_kind::plain>
+                   : update.half == uplo::upper ? add_slice<herk_kind::transposed_upper>
+                                                : add_slice<herk_kind::transposed_lower>;
+  const op_matrix<const cplx> rows(update.rows(a, b), update.plain ? op::none : op::trans);
+  copied_terms terms(b.count, at_most(terms_of_slice, update.k));
+  for (const range slice : blocks(update.k, terms_of_slice)) {
+    terms.copy(rows, b.count, slice);
+    add(update.half, b.count, slice.count, alpha, terms, block, update.from_zero && slice.first == 0);
   }
 }
 
@@ -187,10 +195,9 @@ void zherk(uplo half, op trans, index n, index k, double alpha, matrix<const cpl
   if (beta != 1 && !update.from_zero)
     scale_hermitian(half, n, c, beta, [](index) { return 0; });  // real and imaginary parts apart
   if (alpha == 0) return;
-  add_diagonal_blocks(update, alpha, a, c);
-  const auto nothing = [](range, matrix<cplx>) {};
-  update.walk(block_size, c, nothing, [&](range rows, range columns, matrix<cplx> to) {
-    update.multiply_rows(a, rows, a, columns, cplx(alpha), cplx(1), to);
+  const auto inside = [&](range b, matrix<cplx> block) { add_diagonal_block(update, b, alpha, a, block); };
+  update.walk(block_size, c, inside, [&](range rows, range columns, matrix<cplx> block) {
+    update.multiply_rows(a, rows, a, columns, cplx(alpha), cplx(1), block);
   });
 }
 
