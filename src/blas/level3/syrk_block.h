@@ -21,6 +21,7 @@ RUV_INLINE range fused_rows(uplo half, index j, index n) {
   return half == uplo::upper ? range{0, first / 8 * 8} : range{first + 3, (n - (first + 3)) / 8 * 8};
 }
 
+// Plain: op(A) is A, otherwise A^T.
 template <bool Plain>
 struct syrk_block {
   static constexpr int W = lanes;
@@ -59,8 +60,8 @@ struct syrk_block {
     while (rows.count >= 2 * W) rows_of_plain<2>(rows.cut(2 * W, true), j);
     while (rows.count > 0) rows_of_plain<1>(rows.cut(at_most(W, rows.count), true), j);
   }
-  // These rows are in so many vectors. If they fill none, it begins with finished rows, so as not to read past the
-  // last.
+  // So many vectors of rows. The last rows may fill none: then it begins with finished rows, so as not to read past the
+  // last one.
   template <int Vectors>
   void rows_of_plain(range rows, index j) const {
     using sums = many<real_vector, 4 * Vectors>;  // those of one column after the other
@@ -88,6 +89,7 @@ struct syrk_block {
     else
       add_one_by_one(rows.first, i, j, sums);
   }
+  // Out of line, as few vectors are cut.
   [[gnu::noinline]] void add_one_by_one(index first, index i, index j, real_vector sums) const {
     for (int w = 0; w < W; ++w)
       if (i + w >= first && is_stored(half, i + w, j)) add(i + w, j, sums[w]);
@@ -99,10 +101,10 @@ struct syrk_block {
     const bool upper = half == uplo::upper;
     const index ahead = ahead_of(j + 3);  // one column decides for many rows
     const range eights = fused_rows(half, j, n);
-    const index end = upper ? j + 1 : n, whole = eights.first + (end - eights.first) / 4 * 4;
+    const index end = upper ? j + 1 : n, end_of_fours = end - (end - eights.first) % 4;
     rows_of_transposed<fused>(eights, j, ahead);
-    rows_of_transposed<false>({eights.end(), whole - eights.end()}, j, ahead);
-    for (index i = whole; i < end; ++i) row_of_transposed(i, j);
+    rows_of_transposed<false>({eights.end(), end_of_fours - eights.end()}, j, ahead);
+    for (index i = end_of_fours; i < end; ++i) row_of_transposed(i, j);
     if (upper)
       corner_of_transposed(j + 1, ahead);
     else
