@@ -4,8 +4,8 @@
 // y(i) takes x(j), for which it is conjugated if A is Hermitian.
 #pragma once
 
-#include "blas/add_columns.h"
 #include "blas/level3/symmetric_matrix.h"
+#include "blas/row_order.h"
 
 namespace ruv::RUV_LEVEL {
 
