@@ -3,8 +3,7 @@
 //
 //   in groups of four columns   each lane of a vector sums up its share of the terms; the last terms, which fill no
 //                               vector, follow one by one. Some rows fuse the products, see fused_rows()
-//   in the last columns         rows are taken in pairs: the first has the order of dot_two_sums(), the second that of
-//                               dot_one_sum(), and a last one without a neighbour that of dot_four_sums()
+//   in the last columns         rows are taken in pairs, and a last one may have no neighbour: see pair_member
 #pragma once
 
 #include "blas/column_products.h"
@@ -149,10 +148,10 @@ struct syrk_block {
       for (; rows.end() - i >= W; i += W)
         add(i, j, products_for_neighbouring_rows<1>(k, a.block(0, i), a.block(0, j), all)[0]);
     for (; rows.end() - i >= 2; i += 2) {
-      add(i, j, dot_two_sums<W>(0, k, row(i), y, ahead));
-      add(i + 1, j, dot_one_sum<W>(0, k, row(i + 1), y, ahead));
+      add(i, j, member_sum(pair_member::first, k, row(i), y, ahead));
+      add(i + 1, j, member_sum(pair_member::second, k, row(i + 1), y, ahead));
     }
-    if (i < rows.end()) add(i, j, dot_four_sums<W>(0, k, row(i), y, ahead));
+    if (i < rows.end()) add(i, j, member_sum(pair_member::alone, k, row(i), y, ahead));
   }
   // Row i of op(A), with its k elements.
   RUV_INLINE auto row(index i) const {
