@@ -1,5 +1,5 @@
 // The sum of |x(i)|, or of |re x(i)| + |im x(i)|.
-#include "blas/magnitudes.h"
+#include "blas/level1/magnitudes.h"
 #include "blas/real_sum.h"
 #include "core/kernels.h"
 #include "core/view.h"

@@ -1,7 +1,7 @@
 // y := x
 #include <cstring>
 
-#include "blas/moved_elements.h"
+#include "blas/level1/moved_elements.h"
 #include "core/batches.h"
 #include "core/kernels.h"
 #include "core/sums.h"

@@ -1,5 +1,5 @@
 // The position of the first element of largest, or smallest, magnitude.
-#include "blas/magnitudes.h"
+#include "blas/level1/magnitudes.h"
 #include "core/kernels.h"
 #include "core/sums.h"
 #include "core/sweep.h"

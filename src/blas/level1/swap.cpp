@@ -1,5 +1,5 @@
 // The exchange of x and y
-#include "blas/moved_elements.h"
+#include "blas/level1/moved_elements.h"
 #include "core/batches.h"
 #include "core/kernels.h"
 #include "core/sums.h"

@@ -1,5 +1,5 @@
 // A := A + alpha x y^T, or y^H: each column of A gets a multiple of x
-#include "blas/column_update.h"
+#include "blas/level2/column_update.h"
 #include "core/batches.h"
 
 namespace ruv::RUV_LEVEL {

@@ -1,6 +1,6 @@
 // A := alpha x x^H + A, where A is symmetric or Hermitian and one triangle of it is stored, in full or packed. An
 // element changes once, so the order of rows and columns is free.
-#include "blas/column_update.h"
+#include "blas/level2/column_update.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {

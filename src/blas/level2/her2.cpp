@@ -1,6 +1,6 @@
 // A := alpha x y^H + conj(alpha) y x^H + A, where A is symmetric or Hermitian and one triangle of it is stored. Column
 // j takes x t1 and y t2, with t1 = alpha conj(y(j)) and t2 = conj(alpha x(j)).
-#include "blas/column_update.h"
+#include "blas/level2/column_update.h"
 #include "core/sums.h"
 #include "core/terms.h"
 #include "service/service.h"

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "blas/column_products.h"
-#include "blas/gemm_arguments.h"
+#include "blas/level3/gemm_arguments.h"
+#include "blas/level3/terms_of_rows.h"
 #include "blas/rows_in_registers.h"
-#include "blas/terms_of_rows.h"
 #include "core/sums.h"
 
 namespace ruv::RUV_LEVEL {

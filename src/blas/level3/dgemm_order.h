@@ -18,7 +18,7 @@
 //   A^T B^T     terms are summed in groups of four: see sum_by_fours(); up to sse3 see rows_in_pairs()
 #pragma once
 
-#include "blas/gemm_arguments.h"
+#include "blas/level3/gemm_arguments.h"
 #include "blas/sse41.h"
 
 namespace ruv::RUV_LEVEL {

@@ -2,8 +2,8 @@
 // which may be too few for a tile, are computed apart.
 #pragma once
 
-#include "blas/gemm_blocks.h"
 #include "blas/level3/dgemm_last_rows.h"
+#include "blas/level3/gemm_blocks.h"
 
 namespace ruv::RUV_LEVEL {
 

@@ -2,8 +2,8 @@
 // held in registers.
 #pragma once
 
-#include "blas/gemm_blocks.h"
 #include "blas/level3/dgemm_order.h"
+#include "blas/level3/gemm_blocks.h"
 #include "core/partial_sums.h"
 
 namespace ruv::RUV_LEVEL {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "blas/add_columns.h"
-#include "blas/gemm_arguments.h"
+#include "blas/level3/gemm_arguments.h"
 #include "blas/rows_in_registers.h"
 #include "blas/scale.h"
 

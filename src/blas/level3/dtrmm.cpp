@@ -16,9 +16,9 @@
 #include <cassert>
 
 #include "blas/level3/real_triangle.h"
+#include "blas/level3/triangle_copy.h"
 #include "blas/panels.h"
 #include "blas/scale.h"
-#include "blas/triangle_copy.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {

@@ -23,10 +23,10 @@
 #include <cassert>
 
 #include "blas/level3/dtrsm_unknowns.h"
+#include "blas/level3/triangle_copy.h"
 #include "blas/level3/trsm_without_blocks.h"
 #include "blas/panels.h"
 #include "blas/scale.h"
-#include "blas/triangle_copy.h"
 #include "core/kernels.h"
 #include "core/sums.h"
 #include "core/workspace.h"

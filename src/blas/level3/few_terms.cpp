@@ -21,7 +21,7 @@
 //
 // In a diagonal block gemm forms the first product only, and the second one is its mirror image: c(i, j) takes element
 // (j, i). Of the single product of syrk it forms the lower half, so that an upper C takes the mirror image, too.
-#include "blas/few_terms.h"
+#include "blas/level3/few_terms.h"
 
 #include <cassert>
 

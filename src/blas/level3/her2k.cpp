@@ -1,10 +1,10 @@
 // C := alpha op(A) op(B)^H + conj(alpha) op(B) op(A)^H + beta C on one triangle, and the same without conjugation. C
 // takes the first product, and then the second, which is the first one mirrored. Beside the diagonal blocks these are
 // two calls of gemm, which add to C. For a diagonal block gemm finishes the first product, and C takes it both ways.
-#include "blas/few_terms.h"
-#include "blas/rank_update.h"
+#include "blas/level3/few_terms.h"
+#include "blas/level3/rank_update.h"
+#include "blas/level3/squares.h"
 #include "blas/scale.h"
-#include "blas/squares.h"
 
 namespace ruv::RUV_LEVEL {
 namespace {

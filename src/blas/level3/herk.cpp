@@ -8,7 +8,7 @@
 //
 // See add_interleaved() for the partial sums. The last terms, which fill no group, follow one by one. For A^H A, upper
 // half, the diagonal has orders of its own: see squares_of_slice().
-#include "blas/rank_update.h"
+#include "blas/level3/rank_update.h"
 #include "blas/scale.h"
 #include "core/pairs.h"
 #include "core/sums.h"

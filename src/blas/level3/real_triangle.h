@@ -2,7 +2,7 @@
 // the triangle on the right one column after the other, or a few of them.
 #pragma once
 
-#include "blas/triangular_problem.h"
+#include "blas/level3/triangular_problem.h"
 
 namespace ruv::RUV_LEVEL {
 

@@ -1,7 +1,7 @@
 // A symmetric or Hermitian matrix of which one triangle is stored.
 #pragma once
 
-#include "blas/squares.h"
+#include "blas/level3/squares.h"
 
 namespace ruv::RUV_LEVEL {
 

@@ -5,13 +5,13 @@
 //   by_slices()    dsyrk from ssse3 on           a block takes a slice of the terms at a time, cut into smaller blocks
 //
 // Few terms are added to all of C in one pass, see few_terms.h. Without memory zsyrk has other sums, see syrk_direct.h.
-#include "blas/few_terms.h"
-#include "blas/gemm_arguments.h"
+#include "blas/level3/few_terms.h"
+#include "blas/level3/gemm_arguments.h"
+#include "blas/level3/rank_update.h"
+#include "blas/level3/squares.h"
 #include "blas/level3/syrk_block.h"
 #include "blas/level3/syrk_direct.h"
-#include "blas/rank_update.h"
 #include "blas/scale.h"
-#include "blas/squares.h"
 #include "core/well_spaced.h"
 
 namespace ruv::RUV_LEVEL {

@@ -2,7 +2,7 @@
 // is divided by the diagonal, whose reciprocals would overflow.
 #pragma once
 
-#include "blas/triangular_problem.h"
+#include "blas/level3/triangular_problem.h"
 
 namespace ruv::RUV_LEVEL {
 

@@ -8,9 +8,9 @@
 //   Is a factor conjugated?  It takes a sign for its imaginary part, -0.0 if it is: so one loop serves both
 #pragma once
 
+#include "blas/level3/terms_of_rows.h"
 #include "blas/level3/zgemm_updates.h"
 #include "blas/rows_in_registers.h"
-#include "blas/terms_of_rows.h"
 
 namespace ruv::RUV_LEVEL {
 

@@ -2,7 +2,7 @@
 // where it lies.
 #pragma once
 
-#include "blas/gemm_blocks.h"
+#include "blas/level3/gemm_blocks.h"
 #include "blas/level3/zgemm_last_row.h"
 #include "blas/rows_in_registers.h"
 

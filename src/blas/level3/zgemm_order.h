@@ -13,7 +13,7 @@
 //   dot products   otherwise: see dot_orders
 #pragma once
 
-#include "blas/gemm_arguments.h"
+#include "blas/level3/gemm_arguments.h"
 #include "blas/row_order.h"
 #include "blas/sse41.h"
 #include "core/sums.h"

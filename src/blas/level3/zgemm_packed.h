@@ -1,7 +1,7 @@
 // Complex products of packed blocks, which meet in tiles, slice by slice of the depth.
 #pragma once
 
-#include "blas/gemm_blocks.h"
+#include "blas/level3/gemm_blocks.h"
 #include "blas/level3/zgemm_last_row.h"
 
 namespace ruv::RUV_LEVEL {

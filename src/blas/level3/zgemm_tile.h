@@ -2,7 +2,7 @@
 // is held in registers.
 #pragma once
 
-#include "blas/gemm_blocks.h"
+#include "blas/level3/gemm_blocks.h"
 #include "blas/level3/zgemm_order.h"
 #include "core/partial_sums.h"
 

@@ -13,7 +13,7 @@
 // see groups_of_left_over(). leaders_of() says which factor leads each product. Alpha multiplies the sum.
 #include <cassert>
 
-#include "blas/complex_lines.h"
+#include "blas/level3/complex_lines.h"
 #include "blas/scale.h"
 #include "core/workspace.h"
 

@@ -11,7 +11,7 @@
 // other unknown needs it.
 #include <cassert>
 
-#include "blas/complex_lines.h"
+#include "blas/level3/complex_lines.h"
 #include "blas/level3/trsm_without_blocks.h"
 #include "blas/scale.h"
 

@@ -10,7 +10,7 @@
 // compute_on_left() and compute_on_right() choose among them.
 #pragma once
 
-#include "blas/triangle_copy.h"
+#include "blas/level3/triangle_copy.h"
 #include "core/pairs.h"
 #include "core/sums.h"
 

@@ -1,7 +1,7 @@
 // Copies of triangles whose columns collide in the cache, and when such a copy pays.
 #pragma once
 
-#include "blas/triangular_problem.h"
+#include "blas/level3/triangular_problem.h"
 #include "core/well_spaced.h"
 
 namespace ruv::RUV_LEVEL {

@@ -2,7 +2,7 @@
 // blocks that fit the caches, and the loops around these blocks.
 #pragma once
 
-#include "blas/gemm_arguments.h"
+#include "blas/level3/gemm_arguments.h"
 #include "blas/panels.h"
 
 namespace ruv::RUV_LEVEL {

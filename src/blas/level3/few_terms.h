@@ -2,7 +2,7 @@
 // can take them in a single pass over the triangle, instead of one gemm for each block, and gets the same bits.
 #pragma once
 
-#include "blas/rank_update.h"
+#include "blas/level3/rank_update.h"
 
 namespace ruv::RUV_LEVEL {
 
