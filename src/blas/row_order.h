@@ -18,6 +18,15 @@ namespace ruv::RUV_LEVEL {
 
 enum class row_order { in_turn, halves, quad, octet_head, octet, octet_tail, sums_of_two };
 
+template <class Y, class P>
+RUV_INLINE Y halves(Y y, P p0, P p1, P p2, P p3) {
+  return chain(y, p0, p1) + sum_of(p2, p3);
+}
+template <class Y, class P>
+RUV_INLINE Y halves(Y y, P p0, P p1, P p2, P p3, P p4, P p5, P p6, P p7) {
+  return chain(y, p0, p1, p2, p3) + sum_of(p4, p5, p6, p7);
+}
+
 template <row_order O, class Y, class P>
 RUV_INLINE Y add_terms(Y y, P p0, P p1, P p2, P p3) {
   static_assert(O == row_order::halves || O == row_order::quad, "other orders don't take four terms at once");

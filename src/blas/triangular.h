@@ -3,10 +3,10 @@
 #pragma once
 
 #include "blas/sides.h"
+#include "blas/vector_factor.h"
 #include "core/kernels.h"
 #include "core/sums.h"
 #include "core/sweep.h"
-#include "core/terms.h"
 #include "core/workspace.h"
 
 namespace ruv::RUV_LEVEL {

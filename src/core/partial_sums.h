@@ -107,6 +107,13 @@ struct accumulator<many<T, K>, W> {
   }
 };
 
+// As many partial sums as a vector has lanes, joined as those are.
+template <class S, int W>
+RUV_INLINE S join(const S (&s)[W]) {
+  if constexpr (W == 4) return (s[0] + s[2]) + (s[1] + s[3]);
+  return s[0] + s[1];
+}
+
 // For sums of several rows or columns at a time, which are vectors themselves: here each of the W lanes is a vector.
 template <class T, int V, int W>
 struct accumulator<vec<T, V>, W> {
@@ -117,12 +124,7 @@ struct accumulator<vec<T, V>, W> {
     for (int w = 1; w < W; ++w) r[w] = vec<T, V>(T{});
     return r;
   }
-  RUV_INLINE static vec<T, V> join(type a) {
-    if constexpr (W == 4)
-      return (a[0] + a[2]) + (a[1] + a[3]);
-    else
-      return a[0] + a[1];
-  }
+  RUV_INLINE static vec<T, V> join(type a) { return RUV_LEVEL::join(a.s); }
 };
 
 // How accumulators are joined: in pairs, (a+b)+(c+d), or from the left, ((a+b)+c)+d. Up to three it is the same.

@@ -19,6 +19,7 @@
 
 #include "blas/column_products.h"
 #include "blas/real_sum.h"
+#include "blas/vector_factor.h"
 #include "core/fetch.h"
 #include "core/sums.h"
 

@@ -25,13 +25,6 @@ RUV_INLINE void gather(const double* x, index step, index count, double alpha, d
     store(to, l, gathered_vector(x + l * step, step, count - l, alpha));
 }
 
-// As many partial sums as a vector has lanes, joined as those are.
-template <class S>
-RUV_INLINE S join(const S (&s)[lanes]) {
-  if constexpr (lanes == 4) return (s[0] + s[2]) + (s[1] + s[3]);
-  return s[0] + s[1];
-}
-
 // Where SSE4.1 is ruled out: a sum of twos, the terms 2q and 2q + 1. In the last column of an odd number these are
 // added to each other before the sum takes them.
 RUV_INLINE double sum_by_twos(index depth, const double* row, const double* column, bool last_column, bool padded) {
