@@ -77,7 +77,7 @@ RUV_INLINE double dot_four_sums(double s, index n, const X& x, const Y& y, index
   return lane_sum<grouped<W, 0, 1, 2, 3>>(s, n, add_products<S>(x, y), ahead);
 }
 // Where sums come in pairs of neighbours, each member has its own order, and so has a sum without a neighbour.
-enum class pair_member { first, second, alone };
+enum class pair_member { first, second, unpaired };
 template <class X, class Y>
 RUV_INLINE double member_sum(pair_member p, index n, const X& x, const Y& y, index ahead) {
   if (p == pair_member::first) return dot_two_sums<lanes>(0.0, n, x, y, ahead);

@@ -143,7 +143,7 @@ struct dot_products : gemm_arguments<double> {
       sum_single(pair_member::second, i + 1, j, ahead);
       i += 2;
     }
-    if (i < m) sum_single(pair_member::alone, i, j, ahead);
+    if (i < m) sum_single(pair_member::unpaired, i, j, ahead);
   }
   // Some elements of C, from (i, j) on, whose sums are formed in one pass; and one that has the order of a pair_member.
   // The first `ahead` terms are added singly.
@@ -252,7 +252,7 @@ struct dot_products : gemm_arguments<double> {
     for (index j = 0; j < g.n; ++j) {
       const strided<const double> y(&g.b(j, 0), g.b.ld);
       for (index i = 0; i < g.m; ++i) {
-        const pair_member p = i == g.m / 2 * 2 ? pair_member::alone
+        const pair_member p = i == g.m / 2 * 2 ? pair_member::unpaired
                               : i % 2 == 0     ? pair_member::first
                                                : pair_member::second;
         const double* const boundary_in = g.a.column(p == pair_member::first ? i + 1 : i);

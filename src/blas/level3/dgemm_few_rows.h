@@ -49,7 +49,7 @@ struct few_rows_product : gemm_arguments<double> {
       compute<one_by_one, Rows, 2, 1>(x, c, j);
     else  // vectors have two lanes here, and so there is a single row
       for (; j < n; ++j)
-        merge(member_sum(pair_member::alone, k, strided<const double>(x.data, x.ld),
+        merge(member_sum(pair_member::unpaired, k, strided<const double>(x.data, x.ld),
                          strided<const double>(y.at(0, j), y.row_step), terms_ahead(y, j, always_padded)),
               beta, &c(0, j));
   }
@@ -77,12 +77,6 @@ struct few_rows_product : gemm_arguments<double> {
   }
 };
 
-// Is a product whose sums go in slices too small to be worth packing?
-RUV_INLINE bool suits_few_rows(const gemm_arguments<double>& g, const sum_order& order) {
-  constexpr free_limit few_rows = 8, small_elements = 400;  // of C, and of B
-  return order.in_tiles == tile_order::in_turn && g.m < few_rows && g.k <= few_rows_product::most_terms &&
-         g.n * g.k <= small_elements;
-}
 RUV_INLINE void multiply_few_rows(const gemm_arguments<double>& g) { few_rows_product{g}.compute_all(); }
 
 }  // namespace ruv::RUV_LEVEL

@@ -149,7 +149,7 @@ struct last_rows {
     gather(b.at(0, j), b.row_step, terms, 1, column);
     for (index r = 0; r < rows; ++r) {
       // Each of three rows is summed like the second one of a pair.
-      const pair_member p = rows == 1             ? pair_member::alone
+      const pair_member p = rows == 1             ? pair_member::unpaired
                             : rows == 2 && r == 0 ? pair_member::first
                                                   : pair_member::second;
       merge(member_sum(p, padded_terms, row[r], column, terms_ahead(b, j, padded)), beta, &c(r, j));

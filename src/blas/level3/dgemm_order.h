@@ -34,15 +34,14 @@ inline constexpr bool has_crossed_rows = level_up_to(processor_type::sse2);
 struct sum_order {
   bool in_slices;
   slicing slices;
-  // Up to sse2: would an odd last column take slices, as the others do, or the whole depth at once? This is set for an
-  // even number, too, as order_in_slice() asks for it.
+  tile_order in_tiles = tile_order::in_turn, in_first_slice = in_tiles;  // these may differ up to sse2
+  // Up to sse2: does an unpaired column take slices, as the others do, or the whole depth at once?
   bool last_column_sliced = false;
   // From ssse3 on, for the last rows, which fill no vector: are their slices padded with zeros to a multiple of
-  // `granule` terms? If not, their vectors start on a boundary in the columns of B: at
-  // ssse3 with SSE4.1, if B is not transposed.
+  // `granule` terms? If not, their vectors start on a boundary in the columns of B: at ssse3 with SSE4.1, if B is not
+  // transposed.
   bool padded = false;
   index granule = 1;
-  tile_order in_tiles = tile_order::in_turn;  // up to sse2 order_in_slice() tells it
 };
 
 inline constexpr index kilobyte = 1024 / sizeof(double);  // in elements
@@ -77,10 +76,9 @@ inline constexpr frozen deepest_slice = 256, deepest_slice_of_sse3 = 128, deepes
 // well, but any number from 4994 to 5009 gives the same results.
 inline constexpr index counted_columns = 5000;
 
-// Would an odd last column take slices? At sse3 it never does. The conditions have no other reason than the results
+// Would an unpaired column take slices? Only up to sse2. The conditions have no other reason than the results
 // that they keep: there is no rule to look for, and nothing to simplify.
 inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
-  if (!has_crossed_rows) return false;
   if (transposed_b) {
     constexpr frozen columns_if_deep = 80, rows_if_deep = 300;
     constexpr frozen few_columns = 100, few_rows = 250, terms = 102;
@@ -95,24 +93,24 @@ inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
 // A last column that takes slices is computed so many rows at a time.
 inline constexpr frozen rows_of_sliced_column = 260;
 
-// The order of a slice in tiles. Up to sse2 terms are crossed behind the first slice; in the first one they are if beta
-// is 1 or order.last_column_sliced is true, and if its terms make whole groups of four, the last of which may lack one.
-RUV_INLINE tile_order order_in_slice(const sum_order& order, range slice, bool first, double beta) {
-  if (!has_crossed_rows) return order.in_tiles;
-  const bool whole_groups = slice.count % 4 == 0 || slice.count % 4 == 3;
-  const bool crossed = !first || (whole_groups && (order.last_column_sliced || beta == 1));
-  return crossed ? tile_order::crossed : tile_order::in_turn;
-}
-
 RUV_INLINE sum_order order_of_sums(const gemm_arguments<double>& g) {
   const index m = g.m, n = g.n, k = g.k;
   if constexpr (!upper_levels) {
     constexpr frozen rows = 4, columns = 8, terms = 8;
     const bool in_slices = m >= rows && n >= columns && k >= terms;
-    const index deepest = level_is(processor_type::sse3) ? deepest_slice_of_sse3 : deepest_slice_of_sse2;
-    return {.in_slices = in_slices,
-            .slices = {.depth = k, .size = deepest, .rest_first = true},
-            .last_column_sliced = in_slices && slices_last_column(m, n, k, g.transb != op::none)};
+    const index deepest = has_crossed_rows ? deepest_slice_of_sse2 : deepest_slice_of_sse3;
+    const slicing slices{.depth = k, .size = deepest, .rest_first = true};
+    if (!in_slices || !has_crossed_rows) return {.in_slices = in_slices, .slices = slices};
+    // Tiles take crossed terms here. In the first slice they do if beta is 1 or an unpaired column would take slices,
+    // and if its terms make whole groups of four, the last of which may lack one.
+    const bool column_sliced = slices_last_column(m, n, k, g.transb != op::none);
+    const index rest = slices[0].count % 4;
+    const bool crossed = (column_sliced || g.beta == 1) && (rest == 0 || rest == 3);
+    return {.in_slices = true,
+            .slices = slices,
+            .in_tiles = tile_order::crossed,
+            .in_first_slice = crossed ? tile_order::crossed : tile_order::in_turn,
+            .last_column_sliced = column_sliced};
   }
   const frozen_slicing& rule = slicing_in_force();
   const index size = slice_depth(k, deepest_slice, rule.granule);
@@ -121,9 +119,9 @@ RUV_INLINE sum_order order_of_sums(const gemm_arguments<double>& g) {
   const bool in_slices = m >= rule.least_m + more && n >= rule.least_n + more && k >= rule.least_k + more;
   return {.in_slices = in_slices,
           .slices = {.depth = k, .size = size},
+          .in_tiles = rule.in_tiles,
           .padded = padded,
-          .granule = rule.granule,
-          .in_tiles = rule.in_tiles};
+          .granule = rule.granule};
 }
 
 }  // namespace ruv::RUV_LEVEL

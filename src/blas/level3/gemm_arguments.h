@@ -78,7 +78,7 @@ void multiply_well_spaced(const gemm_arguments<T>& g, Multiply multiply) {
 
 // The product if C is a single column and op(B) not conjugated: a matrix times a vector.
 template <class T>
-void multiply_column(const gemm_arguments<T>& g) {
+void multiply_by_gemv(const gemm_arguments<T>& g) {
   const bool plain = g.transa == op::none;
   gemv(g.transa, plain ? g.m : g.k, plain ? g.k : g.m, g.alpha, g.a, g.b.data, g.transb == op::none ? 1 : g.b.ld,
        g.beta, g.c.data, 1);

@@ -151,7 +151,7 @@ struct syrk_block {
       add(i, j, member_sum(pair_member::first, k, row(i), y, ahead));
       add(i + 1, j, member_sum(pair_member::second, k, row(i + 1), y, ahead));
     }
-    if (i < rows.end()) add(i, j, member_sum(pair_member::alone, k, row(i), y, ahead));
+    if (i < rows.end()) add(i, j, member_sum(pair_member::unpaired, k, row(i), y, ahead));
   }
   // Row i of op(A), with its k elements.
   RUV_INLINE auto row(index i) const {

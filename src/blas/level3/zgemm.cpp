@@ -40,6 +40,31 @@ way way_of_dot_products(const gemm_arguments<cplx>& g) {
   return g.n == 1 ? complex_dots::sums_of_columns : complex_dots::rows_kept;
 }
 
+// Where memory for packed blocks is refused, sums still go in slices if A has no more elements than this: they fit on
+// the stack. With a larger A the product is then computed like those that don't go in slices.
+// That is frozen; but from avx on 101 elements give the same results as 100.
+constexpr part_order level_parts = complex_slicing.parts;
+constexpr index most_without_memory = level_parts == part_order::parts_apart ? 100 : packed_on_stack<cplx>;
+
+// Are there too few rows to fill tiles, or to make up for the time that packing B takes?
+RUV_INLINE bool suits_few_rows(const gemm_arguments<cplx>& g) {
+  // Chosen for speed, but frozen: few rows ask for less memory than tiles. So where memory is refused these numbers
+  // decide which products keep their order.
+  constexpr frozen rows_for_tiles = 6, rows_for_plain_b = 4, rows_for_far_b = 8;
+  constexpr free_limit rows_for_far_c = 9;
+  index enough_rows = rows_for_tiles;
+  if (level_parts == part_order::parts_apart) {
+    if (g.transb == op::none)
+      enough_rows = rows_for_plain_b;
+    else if (comes_from_memory<cplx>(g.n * g.k))
+      enough_rows = rows_for_far_b;
+  }
+  if (g.m < enough_rows) return true;
+  // A small A gains nothing from tiles, unless C comes from memory: tiles fetch it before they write.
+  const bool far_c = g.m >= rows_for_far_c && of_large_matrix<cplx>(g.c.ld);
+  return g.m * g.k <= most_without_memory && !far_c;
+}
+
 RUV_INLINE void apply_beta(gemm_arguments<cplx>& g) {
   scale(part::full, g.m, g.n, g.c, g.beta);
   g.beta = cplx(1);
@@ -56,13 +81,12 @@ RUV_INLINE bool multiply_in_slices(const gemm_arguments<cplx>& g, const complex_
   if constexpr (!upper_levels) return multiply_up_to_sse3(g, order.slices);
   if constexpr (asks_for_sse41)
     if (order.parts == part_order::mixed) return multiply_from_ssse3<part_order::mixed>(g, order, "xgemm");
-  constexpr part_order parts = complex_slicing.parts;
-  if (suits_few_rows<parts>(g)) return multiply_few_rows<parts>(g, order.slices.size);
+  if (suits_few_rows(g)) return multiply_few_rows<level_parts>(g, order.slices.size);
   // If the blocks are refused so small an A still fits on the stack, and the sums keep their order: nothing is
   // reported.
-  if (g.m * g.k <= most_without_memory<parts>)
-    return multiply_from_ssse3<parts>(g, order, nullptr) || multiply_few_rows<parts>(g, order.slices.size);
-  return multiply_from_ssse3<parts>(g, order, "xgemm");
+  if (g.m * g.k <= most_without_memory)
+    return multiply_from_ssse3<level_parts>(g, order, nullptr) || multiply_few_rows<level_parts>(g, order.slices.size);
+  return multiply_from_ssse3<level_parts>(g, order, "xgemm");
 }
 
 }  // namespace

@@ -9,10 +9,38 @@
 #pragma once
 
 #include "blas/level3/terms_of_rows.h"
-#include "blas/level3/zgemm_updates.h"
+#include "blas/level3/zgemm_order.h"
 #include "blas/rows_in_registers.h"
+#include "core/sums.h"
 
 namespace ruv::RUV_LEVEL {
+
+// Dot products add their terms in groups, and then one by one those that fill no group. Rows of C are computed by
+// fours, then two, and at last that of an odd number; each kind has its own groups.
+namespace dot_orders {
+using enum term_groups;
+
+RUV_INLINE term_groups of_four_rows(const gemm_arguments<cplx>& g) { return g.transb == op::none ? twos : fours; }
+inline constexpr term_groups of_two_rows = fours;
+RUV_INLINE term_groups of_last_row(const gemm_arguments<cplx>& g) {
+  const bool plain_b = g.transb == op::none, conjugated_a = g.transa == op::conj_trans;
+  if (!upper_levels && !plain_b && g.beta == cplx(0)) return none;
+  if (lanes == 2) return conjugated_a ? none : more_sums;
+  if (!fused && (!conjugated_a || g.transb == op::trans)) return eights;
+  return plain_b ? more_sums : eights_and_twos;
+}
+
+// Which factor leads a term (see `leader` in terms.h)? Where products are fused A leads the groups of A^T B^T only. Up
+// to sse2 it leads all terms if B is transposed and beta is 0. From ssse3 to avx either may lead, and A does.
+inline constexpr bool either_leads = upper_levels && !fused;
+RUV_INLINE bool a_leads_groups(const gemm_arguments<cplx>& g) {
+  return either_leads || (fused && g.transa == op::trans && g.transb != op::none);
+}
+RUV_INLINE bool a_leads_single_terms(const gemm_arguments<cplx>& g) {
+  return either_leads || (level_up_to(processor_type::sse2) && g.transb != op::none && g.beta == cplx(0));
+}
+
+}  // namespace dot_orders
 
 // Three ways, each followed by its loops. They copy their arguments first: the compiler would read those of the caller
 // again after each element that is stored.
@@ -31,7 +59,7 @@ struct complex_dots : gemm_arguments<cplx> {
   }
   template <class V>
   RUV_INLINE V next_factors(const cplx* y) const {
-    return with_im_sign(side_by_side<V>(y, next_term), sign_of_b);
+    return with_im_sign(load_apart<V>(y, next_term), sign_of_b);
   }
   // s + x y
   template <class V>
@@ -96,7 +124,7 @@ struct complex_dots : gemm_arguments<cplx> {
         }
     for (; l < k; ++l) {
       const V y_l = one_factor<V>(y + l * next_term);
-      for (int v = 0; v < vectors; ++v) s[v] = add(s[v], of_a(side_by_side<V>(&x(l, v * W), x.ld)), y_l, a_leads);
+      for (int v = 0; v < vectors; ++v) s[v] = add(s[v], of_a(load_apart<V>(&x(l, v * W), x.ld)), y_l, a_leads);
     }
     const complex_dots* self = this;
     __asm__ volatile("" : "+r"(self));  // or GCC keeps what only the end needs in registers that the sums need
@@ -171,7 +199,7 @@ struct complex_dots : gemm_arguments<cplx> {
     for (index i = rows.first; i < rows.end(); i += Rows) {
       V x[most_kept_terms][vectors];
       for (index l = 0; l < k; ++l)
-        for (int v = 0; v < vectors; ++v) x[l][v] = with_im_sign(side_by_side<V>(&a(l, i + v * W), a.ld), sign_of_a);
+        for (int v = 0; v < vectors; ++v) x[l][v] = with_im_sign(load_apart<V>(&a(l, i + v * W), a.ld), sign_of_a);
       const index end = end_of_columns(i);
       const index j = pass_some_columns<Rows, 4 / vectors>(x, i, {0, end}, in_groups);
       pass_some_columns<Rows, 1>(x, i, {j, end - j}, in_groups);

@@ -85,32 +85,5 @@ bool multiply_few_rows(const gemm_arguments<cplx>& g, index slice_size) {
   return true;
 }
 
-// Where memory for packed blocks is refused, sums still go in slices if A has no more elements than this: they fit on
-// the stack. With a larger A the product is then computed like those that don't go in slices.
-template <part_order Parts>
-inline constexpr frozen most_without_memory = packed_on_stack<cplx>;
-template <>
-inline constexpr index most_without_memory<part_order::parts_apart> = 100;  // frozen, but 101 gives the same results
-
-// Are there too few rows to fill tiles, or to make up for the time that packing B takes?
-template <part_order Parts>
-RUV_INLINE bool suits_few_rows(const gemm_arguments<cplx>& g) {
-  // Chosen for speed, but frozen: few rows ask for less memory than tiles. So where memory is refused these numbers
-  // decide which products keep their order.
-  constexpr frozen rows_for_tiles = 6, rows_for_plain_b = 4, rows_for_far_b = 8;
-  constexpr free_limit rows_for_far_c = 9;
-  index enough_rows = rows_for_tiles;
-  if (Parts == part_order::parts_apart) {
-    if (g.transb == op::none)
-      enough_rows = rows_for_plain_b;
-    else if (comes_from_memory<cplx>(g.n * g.k))
-      enough_rows = rows_for_far_b;
-  }
-  if (g.m < enough_rows) return true;
-  // A small A gains nothing from tiles, unless C comes from memory: tiles fetch it before they write.
-  const bool far_c = g.m >= rows_for_far_c && of_large_matrix<cplx>(g.c.ld);
-  return g.m * g.k <= most_without_memory<Parts> && !far_c;
-}
-
 }  // namespace
 }  // namespace ruv::RUV_LEVEL

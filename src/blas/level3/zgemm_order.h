@@ -1,22 +1,22 @@
 // In which order an element of a complex product takes its terms. The shape, the options and whether beta is 0 decide
-// that, not what is packed. It is part of the results: all here is frozen.
+// that. What is packed has no say, unless memory for it is refused. The order is part of the results: all here is
+// frozen.
 //
 // Most sums go in slices: an element takes one slice of the depth after the other, each as part_order says. If the
 // number of rows or columns is odd, the last one has an order of its own:
-//   last row      from ssse3 on see multiply_row() in zgemm_few_rows.h; up to sse3 each slice is a
-//                 product that does not go in slices
+//   last row      from ssse3 on see multiply_row() in zgemm_last_row.h; up to sse3 each slice is a product that does
+//                 not go in slices
 //   last column   up to sse3 only: the whole depth at once, by gemv unless B is conjugated
 //
-// Products with few rows, columns or terms don't go in slices. They are
-//   updates        if is_update(): C takes the columns of op(A) in groups of eight, see `eight_terms`, and the rest
-//                  one by one; a transposed A has no groups
-//   dot products   otherwise: see dot_orders
+// Products with few rows, columns or terms don't go in slices. They are updates, if is_update(), or dot products. Their
+// orders stand beside their loops, in zgemm_updates.h and zgemm_dots.h:
+//   updates        C takes the columns of op(A) in groups of eight, see `eight_terms`, and the rest one by one; a
+//                  transposed A has no groups
+//   dot products   see dot_orders
 #pragma once
 
 #include "blas/level3/gemm_arguments.h"
-#include "blas/row_order.h"
 #include "blas/sse41.h"
-#include "core/sums.h"
 
 namespace ruv::RUV_LEVEL {
 
@@ -81,40 +81,5 @@ RUV_INLINE complex_sum_order order_of_sums(const gemm_arguments<cplx>& g) {
 RUV_INLINE bool is_update(const gemm_arguments<cplx>& g) {
   return g.transa == op::none || (g.transa == op::trans && g.transb == op::conj_trans);
 }
-
-// How an update adds a group of eight terms. Where vectors hold two complex numbers the last row of an odd number,
-// which fills no vector, takes all terms in turn.
-inline constexpr row_order eight_terms = lanes == 2 ? row_order::halves
-                                         : fused    ? row_order::sums_of_two
-                                                    : row_order::in_turn;
-template <class V>
-inline constexpr row_order eight_terms_of = lanes == 2 || lanes_of<V> == 2 ? eight_terms : row_order::in_turn;
-
-// Dot products add their terms in groups, and then one by one those that fill no group. Rows of C are computed by
-// fours, then two, and at last that of an odd number; each kind has its own groups.
-namespace dot_orders {
-using enum term_groups;
-
-RUV_INLINE term_groups of_four_rows(const gemm_arguments<cplx>& g) { return g.transb == op::none ? twos : fours; }
-inline constexpr term_groups of_two_rows = fours;
-RUV_INLINE term_groups of_last_row(const gemm_arguments<cplx>& g) {
-  const bool plain_b = g.transb == op::none, conjugated_a = g.transa == op::conj_trans;
-  if (!upper_levels && !plain_b && g.beta == cplx(0)) return none;
-  if (lanes == 2) return conjugated_a ? none : more_sums;
-  if (!fused && (!conjugated_a || g.transb == op::trans)) return eights;
-  return plain_b ? more_sums : eights_and_twos;
-}
-
-// Which factor leads a term (see `leader` in terms.h)? Where products are fused A leads the groups of A^T B^T only. Up
-// to sse2 it leads all terms if B is transposed and beta is 0. From ssse3 to avx either may lead, and A does.
-inline constexpr bool either_leads = upper_levels && !fused;
-RUV_INLINE bool a_leads_groups(const gemm_arguments<cplx>& g) {
-  return either_leads || (fused && g.transa == op::trans && g.transb != op::none);
-}
-RUV_INLINE bool a_leads_single_terms(const gemm_arguments<cplx>& g) {
-  return either_leads || (level_up_to(processor_type::sse2) && g.transb != op::none && g.beta == cplx(0));
-}
-
-}  // namespace dot_orders
 
 }  // namespace ruv::RUV_LEVEL

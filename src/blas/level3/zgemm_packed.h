@@ -156,7 +156,7 @@ bool multiply_from_ssse3(const gemm_arguments<cplx>& g, const complex_sum_order&
 
   if (n < g.n) {
     const gemm_arguments<cplx> column = subproduct(g, {0, g.m}, {n, 1}, {0, g.k});
-    g.transb == op::conj_trans ? multiply_without_slices(column) : multiply_column(column);
+    g.transb == op::conj_trans ? multiply_without_slices(column) : multiply_by_gemv(column);
   }
   if (m < g.m)
     for (index s = 0; s < slices.count(); ++s) {
