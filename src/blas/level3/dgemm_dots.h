@@ -1,4 +1,14 @@
-// C := alpha A^T op(B) + beta C straight on the caller's matrices: every element of C is a sum over a column of A.
+// C := alpha A^T op(B) + beta C straight on the caller's matrices: every element of C is a sum over a column of A. With
+// few terms, and with any number of them:
+//
+//   no_terms()           C := beta C
+//   rows_in_lanes()      up to three terms; from ssse3 on four, if B is transposed
+//   columns_in_lanes()   the same with few rows of C and a transposed B
+//   terms_in_turn()      B plain: few rows and up to three terms, or a single row and up to most_in_turn
+//
+//   sums_of_columns()    B plain
+//   sums_in_groups()     B transposed, from ssse3 on
+//   rows_in_pairs()      B transposed, up to sse3
 #pragma once
 
 #include "blas/column_products.h"
@@ -9,8 +19,8 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Each way is followed by its loops. Static functions work on a copy of the arguments: the compiler would read those of
-// the caller again after each element that is stored.
+// Each way is followed by its loops. These work on a copy of the arguments: the compiler would read those of the caller
+// again after each element that is stored.
 struct dot_products : gemm_arguments<double> {
   // The new elements of C; read() returns the old ones. If beta is 0 the upper levels add the product to 0.
   template <class S, class Read>
@@ -81,7 +91,8 @@ struct dot_products : gemm_arguments<double> {
     });
   }
 
-  // B as it is, few terms, which come in turn. A single row of C takes up to so many: its groups are four vectors.
+  // B plain, and so few terms that every order takes them in turn: up to three or, if C has a single row, fewer than a
+  // group of four vectors.
   static constexpr index most_in_turn = 4 * lanes - 1;
   static void terms_in_turn(const gemm_arguments<double>& g) {
     index i = 0;
@@ -104,7 +115,7 @@ struct dot_products : gemm_arguments<double> {
     compute_columns<Rows, 4, 1>(x, op_matrix<const double>(g.b, op::none), g.c.block(i, 0), 0, g.n, sum);
   }
 
-  // B as it is, any number of terms.
+  // B plain, any number of terms.
   static void sums_of_columns(const gemm_arguments<double>& given) {
     const dot_products g{given};
     index j = 0;
@@ -114,7 +125,8 @@ struct dot_products : gemm_arguments<double> {
     }
     for (; j < g.n; ++j) g.single_column(j);
   }
-  // An even number of columns. Pairs of rows start their vectors on a boundary in the second column of A.
+  // An even number of columns. Only ssse3 looks at addresses here: rows go in pairs, and both start their vectors on a
+  // boundary in the second one's column of A. An unpaired row looks at its own.
   template <int Columns>
   void column_pairs(index j) const {
     constexpr int at_once = at_most(Columns, columns_at_once);
@@ -133,7 +145,7 @@ struct dot_products : gemm_arguments<double> {
       for (int q = 0; q < Columns; ++q)
         sum_single(q % 2 == 0 ? pair_member::first : pair_member::second, i, j + q, ahead(i));
   }
-  // The last column of an odd number; up to sse3 every column. Its rows start their vectors on a boundary in B.
+  // The unpaired column; up to sse3 every column. Its rows start their vectors on a boundary in B.
   void single_column(index j) const {
     const index ahead = elements_before_boundary<real_boundary>(b.column(j));
     index i = 0;
@@ -217,13 +229,12 @@ struct dot_products : gemm_arguments<double> {
         }
     }
   }
-  // Groups are dealt out to the partial sums as long as there is one for each, or two for each in the last column of an
-  // odd number. The groups that remain, and then the last terms, are added one by one: with two partial sums 21 terms
-  // are
+  // Groups are dealt out to the partial sums as long as there is one for each, or two for each in the unpaired column.
+  // The groups that remain, and then the last terms, are added one by one. With two partial sums 21 terms are
   // ((g0 + g2) + (g1 + g3)) + g4 + t20.
-  template <bool SingleColumn, class Term>
+  template <bool Unpaired, class Term>
   RUV_INLINE static auto sum_by_fours(index k, Term term_at) {
-    constexpr frozen sums = SingleColumn ? 4 : 2, groups_for_each = SingleColumn ? 2 : 1;
+    constexpr frozen sums = Unpaired ? 4 : 2, groups_for_each = Unpaired ? 2 : 1;
     decltype(product(term_at(0))) s{};
     const auto step = [&](auto sum, index g) __attribute__((always_inline)) {
       return sum + group(term_at(4 * g), term_at(4 * g + 1), term_at(4 * g + 2), term_at(4 * g + 3));

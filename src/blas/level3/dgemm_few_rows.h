@@ -13,6 +13,19 @@ struct few_rows_product : gemm_arguments<double> {
   static constexpr free_limit most_unpadded_terms = 32;
   static constexpr index most_terms = always_padded ? 4 * lanes - 4 : most_unpadded_terms;
 
+  // c := x op(B) + beta c for `Rows` rows of C, from column j on. With Columns 4, 2, 1 it takes four at a time, then
+  // two, then single ones. `Groups` and `ahead` say in which order the sums take their terms, as in lane_sum(). Returns
+  // the first column that remains.
+  template <class Groups, int Rows, int... Columns>
+  RUV_INLINE index compute(matrix<const double> x, matrix<double> c, index j, index ahead = 0) const {
+    const auto sum = [&](auto zeros, auto read, auto term_at) __attribute__((always_inline)) {
+      const auto step = [&](auto s, index l) __attribute__((always_inline)) { return s + product(term_at(l)); };
+      const auto s = lane_sum<Groups>(zeros, k, step, ahead);
+      return beta == 0 ? s : s + times(read(), beta);
+    };
+    return compute_columns<Rows, Columns...>(x, op_matrix<const double>(b, transb), c, j, n, sum);
+  }
+
   [[gnu::noinline]] void compute_all() const {
     const op_matrix<const double> op_a(a, transa);
     alignas(32) double panel[4 * most_terms];
@@ -33,7 +46,7 @@ struct few_rows_product : gemm_arguments<double> {
   RUV_INLINE void fewer_than_four_rows(index rows, matrix<const double> x, matrix<double> c) const {
     if constexpr (lanes == 2) {
       if (rows >= 2) compute<one_by_one, 2, 4, 2, 1>(x, c, 0);
-      if (rows != 2) compute_last_rows<1>(x.block(rows - 1, 0), c.block(rows - 1, 0));
+      if (rows % 2 != 0) compute_last_rows<1>(x.block(rows - 1, 0), c.block(rows - 1, 0));
     } else {
       if (rows == 1) compute_last_rows<1>(x, c);
       if (rows == 2) compute_last_rows<2>(x, c);
@@ -63,18 +76,6 @@ struct few_rows_product : gemm_arguments<double> {
       return terms;
     }
   };
-
-  // c := x op(B) + beta c for some rows of C, from column j on. `Groups` and `ahead` say in which order the sums take
-  // their terms, as in lane_sum(). Returns the first column that remains.
-  template <class Groups, int Rows, int... Columns>
-  RUV_INLINE index compute(matrix<const double> x, matrix<double> c, index j, index ahead = 0) const {
-    const auto sum = [&](auto zeros, auto read, auto term_at) __attribute__((always_inline)) {
-      const auto step = [&](auto s, index l) __attribute__((always_inline)) { return s + product(term_at(l)); };
-      const auto s = lane_sum<Groups>(zeros, k, step, ahead);
-      return beta == 0 ? s : s + times(read(), beta);
-    };
-    return compute_columns<Rows, Columns...>(x, op_matrix<const double>(b, transb), c, j, n, sum);
-  }
 };
 
 RUV_INLINE void multiply_few_rows(const gemm_arguments<double>& g) { few_rows_product{g}.compute_all(); }

@@ -1,5 +1,10 @@
-// The last rows of a packed product from ssse3 on, which fill no vector. Neighbouring columns of C stand in the lanes
-// instead, or the terms of one element; and each element is a sum of several partial sums.
+// The last rows of a packed product from ssse3 on, which fill no vector. An element sums up each slice like this:
+//
+//   in columns that come in fours   in as many partial sums as a vector has lanes: see times_neighbours()
+//   in up to three last columns     in the orders of dot products: see pair_member
+//   at ssse3 without SSE4.1         by twos, in all columns: see sum_by_twos()
+//
+// Neighbouring columns of C stand in the lanes, or the terms of one element.
 #pragma once
 
 #include "blas/column_products.h"
@@ -23,21 +28,6 @@ RUV_INLINE real_vector gathered_vector(const double* x, index step, index count,
 RUV_INLINE void gather(const double* x, index step, index count, double alpha, double* to) {
   for (index l = 0; l < panel_depth(count); l += lanes)
     store(to, l, gathered_vector(x + l * step, step, count - l, alpha));
-}
-
-// Where SSE4.1 is ruled out: a sum of twos, the terms 2q and 2q + 1. In the last column of an odd number these are
-// added to each other before the sum takes them.
-RUV_INLINE double sum_by_twos(index depth, const double* row, const double* column, bool last_column, bool padded) {
-  alignas(32) double products[deepest_slice];
-  for (index l = 0; l < depth; ++l) products[l] = row[l] * column[l];
-  const strided<const double> even(products, 2), odd(products + 1, 2);
-  const auto singly = [=]<class S>(S s, index q) { return s + load<S>(even, q) + load<S>(odd, q); };
-  const auto joined = [=]<class S>(S s, index q) { return s + (load<S>(even, q) + load<S>(odd, q)); };
-  double s = !last_column ? lane_sum<grouped<2, 0>>(0.0, depth / 2, singly)
-             : padded     ? lane_sum<grouped<2, 0, 1, 2, 3>>(0.0, depth / 2, joined)
-                          : lane_sum<grouped<2, 0, 1, 0, 1>>(0.0, depth / 2, joined);
-  if (depth % 2 != 0) s = s + products[depth - 1];
-  return s;
 }
 
 // How many terms of a sum with column j of B are added before its vectors start, on a boundary. For columns that come
@@ -64,15 +54,6 @@ struct last_rows {
     const index fours = columns / 4 * 4;
     multiply_fours(fours);
     for (index j = fours; j < columns; ++j) multiply_column(j);
-  }
-  // All columns where SSE4.1 is ruled out.
-  void multiply_by_twos(index columns) const {
-    for (index j = 0; j < columns; ++j) {
-      gather(b.at(0, j), b.row_step, terms, 1, column);
-      const bool last_column = j == columns / 2 * 2;
-      for (index r = 0; r < rows; ++r)
-        merge(sum_by_twos(padded_terms, row[r], column, last_column, padded), beta, &c(r, j));
-    }
   }
 
   RUV_INLINE void multiply_fours(index columns) const {
@@ -155,9 +136,34 @@ struct last_rows {
       merge(member_sum(p, padded_terms, row[r], column, terms_ahead(b, j, padded)), beta, &c(r, j));
     }
   }
+
+  // All columns where SSE4.1 is ruled out.
+  void multiply_by_twos(index columns) const {
+    for (index j = 0; j < columns; ++j) {
+      gather(b.at(0, j), b.row_step, terms, 1, column);
+      const bool last_column = j == columns / 2 * 2;
+      for (index r = 0; r < rows; ++r)
+        merge(sum_by_twos(padded_terms, row[r], column, last_column, padded), beta, &c(r, j));
+    }
+  }
+  // Where SSE4.1 is ruled out: a sum of twos, the terms 2q and 2q + 1. In the last column of an odd number these are
+  // added to each other before the sum takes them.
+  static double sum_by_twos(index depth, const double* row, const double* column, bool last_column, bool padded) {
+    alignas(32) double products[deepest_slice];
+    for (index l = 0; l < depth; ++l) products[l] = row[l] * column[l];
+    const strided<const double> even(products, 2), odd(products + 1, 2);
+    const auto singly = [=]<class S>(S s, index q) { return s + load<S>(even, q) + load<S>(odd, q); };
+    const auto joined = [=]<class S>(S s, index q) { return s + (load<S>(even, q) + load<S>(odd, q)); };
+    double s = !last_column ? lane_sum<grouped<2, 0>>(0.0, depth / 2, singly)
+               : padded     ? lane_sum<grouped<2, 0, 1, 2, 3>>(0.0, depth / 2, joined)
+                            : lane_sum<grouped<2, 0, 1, 0, 1>>(0.0, depth / 2, joined);
+    if (depth % 2 != 0) s = s + products[depth - 1];
+    return s;
+  }
 };
 
-// C := A B + beta C, where C is only this block, and A and B have one slice. If B is packed its panels are given, too.
+// C := alpha op(A) op(B) + beta C, where C is only this block, and A and B have one slice. If B is packed its panels
+// are given, too.
 [[gnu::noinline]] inline void multiply_last_rows(const gemm_arguments<double>& g, const double* packed_b,
                                                  const sum_order& order) {
   const bool padded = always_padded || order.padded;  // from avx on the compiler knows

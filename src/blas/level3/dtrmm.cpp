@@ -23,7 +23,7 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// The sizes of the blocks, {n, width}, from the outermost.
+// The sizes of the blocks, {n, width}, from the outermost. A missing third one holds all, and cuts nothing.
 constexpr frozen_blocks on_left[][3] = {
     {{256, 2048}, {128, 512}},             // A as it is
     {{256, 1024}, {128, 512}, {64, 128}},  // upper, transposed

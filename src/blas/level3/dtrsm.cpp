@@ -34,7 +34,7 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// The sizes of the blocks, {n, width}, from the outermost.
+// The sizes of the blocks, {n, width}, from the outermost. A missing third one holds all, and cuts nothing.
 constexpr frozen_blocks on_left[][3] = {
     {{64}, {32}},    // upper
     {{512}, {256}},  // lower

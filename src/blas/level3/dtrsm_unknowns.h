@@ -46,7 +46,8 @@ struct unknowns {
       : a(a, p.trans), forward(p.depends_on_earlier()), unit(p.unit == diag::unit), x(x) {}
 
   // Solves n rows. Up to three are left over by the fours. They are solved apart: at the end, or first if the solve
-  // goes backwards. Between them and the others terms are subtracted in the order that a gemm would have. Not inline:
+  // goes backwards. Between them and the others terms are subtracted in the order of a gemm. Where that has
+  // another one no rows are left over here: see has_order_of_gemm(). Not inline:
   // beside the packing its loops would take up to a tenth longer.
   [[gnu::noinline]] void solve(index n) const {
     const index left_over = n % 4;

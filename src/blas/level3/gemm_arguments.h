@@ -16,7 +16,7 @@ struct gemm_arguments {
   matrix<const T> a, b;
   T beta;
   matrix<T> c;
-  bool lower_half;  // tiles above the diagonal of C may be left out
+  bool lower_half;  // only the lower half of C is wanted: what lies above its diagonal may be left out
 
   // Copied member by member: a copy in one piece would wait for the members that have just been written, and that takes
   // longer than a small product.

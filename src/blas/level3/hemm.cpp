@@ -136,8 +136,8 @@ void by_blocks_of_a(const Products& products, range whole, index size) {
   }
 }
 
-// All of C takes all of B. With the parts of A beside a diagonal block d C(beside) takes B(d) if the outer loop is that
-// over B, and C(d) takes B(beside) if it is that over C.
+// All of C takes all of B. If the outer loop is that over B, each block B(d) goes to all of C before the next one does;
+// if it is that over C, each block C(d) takes all of B before the next one does.
 template <class T>
 void add_all(const hemm_products<T>& products, index n, hemm_order order) {
   if (order.over == outer_loop::a) return by_blocks_of_a(products, {0, n}, order.block);

@@ -37,6 +37,7 @@ void by_squares(const rank_update<T>& update, T alpha, matrix<const T> a, matrix
   const auto inside = [&](range b, matrix<T> block) {
     const op first = update.plain ? op::none : op::trans, second = other(first);
     const matrix<const T> x = update.rows(a, b);
+    // Not gemm(), as this can leave out what lies above the diagonal.
     multiply(gemm_arguments<T>(first, second, b.count, b.count, update.k, alpha, x, x, T(0), w.square, true));
     add_lower_half<T>(w.square, update.half, b.count, block, update.from_zero);
   };
@@ -64,8 +65,8 @@ constexpr frozen single_block = 8;
 constexpr frozen uncut_rows = 16;
 constexpr frozen uncut_terms = 16;
 
-// Which blocks of the table a C of n rows is cut into first: the largest that it fills. A C that fills none goes as a
-// single block of the largest kind.
+// Which blocks of the table a C of n rows is cut into first: the largest that it fills or, if A is
+// transposed, exceeds. If there is none C is a single block of the largest kind.
 int first_nesting(bool plain, index n) {
   for (int entry = 0; entry <= innermost; ++entry)
     if (plain ? n >= plain_nesting[entry].block : n > transposed_nesting[entry].block) return entry;

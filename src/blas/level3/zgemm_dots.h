@@ -1,11 +1,16 @@
 // C := alpha op(A) op(B) + beta C for complex matrices as dot products: A is transposed, and each element of C is a sum
-// over one of its columns. Nothing is packed. A term is x y, with x from A and y from B, and every loop has to know:
+// over one of its columns. Nothing is packed.
 //
-//   Is it in a group?        Groups are dealt out to two partial sums; the other terms follow one by one. dot_orders
-//   says
-//                            how many terms are in groups
-//   Which factor leads it?   dot_orders tells that, too, for groups and for single terms: `a_leads`
-//   Is a factor conjugated?  It takes a sign for its imaginary part, -0.0 if it is: so one loop serves both
+//   sums_of_columns()   any number of terms; up to sse3 all products
+//   rows_kept()         few terms, several columns
+//   rows_in_lanes()     many rows, up to three terms
+//
+// A term is x y, with x from A and y from B. For each one a loop has to know:
+//
+//   Is it in a group?         dot_orders says how many terms are. They are dealt out to two partial sums, the others
+//                             follow one by one
+//   Which factor leads it?    dot_orders says that, too, for groups and for single terms
+//   Is a factor conjugated?   It takes a sign for its imaginary part, -0.0 if it is: so one loop serves both
 #pragma once
 
 #include "blas/level3/terms_of_rows.h"
@@ -42,7 +47,7 @@ RUV_INLINE bool a_leads_single_terms(const gemm_arguments<cplx>& g) {
 
 }  // namespace dot_orders
 
-// Three ways, each followed by its loops. They copy their arguments first: the compiler would read those of the caller
+// Each way is followed by its loops. These work on a copy of the arguments: the compiler would read those of the caller
 // again after each element that is stored.
 struct complex_dots : gemm_arguments<cplx> {
   const bool plain_b = transb == op::none;

@@ -96,6 +96,7 @@ struct complex_blocks : packed_operands<cplx> {
         };
         const op_matrix<const cplx> panel(packed_a + i * panel_depth(slice.count), 1, height);
         constexpr double alpha_is_in_panel = 0;
+        // fill() says false if A is read in place and gives sums that are not finite: then C is as it was.
         if (packs_a) {
           fill(panel, alpha_is_in_panel);
         } else if (!fill(a.block(rows.first + i, slice.first), alpha.re)) {

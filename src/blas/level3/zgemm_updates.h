@@ -1,5 +1,12 @@
 // C := alpha op(A) op(B) + beta C for complex matrices as updates: C takes multiples of the columns of op(A). Nothing
 // is packed. Beta is 0 or 1 here; with 0 C is not read.
+//
+//   by_columns()     many rows; up to sse3 any number
+//   in_registers()   up to four rows and seven terms
+//   by_eights()      up to four rows, more terms
+//   long_row()       a single row and a transposed B, from avx on
+//   from_copies()    A transposed, few terms
+//   over_columns()   A transposed, any number of terms
 #pragma once
 
 #include "blas/level3/zgemm_order.h"

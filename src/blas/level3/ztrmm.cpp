@@ -26,7 +26,7 @@ const Entry& entry_for(side at, uplo half, op trans, const Entry (&table)[4][3])
   return table[2 * (at == side::right) + (half == uplo::lower)][static_cast<int>(trans)];
 }
 
-// Outer and inner blocks: rows of the triangle, and columns beside it.
+// The sizes of the outer and the inner blocks, {n, width}.
 constexpr frozen_blocks sizes[][3][2] = {
     {{{128, 512}, {32, 256}}, {{128, 1024}, {64, 256}}, {{128, 1024}, {32, 512}}},   // on the left, upper
     {{{128, 512}, {32, 256}}, {{128, 512}, {32, 256}}, {{128, 1024}, {32, 1024}}},   // lower
