@@ -1,11 +1,11 @@
 // x := op(A) x for a triangle A in full or packed storage, four neighbouring elements at a time. The order in which an
 // element adds up its terms is frozen. First come those of its own group, in an order that each member has for itself:
 //
-//            A as it is           A transposed
+//            A plain              A transposed
 //   full     nearest_first()      nearest_first()
 //   packed   packed_inside()      packed_upper_inside(), or nearest_first() for a lower triangle
 //
-// Then come all others. Where A is as it is they are added group by group, the nearest group first. p0 .. p3 are the
+// Then come all others. Where A is plain they are added group by group, the nearest group first. p0 .. p3 are the
 // terms of one: in full storage the nearest first, in packed storage by ascending column.
 //
 //   full     (((y + p0) + p1) + p2) + p3

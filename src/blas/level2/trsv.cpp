@@ -1,7 +1,7 @@
 // Solves op(A) x = b for a triangle A in full, packed or band storage; b arrives in x. In which order an element takes
 // its terms depends on the storage, and is frozen: triangular_solve.h says it for its functions, the others stand here.
 //
-//             A as it is                                 A transposed
+//             A plain                                    A transposed
 //   full      solve_by_four_columns()                    solve_by_pairs(); complex from sse3 on solve_by_four_rows()
 //   packed    the same, but solve_by_columns() where     solve_by_four_rows(); complex up to sse2 solve_by_eights(),
 //             complex elements of x lie apart, and for   or solve_single_rows() where elements of x lie apart

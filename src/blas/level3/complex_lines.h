@@ -242,7 +242,7 @@ RUV_INLINE S grouped_sum(term_groups groups, S s, index n, Step step) {
   return s;
 }
 
-// Which factor leads the products of a sum: those in pairs, and the last one of an odd number.
+// Which factor leads the products of a sum: those in pairs, and an unpaired one.
 struct leaders_of_sum {
   leader pairs = led_by_b, unpaired = led_by_b;
 };

@@ -2,7 +2,7 @@
 // Which way to these sums is the fastest is decided here: for sums that go in slices by multiply(), at the end, and for
 // all others by two functions that return the loop itself.
 //
-//   dgemm_updates.h    A as it is: C takes multiples of the columns of A
+//   dgemm_updates.h    A plain: C takes multiples of the columns of A
 //   dgemm_dots.h       A transposed: elements of C are sums over columns of A
 //   dgemm_few_rows.h   slices of products with few rows and few terms: B is read where it lies
 //   dgemm_packed.h     slices of all others, in packed blocks, which meet in the tiles of dgemm_tile.h
@@ -20,7 +20,7 @@ namespace ruv::RUV_LEVEL {
 
 using way = void (*)(const gemm_arguments<double>&);
 
-// A as it is: C takes multiples of its columns.
+// A plain: C takes multiples of its columns.
 RUV_INLINE way way_of_update(const gemm_arguments<double>& g) {
   return g.m <= column_updates::most_rows ? column_updates::in_registers : column_updates::by_columns;
 }

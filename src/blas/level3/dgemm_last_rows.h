@@ -141,22 +141,22 @@ struct last_rows {
   void multiply_by_twos(index columns) const {
     for (index j = 0; j < columns; ++j) {
       gather(b.at(0, j), b.row_step, terms, 1, column);
-      const bool last_column = j == columns / 2 * 2;
+      const bool unpaired_column = j == columns / 2 * 2;
       for (index r = 0; r < rows; ++r)
-        merge(sum_by_twos(padded_terms, row[r], column, last_column, padded), beta, &c(r, j));
+        merge(sum_by_twos(padded_terms, row[r], column, unpaired_column, padded), beta, &c(r, j));
     }
   }
-  // Where SSE4.1 is ruled out: a sum of twos, the terms 2q and 2q + 1. In the last column of an odd number these are
+  // Where SSE4.1 is ruled out: a sum of twos, the terms 2q and 2q + 1. In the unpaired column these are
   // added to each other before the sum takes them.
-  static double sum_by_twos(index depth, const double* row, const double* column, bool last_column, bool padded) {
+  static double sum_by_twos(index depth, const double* row, const double* column, bool unpaired_column, bool padded) {
     alignas(32) double products[deepest_slice];
     for (index l = 0; l < depth; ++l) products[l] = row[l] * column[l];
     const strided<const double> even(products, 2), odd(products + 1, 2);
     const auto singly = [=]<class S>(S s, index q) { return s + load<S>(even, q) + load<S>(odd, q); };
     const auto joined = [=]<class S>(S s, index q) { return s + (load<S>(even, q) + load<S>(odd, q)); };
-    double s = !last_column ? lane_sum<grouped<2, 0>>(0.0, depth / 2, singly)
-               : padded     ? lane_sum<grouped<2, 0, 1, 2, 3>>(0.0, depth / 2, joined)
-                            : lane_sum<grouped<2, 0, 1, 0, 1>>(0.0, depth / 2, joined);
+    double s = !unpaired_column ? lane_sum<grouped<2, 0>>(0.0, depth / 2, singly)
+               : padded         ? lane_sum<grouped<2, 0, 1, 2, 3>>(0.0, depth / 2, joined)
+                                : lane_sum<grouped<2, 0, 1, 0, 1>>(0.0, depth / 2, joined);
     if (depth % 2 != 0) s = s + products[depth - 1];
     return s;
   }

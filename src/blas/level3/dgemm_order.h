@@ -5,9 +5,9 @@
 // Most products go in slices: for each slice of the depth an element takes one sum, which a tile forms as tile_order
 // says. The last rows and columns of C may be too few for a tile, and have other orders:
 //   from ssse3 on   rows that fill no vector have partial sums in each slice: multiply_last_rows() in dgemm_last_rows.h
-//   at sse3         the last row of an odd number takes each slice like a product that doesn't go in slices; up to
-//                   three last columns take the whole depth at once, by gemv
-//   up to sse2      the last column of an odd number goes by gemv, too: at once or in slices, see slices_last_column()
+//   at sse3         an unpaired row takes each slice like a product that doesn't go in slices; up to three last columns
+//                   take the whole depth at once, by gemv
+//   up to sse2      an unpaired column goes by gemv, too: at once or in slices, see slices_last_column()
 //
 // Products with few rows, columns or terms don't go in slices. Their orders stand beside their loops, in
 // dgemm_updates.h and dgemm_dots.h:

@@ -72,7 +72,7 @@ struct column_updates : gemm_arguments<double> {
 
   // Returns the first column that remains. These do:
   //   of four rows, from avx on        up to seven last columns; all if there are fewer than four terms
-  //   of two to four rows, at ssse3    the last column of an odd number, whose order may depend on its address
+  //   of two to four rows, at ssse3    an unpaired column, whose order may depend on its address
   template <int Rows>
   [[gnu::noinline]] index keep_in_registers() const {
     index j = 0;
@@ -83,7 +83,7 @@ struct column_updates : gemm_arguments<double> {
     if constexpr (Rows == lanes && lanes == 4) return j;  // whole vectors are faster column by column
     j = rows_in_lanes<Rows, 4, 2>(j, n / 2 * 2, order_in_pairs(Rows));
     if constexpr (real_boundary > 0 && Rows > 1) return j;
-    // The last column of an odd number has the order of a column_block, in which so few rows are all tail.
+    // An unpaired column has the order of a column_block, in which so few rows are all tail.
     return rows_in_lanes<Rows, 1>(j, n, full_block<double>.tail);
   }
 

@@ -25,12 +25,12 @@ namespace {
 
 // The sizes of the blocks, {n, width}, from the outermost. A missing third one holds all, and cuts nothing.
 constexpr frozen_blocks on_left[][3] = {
-    {{256, 2048}, {128, 512}},             // A as it is
+    {{256, 2048}, {128, 512}},             // A plain
     {{256, 1024}, {128, 512}, {64, 128}},  // upper, transposed
     {{512, 1024, true}, {64, 512, true}},  // lower, transposed; see add_nothing()
 };
 constexpr frozen_blocks on_right[][3] = {
-    {{128, 1024}, {64, 128}, {8, 32}},   // A as it is
+    {{128, 1024}, {64, 128}, {8, 32}},   // A plain
     {{128, 1024}, {64, 128}, {16, 32}},  // transposed
 };
 constexpr index largest_block = on_left[0][1].n;  // the most rows of an innermost block

@@ -107,7 +107,7 @@ struct unknowns {
       }
   }
 
-  // With A as it is and rows left over: a row takes its terms in groups of four where the level fuses, otherwise in
+  // With a plain A and rows left over: a row takes its terms in groups of four where the level fuses, otherwise in
   // turn. The unpaired column starts with groups of eight.
   void subtract_in_groups(range open, range solved) const {
     const matrix<const double> factors{a.at(open.first, solved.first), a.column_step};

@@ -9,8 +9,8 @@
 
 namespace ruv::RUV_LEVEL {
 
-// N holds one column of x: a number, or a vector of two if x has two rows.
-template <class T, class N>
+// `Column` is the type of one column of x: a number, or a vector of two if x has two rows.
+template <class T, class Column>
 struct hemm_rows {
   static constexpr side at = side::right;  // A stands to the right of x
   symmetric_matrix<T> a;
@@ -50,16 +50,16 @@ struct hemm_rows {
 
  private:
   using V = vec<T, per_vector<T>>;
-  static constexpr int W = lanes_of<V>, rows_of_x = lanes_of<N>;
+  static constexpr int W = lanes_of<V>, rows_of_x = lanes_of<Column>;
   static constexpr bool neighbours_in_lanes = W > 1 && rows_of_x == 1;  // do vectors hold neighbours in y?
   static constexpr frozen group = 8;                                    // the most terms that are taken at once
 
-  // Elements take their terms in turn, but real ones four at once where the level fuses. There the last element of an
-  // odd number takes eight at once.
+  // Elements take their terms in turn, but real ones four at once where the level fuses. There an
+  // unpaired element takes eight at once.
   static constexpr row_order usual_order = fused && !is_complex<T> ? row_order::quad : row_order::in_turn;
   RUV_INLINE row_order order_of_element(index i) const {
-    const bool odd_one = i == n - 1 && n % 2 != 0;
-    return usual_order == row_order::quad && odd_one ? row_order::octet_tail : usual_order;
+    const bool unpaired = i == n - 1 && n % 2 != 0;
+    return usual_order == row_order::quad && unpaired ? row_order::octet_tail : usual_order;
   }
   // How complex elements take a whole group.
   static constexpr row_order complex_group = lanes == 2                ? row_order::halves
@@ -94,7 +94,7 @@ struct hemm_rows {
       take<V>(rest, some, {&a.stored(rest.first, some.first), 1, a.stored.ld, a.hermitian});
       while (rest.count > 0) {
         const range few = rest.cut(at_most(group, rest.count), true);
-        take<N>(some, few, {&a.stored(few.first, some.first), a.stored.ld, 1});
+        take<Column>(some, few, {&a.stored(few.first, some.first), a.stored.ld, 1});
       }
     }
   }
@@ -127,7 +127,7 @@ struct hemm_rows {
   // Widest holds; if that is more than one, those of a column of e have to be contiguous.
   template <class Widest>
   [[gnu::noinline]] void take(range to, range from, const op_matrix<const T>& e) const {
-    const T* const x = this->x + from.first * rows_of_x;
+    const T* const x_from = x + from.first * rows_of_x;
     const index next = e.column_step;
     const auto take_all = [&]<class E>(E, index i, row_order order) __attribute__((always_inline)) {
       const T* const e_i = e.at(i - to.first, 0);
@@ -136,20 +136,20 @@ struct hemm_rows {
         many<E, group> row;
         for (int l = 0; l < group; ++l) row[l] = element<E>(e_i + l * next);
         row = factor(row, e.conjugated);  // as a whole, which asks once what is to be done
-        const auto p = [&](int l) { return column_term(x_at<E>(x, l), row[l]); };
+        const auto p = [&](int l) { return column_term(x_at<E>(x_from, l), row[l]); };
         sum = add_group<complex_group, group>(sum, p, 0);
       } else {
         const auto p = [&](index l) __attribute__((always_inline)) {
-          return column_term(x_at<E>(x, l), factor(element<E>(e_i + l * next), e.conjugated));
+          return column_term(x_at<E>(x_from, l), factor(element<E>(e_i + l * next), e.conjugated));
         };
         sum = add_all_terms(sum, order, from.count, p);
       }
       store(y, i * rows_of_x, sum);
     };
     index i = to.first;
-    if constexpr (!std::is_same_v<Widest, N>)
+    if constexpr (!std::is_same_v<Widest, Column>)
       for (; to.end() - i >= W; i += W) take_all(Widest(), i, usual_order);
-    for (; i < to.end(); ++i) take_all(N(), i, order_of_element(i));
+    for (; i < to.end(); ++i) take_all(Column(), i, order_of_element(i));
   }
   // The factors of a term in the lanes of E. Where these are neighbours in y all of them get the same x(l); where they
   // are the two rows of x all get the same element of A.

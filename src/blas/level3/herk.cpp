@@ -101,7 +101,7 @@ RUV_INLINE tile sum_of_slice(const copied_terms& terms, index i, index j, index 
   } else if constexpr (Kind == plain) {
     l = add_interleaved<2, 8>(s, l, n, step);
     l = add_interleaved<2>(s, l, n, step);
-    if (l < n) s = add(s, l++, false);  // in the last term of an odd number the other factor leads
+    if (l < n) s = add(s, l++, false);  // in an unpaired term the other factor leads
   } else if constexpr (Kind == transposed_lower) {
     l = add_interleaved<4>(s, l, n, step);
   } else {

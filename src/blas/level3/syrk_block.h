@@ -53,7 +53,7 @@ struct syrk_block {
     store(to, 0, madd(V(alpha), sum, from_zero ? V(0.0) : load<V>(to, 0)));
   }
 
-  // A as it is: four columns from j on, by vectors of rows.
+  // A plain: four columns from j on, by vectors of rows.
   void columns_of_plain(index j) const {
     range rows = half == uplo::upper ? range{0, j + 4} : range{j, n - j};
     while (rows.count >= 2 * W) rows_of_plain<2>(rows.cut(2 * W, true), j);

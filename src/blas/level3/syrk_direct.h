@@ -27,7 +27,7 @@ struct syrk_direct {
   }
 
  private:
-  // A as it is: one term after the other. In a lower triangle column j skips those in which a(j, l) is 0.
+  // A plain: one term after the other. In a lower triangle column j skips those in which a(j, l) is 0.
   void add_to_column(index j) const {
     const range rows = stored(half, j, n);
     for (index l = 0; l < k; ++l) {
@@ -37,22 +37,22 @@ struct syrk_direct {
     }
   }
 
-  // A transposed: alpha times one sum. Rows are taken in pairs, and the last one of an odd number has an order of its
-  // own. But where beta is 0 all rows have the same order.
+  // A transposed: alpha times one sum. Rows are taken in pairs, and an unpaired one has an order of its own. But where
+  // beta is 0 all rows have the same order.
   void add_sums_to_column(index j) const {
     const bool from_zero = beta == cplx(0);
     const range rows = stored(half, j, n);
     for (index i = rows.first; i < rows.end(); ++i) {
       const cplx *x = a.column(j), *y = a.column(i);
       const auto step = [&]<class V>(V s, index l) { return madd(load<V>(x, l), load<V>(y, l), s); };
-      const bool single = i == rows.end() - 1 && rows.count % 2 == 1;
+      const bool unpaired = i == rows.end() - 1 && rows.count % 2 == 1;
       cplx sum(0);
       if constexpr (lanes == 2)
-        sum = single && !from_zero ? lane_sum<more_partial_sums>(sum, k, step) : lane_sum<>(sum, k, step);
-      else if (from_zero || (single && fused))
+        sum = unpaired && !from_zero ? lane_sum<more_partial_sums>(sum, k, step) : lane_sum<>(sum, k, step);
+      else if (from_zero || (unpaired && fused))
         sum = lane_sum<more_partial_sums>(sum, k, step);
       else  // in groups of eight, or of four
-        sum = single ? lane_sum<grouped<2, 0, 0, 0, 0>>(sum, k, step) : lane_sum<grouped<2, 0, 0>>(sum, k, step);
+        sum = unpaired ? lane_sum<grouped<2, 0, 0, 0, 0>>(sum, k, step) : lane_sum<grouped<2, 0, 0>>(sum, k, step);
       const cplx product = cmul(sum, alpha);
       c(i, j) = from_zero ? product : c(i, j) + product;
     }

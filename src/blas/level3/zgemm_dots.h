@@ -21,7 +21,7 @@
 namespace ruv::RUV_LEVEL {
 
 // Dot products add their terms in groups, and then one by one those that fill no group. Rows of C are computed by
-// fours, then two, and at last that of an odd number; each kind has its own groups.
+// fours, then two, and at last an unpaired one; each kind has its own groups.
 namespace dot_orders {
 using enum term_groups;
 
@@ -38,11 +38,13 @@ RUV_INLINE term_groups of_last_row(const gemm_arguments<cplx>& g) {
 // Which factor leads a term (see `leader` in terms.h)? Where products are fused A leads the groups of A^T B^T only. Up
 // to sse2 it leads all terms if B is transposed and beta is 0. From ssse3 to avx either may lead, and A does.
 inline constexpr bool either_leads = upper_levels && !fused;
-RUV_INLINE bool a_leads_groups(const gemm_arguments<cplx>& g) {
-  return either_leads || (fused && g.transa == op::trans && g.transb != op::none);
+inline constexpr leader usual_leader = either_leads ? led_by_a : led_by_b;
+RUV_INLINE leader leader_of_groups(const gemm_arguments<cplx>& g) {
+  return fused && g.transa == op::trans && g.transb != op::none ? led_by_a : usual_leader;
 }
-RUV_INLINE bool a_leads_single_terms(const gemm_arguments<cplx>& g) {
-  return either_leads || (level_up_to(processor_type::sse2) && g.transb != op::none && g.beta == cplx(0));
+RUV_INLINE leader leader_of_single_terms(const gemm_arguments<cplx>& g) {
+  const bool by_a = level_up_to(processor_type::sse2) && g.transb != op::none && g.beta == cplx(0);
+  return by_a ? led_by_a : usual_leader;
 }
 
 }  // namespace dot_orders
@@ -68,8 +70,8 @@ struct complex_dots : gemm_arguments<cplx> {
   }
   // s + x y
   template <class V>
-  RUV_INLINE static V add(V s, V x, V y, bool a_leads) {
-    return s + (a_leads ? mul(x, y) : mul(y, x));
+  RUV_INLINE static V add(V s, V x, V y, leader leads) {
+    return s + (leads == led_by_a ? mul(x, y) : mul(y, x));
   }
   // alpha s + beta c. If beta is 0 the upper levels add 0 instead, which makes +0 of -0.
   template <class V>
@@ -116,7 +118,7 @@ struct complex_dots : gemm_arguments<cplx> {
   RUV_INLINE void sum_elements(index i, index j, const index (&ends_of_groups)[2]) const {
     using V = typename rows_in_vectors<cplx, Rows>::V;
     constexpr int W = lanes_of<V>, vectors = Rows / W;
-    const bool a_leads = dot_orders::a_leads_single_terms(*this);
+    const leader leads = dot_orders::leader_of_single_terms(*this);
     const matrix<const cplx> x = a.block(0, i);
     const cplx* const y = column_of_b(j);
     V s[vectors] = {};
@@ -129,7 +131,7 @@ struct complex_dots : gemm_arguments<cplx> {
         }
     for (; l < k; ++l) {
       const V y_l = one_factor<V>(y + l * next_term);
-      for (int v = 0; v < vectors; ++v) s[v] = add(s[v], of_a(load_apart<V>(&x(l, v * W), x.ld)), y_l, a_leads);
+      for (int v = 0; v < vectors; ++v) s[v] = add(s[v], of_a(load_apart<V>(&x(l, v * W), x.ld)), y_l, leads);
     }
     const complex_dots* self = this;
     __asm__ volatile("" : "+r"(self));  // or GCC keeps what only the end needs in registers that the sums need
@@ -140,20 +142,20 @@ struct complex_dots : gemm_arguments<cplx> {
   RUV_INLINE void add_groups(V (&s)[Vectors], const matrix<const cplx>& x, const cplx* y, range terms) const {
     complex_vector sums[Rows] = {};
     if (Rows == 1) sums[0] = complex_vector::first(s[0][0]);
-    if (dot_orders::a_leads_groups(*this))
-      add_pairs<true>(sums, x, y, terms);
+    if (dot_orders::leader_of_groups(*this) == led_by_a)
+      add_pairs<led_by_a>(sums, x, y, terms);
     else
-      add_pairs<false>(sums, x, y, terms);
+      add_pairs<led_by_b>(sums, x, y, terms);
     for (int v = 0; v < Vectors; ++v) s[v] = joined_lanes<V>(sums + v * lanes_of<V>);
   }
   // Adds two terms at a time: one lane takes the even ones, the other the odd ones.
-  template <bool ALeads, int Rows>
+  template <leader Leads, int Rows>
   RUV_INLINE void add_pairs(complex_vector (&sums)[Rows], const matrix<const cplx>& x, const cplx* y,
                             range terms) const {
     for (index l = terms.first; l < terms.end(); l += 2) {
       const complex_vector y_l = next_factors<complex_vector>(y + l * next_term);
       for (int r = 0; r < Rows; ++r)
-        sums[r] = add(sums[r], in_register(load<complex_vector>(x.column(r), l)), y_l, ALeads);
+        sums[r] = add(sums[r], in_register(load<complex_vector>(x.column(r), l)), y_l, Leads);
     }
   }
   // The lanes of sums[0] added up and, if V has two lanes, those of sums[1] in the second one.
@@ -166,7 +168,7 @@ struct complex_dots : gemm_arguments<cplx> {
       return V(join(sums[0]));
   }
 
-  // B leads terms that are grouped as `more_sums`. Only where either factor may lead, A does.
+  // Terms that are grouped as `more_sums` have the usual leader.
   RUV_INLINE void sum_last_row(term_groups groups) const {
     if (groups != term_groups::more_sums) return sum_rows<1>({m - 1, 1}, groups);
     const cplx* const x = a.column(m - 1);
@@ -175,7 +177,7 @@ struct complex_dots : gemm_arguments<cplx> {
       const cplx s = lane_sum<more_partial_sums>(
           cplx(0), k, [&]<class Sum>(Sum s, index l) __attribute__((always_inline)) {
             using V = one_number<Sum>;
-            const V sum = add(V(s), of_a(load<V>(x, l)), next_factors<V>(y + l * next_term), dot_orders::either_leads);
+            const V sum = add(V(s), of_a(load<V>(x, l)), next_factors<V>(y + l * next_term), dot_orders::usual_leader);
             if constexpr (std::is_same_v<Sum, cplx>)
               return sum[0];
             else
@@ -219,7 +221,7 @@ struct complex_dots : gemm_arguments<cplx> {
       V s[Columns][Vectors] = {};
       if (lanes == 4 && in_groups > 0) add_even_and_odd(s, x, y, in_groups);
       for (index l = lanes == 4 ? in_groups : 0; l < k; ++l)
-        add_term(s, x[l], y + l * next_term, dot_orders::a_leads_single_terms(*this));
+        add_term(s, x[l], y + l * next_term, dot_orders::leader_of_single_terms(*this));
       const auto to = [&](int q, int v) { return &c(i + v * lanes_of<V>, j + q); };
       // All are read before any is written: for all that a compiler knows the next one may change.
       for (int q = 0; q < Columns; ++q)
@@ -232,31 +234,31 @@ struct complex_dots : gemm_arguments<cplx> {
   // Adds the terms that are in groups: one sum takes the even ones, another the odd ones. Two need no second sum.
   template <int Columns, class V, int Vectors>
   RUV_INLINE void add_even_and_odd(V (&s)[Columns][Vectors], const V (*x)[Vectors], const cplx* y, index terms) const {
-    const bool a_leads = dot_orders::a_leads_groups(*this);
+    const leader leads = dot_orders::leader_of_groups(*this);
     const index sums = terms > 2 ? 2 : 1;
     RUV_FEW_TURNS
     for (index first = 0; first < sums; ++first) {
       V sum[Columns][Vectors] = {};
-      for (index l = first; l < terms; l += sums) add_term(sum, x[l], y + l * next_term, a_leads);
+      for (index l = first; l < terms; l += sums) add_term(sum, x[l], y + l * next_term, leads);
       for (int q = 0; q < Columns; ++q)
         for (int v = 0; v < Vectors; ++v) s[q][v] = s[q][v] + sum[q][v];
     }
   }
   // Adds one term to elements in several columns: x has its factors from A, and y points to its first one in B.
   template <int Columns, class V, int Vectors>
-  RUV_INLINE void add_term(V (&s)[Columns][Vectors], const V (&x)[Vectors], const cplx* y, bool a_leads) const {
+  RUV_INLINE void add_term(V (&s)[Columns][Vectors], const V (&x)[Vectors], const cplx* y, leader leads) const {
     for (int q = 0; q < Columns; ++q) {
       const V y_q = one_factor<V>(y + q * next_column);
-      for (int v = 0; v < Vectors; ++v) s[q][v] = add(s[q][v], x[v], y_q, a_leads);
+      for (int v = 0; v < Vectors; ++v) s[q][v] = add(s[q][v], x[v], y_q, leads);
     }
   }
 
   // Many rows with up to three terms, column by column. Each number of terms has a loop in which it is a constant. So
-  // few terms follow one by one. But in the last row of an odd number the first two are a group, which shows where A
+  // few terms follow one by one. But in an unpaired row the first two are a group, which shows where A
   // leads groups and B single terms.
   static constexpr int most_unrolled_terms = 3;
   static void rows_in_lanes(const gemm_arguments<cplx>& g) {
-    const index last = fused && dot_orders::a_leads_groups(g) ? g.m % 2 : 0;
+    const index last = fused && dot_orders::leader_of_groups(g) == led_by_a ? g.m % 2 : 0;
     with_constant<most_unrolled_terms>(g.k, [&](auto terms) { multiply_terms<terms>(g, g.m - last); });
     if (last > 0) rows_kept(subproduct(g, {g.m - 1, 1}, {0, g.n}, {0, g.k}));
   }

@@ -1,4 +1,4 @@
-// The last row of an odd number in a complex product, whose sums go in slices. Its orders differ from those in tiles.
+// The unpaired row of a complex product whose sums go in slices. Its orders differ from those in tiles.
 #pragma once
 
 #include "blas/level3/zgemm_tile.h"
@@ -23,7 +23,7 @@ RUV_INLINE V next_terms(const cplx* from, index step, index remaining) {
     return remaining >= 2 ? load_apart<V>(from, step) : V::first(remaining == 1 ? *from : cplx(0));
 }
 
-// The last row of an odd number takes a slice: x times `Columns` columns of B, of which only the first `columns` exist.
+// The unpaired row takes a slice: x times `Columns` columns of B, of which only the first `columns` exist.
 // The terms are dealt out to two vectors, which are joined at the end. Five terms become
 //   ((t0 + t2) + (t1 + t3)) + t4   where a vector holds one number
 //   ((t0 + t4) + t2) + (t1 + t3)   in the order parts_apart, where it holds two, and zeros follow the last term

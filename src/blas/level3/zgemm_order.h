@@ -2,11 +2,11 @@
 // that. What is packed has no say, unless memory for it is refused. The order is part of the results: all here is
 // frozen.
 //
-// Most sums go in slices: an element takes one slice of the depth after the other, each as part_order says. If the
-// number of rows or columns is odd, the last one has an order of its own:
-//   last row      from ssse3 on see multiply_row() in zgemm_last_row.h; up to sse3 each slice is a product that does
-//                 not go in slices
-//   last column   up to sse3 only: the whole depth at once, by gemv unless B is conjugated
+// Most sums go in slices: an element takes one slice of the depth after the other, each as part_order says. An
+// unpaired row or column has an order of its own:
+//   row      from ssse3 on see multiply_row() in zgemm_last_row.h; up to sse3 each slice is a product that does
+//            not go in slices
+//   column   up to sse3 only: the whole depth at once, by gemv unless B is conjugated
 //
 // Products with few rows, columns or terms don't go in slices. They are updates, if is_update(), or dot products. Their
 // orders stand beside their loops, in zgemm_updates.h and zgemm_dots.h:
@@ -57,7 +57,7 @@ struct complex_sum_order {
   bool in_slices;
   slicing slices;
   part_order parts;
-  // Only with `mixed` parts: the last row of an odd number takes slices that are padded with zeros to a multiple of
+  // Only with `mixed` parts: an unpaired row takes slices that are padded with zeros to a multiple of
   // `granule` terms.
   bool padded;
   index granule;

@@ -108,10 +108,10 @@ struct complex_blocks : packed_operands<cplx> {
   }
 };
 
-// The last row of an odd number takes a slice, of which it reads `depth` terms.
+// The unpaired row takes a slice, of which it reads `depth` terms.
 template <part_order Parts>
-void multiply_last_row(const complex_blocks<Parts>& packed, range rows, range columns, range slice, index depth,
-                       bool from_zero) {
+void multiply_unpaired_row(const complex_blocks<Parts>& packed, range rows, range columns, range slice, index depth,
+                           bool from_zero) {
   constexpr panels of_b = complex_blocks<Parts>::of_b;
   const index i = rows.count - 1;
   const strided<const cplx> x = packed.row_of_a(rows, i, slice);
@@ -135,18 +135,18 @@ bool multiply_from_ssse3(const gemm_arguments<cplx>& g, const complex_sum_order&
   const bool packs_b = !reads_in_place || pays_to_pack_b(g);
   complex_blocks<Parts> packed(g, packs_a, packs_b);
   const auto multiply_block = [&](range rows, range columns, range slice, bool first) {
-    const index odd = rows.count % 2;
+    const index unpaired = rows.count % 2;
     const cplx beta = first ? g.beta : cplx(1);
-    packed.fill_tiles({rows.first, rows.count - odd}, columns, slice, beta);
-    if (odd == 0) return;
+    packed.fill_tiles({rows.first, rows.count - unpaired}, columns, slice, beta);
+    if (unpaired == 0) return;
     if (!packed.packs_a) packed.pack_panel_of_a(rows, rows.count - 1, slice);
     const index depth = may_be_padded && order.padded ? round_up(slice.count, order.granule) : slice.count;
-    multiply_last_row(packed, rows, columns, slice, depth, beta == cplx(0));
+    multiply_unpaired_row(packed, rows, columns, slice, depth, beta == cplx(0));
   };
   return for_packed_blocks(packed, g.m, g.n, order.slices, tag, multiply_block);
 }
 
-// The same with any beta. The last row and the last column of an odd number are products of their own.
+// The same with any beta. An unpaired row and an unpaired column are products of their own.
 [[maybe_unused]] bool multiply_up_to_sse3(gemm_arguments<cplx> g, const slicing& slices) {
   const index m = g.m / 2 * 2, n = g.n / 2 * 2;
   complex_blocks<complex_slicing.parts> packed(g, true, true);

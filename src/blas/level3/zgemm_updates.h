@@ -16,7 +16,7 @@
 
 namespace ruv::RUV_LEVEL {
 
-// How an update adds a group of eight terms. Where vectors hold two complex numbers the last row of an odd number,
+// How an update adds a group of eight terms. Where vectors hold two complex numbers an unpaired row,
 // which fills no vector, takes all terms in turn.
 inline constexpr row_order eight_terms = lanes == 2 ? row_order::halves
                                          : fused    ? row_order::sums_of_two

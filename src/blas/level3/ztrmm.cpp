@@ -20,7 +20,7 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-// The tables below have a row for each triangle, and in it an entry for A as it is, transposed and conjugated.
+// The tables below have a row for each triangle, and in it an entry for a plain A, a transposed and a conjugated one.
 template <class Entry>
 const Entry& entry_for(side at, uplo half, op trans, const Entry (&table)[4][3]) {
   return table[2 * (at == side::right) + (half == uplo::lower)][static_cast<int>(trans)];

@@ -29,7 +29,7 @@ struct single_sum {
 };
 using enum term_groups;
 
-// On the left, the last unknown of an odd number.
+// On the left, an unpaired unknown, which is the last one.
 single_sum sum_of_last_unknown(op trans) {
   if (trans == op::none) return {groups_per_level(more_sums, eights, eights_and_twos), {led_by_b, led_by_b}};
   if (trans == op::trans) return {groups_per_level(more_sums, eights, more_sums), {led_by_a, led_by_a}};
