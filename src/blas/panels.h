@@ -69,8 +69,8 @@ RUV_INLINE void pack_numbers(index rows, index l, index depth, const op_matrix<c
 }
 
 // Packs up to Width rows of a, column by column: element (r, l) stands at l Width + r. Behind them +0 fills the panel,
-// which has room for so many columns; where rows are missing, their places may hold any numbers. For an
-// element x, or a vector of them, value(x) is stored.
+// which has room for so many columns; where rows are missing, their places may hold any numbers. For an element x, or a
+// vector of them, value(x) is stored.
 template <int Width, class T, class Value>
 void pack_panel(index rows, index depth, index room, const op_matrix<const T>& a, T* to, Value value) {
   const auto packed = [&](auto x) { return value(a.conjugated ? conj(x) : x); };

@@ -238,9 +238,9 @@ RUV_INLINE T lane_sum(T s, index n, Step step, index ahead = 0) {
   return s;
 }
 
-// The sum of s and the terms i .. end-1, which are dealt out to the partial sums: the first of four is s + ti +
-// t(i+4) + .., and they are joined as lanes are, (0 + 2) + (1 + 3). Each partial sum is finished before the next one
-// begins, so that it can be a whole tile and fill the registers.
+// The sum of s and the terms i .. end-1, which are dealt out to the partial sums: the first of four is s + ti + t(i+4)
+// + .., and they are joined as lanes are, (0 + 2) + (1 + 3). Each partial sum is finished before the next one begins,
+// so that it can be a whole tile and fill the registers.
 template <int Sums, int Stride = 1, class S, class Step>
 RUV_INLINE S interleaved_sum(S s, index i, index end, Step step) {
   if constexpr (Stride < Sums) {

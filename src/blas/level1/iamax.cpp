@@ -115,8 +115,8 @@ RUV_INLINE int bits_of(Mask lanes_true) {
     return _mm_movemask_pd(lanes);
 }
 
-// Contiguous real elements, at least a vector of them: the extreme of each block, then the position of the best one
-// in the first block that has it. 0 if there is a NaN.
+// Contiguous real elements, at least a vector of them: the extreme of each block, then the position of the best one in
+// the first block that has it. 0 if there is a NaN.
 template <extreme E>
 static index find_by_blocks(index n, const double* x) {
   using native = real_vector::native;

@@ -5,8 +5,8 @@
 //   full     nearest_first()      nearest_first()
 //   packed   packed_inside()      packed_upper_inside(), or nearest_first() for a lower triangle
 //
-// Then come all others. Where A is plain they are added group by group, the nearest group first. p0 .. p3 are the
-// terms of one: in full storage the nearest first, in packed storage by ascending column.
+// Then come all others. Where A is plain they are added group by group, the nearest group first. p0 .. p3 are the terms
+// of one: in full storage the nearest first, in packed storage by ascending column.
 //
 //   full     (((y + p0) + p1) + p2) + p3
 //   packed   y + (((p1 + p0) + p2) + p3)

@@ -230,8 +230,8 @@ struct dot_products : gemm_arguments<double> {
     }
   }
   // Groups are dealt out to the partial sums as long as there is one for each, or two for each in the unpaired column.
-  // The groups that remain, and then the last terms, are added one by one. With two partial sums 21 terms are
-  // ((g0 + g2) + (g1 + g3)) + g4 + t20.
+  // The groups that remain, and then the last terms, are added one by one. With two partial sums 21 terms are ((g0 +
+  // g2) + (g1 + g3)) + g4 + t20.
   template <bool Unpaired, class Term>
   RUV_INLINE static auto sum_by_fours(index k, Term term_at) {
     constexpr frozen sums = Unpaired ? 4 : 2, groups_for_each = Unpaired ? 2 : 1;

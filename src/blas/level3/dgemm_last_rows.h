@@ -146,8 +146,8 @@ struct last_rows {
         merge(sum_by_twos(padded_terms, row[r], column, unpaired_column, padded), beta, &c(r, j));
     }
   }
-  // Where SSE4.1 is ruled out: a sum of twos, the terms 2q and 2q + 1. In the unpaired column these are
-  // added to each other before the sum takes them.
+  // Where SSE4.1 is ruled out: a sum of twos, the terms 2q and 2q + 1. In the unpaired column these are added to each
+  // other before the sum takes them.
   static double sum_by_twos(index depth, const double* row, const double* column, bool unpaired_column, bool padded) {
     alignas(32) double products[deepest_slice];
     for (index l = 0; l < depth; ++l) products[l] = row[l] * column[l];

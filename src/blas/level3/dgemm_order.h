@@ -76,8 +76,8 @@ inline constexpr frozen deepest_slice = 256, deepest_slice_of_sse3 = 128, deepes
 // well, but any number from 4994 to 5009 gives the same results.
 inline constexpr index counted_columns = 5000;
 
-// Would an unpaired column take slices? Only up to sse2. The conditions have no other reason than the results
-// that they keep: there is no rule to look for, and nothing to simplify.
+// Would an unpaired column take slices? Only up to sse2. The conditions have no other reason than the results that they
+// keep: there is no rule to look for, and nothing to simplify.
 inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
   if (transposed_b) {
     constexpr frozen columns_if_deep = 80, rows_if_deep = 300;

@@ -166,16 +166,6 @@ RUV_INLINE way way_of(const triangular_problem<double>& p) {
 }
 void solve_block(const triangular_problem<double>& p) { way_of(p)(p); }
 
-// Does unknowns::solve() subtract the terms between the rows that are left over by the fours and the others as a gemm
-// does? Backwards that is so at all levels but ssse3, and forward from avx on, if A is not transposed or sums are
-// short.
-RUV_INLINE bool has_order_of_gemm(const triangular_problem<double>& p) {
-  constexpr frozen long_sums = 17;  // rows
-  const bool short_sums = p.n < long_sums && (p.width % 2 == 0 || p.width == 1);
-  if (!p.depends_on_earlier()) return !level_is(processor_type::ssse3);
-  return level_from(processor_type::avx) && (p.trans == op::none || short_sums);
-}
-
 // Rows that are left over by the fours are solved alone, and a gemm subtracts the terms between them and the others. At
 // order 10 that takes half of the time: so it is left to unknowns::solve() where that has the same order.
 void solve_on_left(const triangular_problem<double>& p) {

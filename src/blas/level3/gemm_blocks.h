@@ -116,11 +116,11 @@ struct packed_operands {
         packs_b(packs_b) {}
 };
 
-// Packs m rows of A and n columns of B block by block, and calls multiply(rows, columns, slice, is_first_slice)
-// for each block of A with each block of B. Returns false if there is no memory for them, and has then reported that
-// under the tag. `packed` are packed_operands that also say into which panels they are packed (of_a, of_b), what is
-// stored for an element of A (for_a), and how many rows of A get room (places_of_a): that decides whether the stack is
-// large enough, and so is frozen.
+// Packs m rows of A and n columns of B block by block, and calls multiply(rows, columns, slice, is_first_slice) for
+// each block of A with each block of B. Returns false if there is no memory for them, and has then reported that under
+// the tag. `packed` are packed_operands that also say into which panels they are packed (of_a, of_b), what is stored
+// for an element of A (for_a), and how many rows of A get room (places_of_a): that decides whether the stack is large
+// enough, and so is frozen.
 template <class Blocks, class Multiply>
 bool for_packed_blocks(Blocks& packed, index m, index n, const slicing& slices, const char* tag,
                        const Multiply& multiply) {

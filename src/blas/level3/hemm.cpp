@@ -55,8 +55,8 @@ constexpr index room_for_block(index n, index size) {
 template <class T>
 using block_space = quick_workspace<T, room_for_block(small_matrix, small_matrix)>;
 
-// Products with parts of A. A range counts rows or columns of A, and so rows of B and C with A on the left, and
-// columns of these with A on the right. The shape of every call of gemm is frozen.
+// Products with parts of A. A range counts rows or columns of A, and so rows of B and C with A on the left, and columns
+// of these with A on the right. The shape of every call of gemm is frozen.
 template <class T>
 struct hemm_products {
   side at;

@@ -54,8 +54,8 @@ struct hemm_rows {
   static constexpr bool neighbours_in_lanes = W > 1 && rows_of_x == 1;  // do vectors hold neighbours in y?
   static constexpr frozen group = 8;                                    // the most terms that are taken at once
 
-  // Elements take their terms in turn, but real ones four at once where the level fuses. There an
-  // unpaired element takes eight at once.
+  // Elements take their terms in turn, but real ones four at once where the level fuses. There an unpaired element
+  // takes eight at once.
   static constexpr row_order usual_order = fused && !is_complex<T> ? row_order::quad : row_order::in_turn;
   RUV_INLINE row_order order_of_element(index i) const {
     const bool unpaired = i == n - 1 && n % 2 != 0;

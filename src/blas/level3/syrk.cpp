@@ -65,8 +65,8 @@ constexpr frozen single_block = 8;
 constexpr frozen uncut_rows = 16;
 constexpr frozen uncut_terms = 16;
 
-// Which blocks of the table a C of n rows is cut into first: the largest that it fills or, if A is
-// transposed, exceeds. If there is none C is a single block of the largest kind.
+// Which blocks of the table a C of n rows is cut into first: the largest that it fills or, if A is transposed, exceeds.
+// If there is none C is a single block of the largest kind.
 int first_nesting(bool plain, index n) {
   for (int entry = 0; entry <= innermost; ++entry)
     if (plain ? n >= plain_nesting[entry].block : n > transposed_nesting[entry].block) return entry;
@@ -115,8 +115,8 @@ void add_blocks(int entry, const rank_update<double>& update, double alpha, matr
   if (update.n <= single_block) return add_block(update, alpha, a, c);
   const int first = first_nesting(update.plain, update.n);
   if (!has_few_terms<1>(update)) return add_blocks(first, update, alpha, a, c);
-  // In diagonal blocks few terms, too, have another order than beside them. With a plain A the first blocks are not
-  // cut again for so few terms; with a transposed one they are, down to the innermost.
+  // In diagonal blocks few terms, too, have another order than beside them. With a plain A the first blocks are not cut
+  // again for so few terms; with a transposed one they are, down to the innermost.
   const index block = update.plain ? plain_nesting[first].block : transposed_nesting[innermost].block;
   add_few_terms<1>(update, block, alpha, a, a, c);
 }

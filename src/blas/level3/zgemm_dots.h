@@ -254,8 +254,8 @@ struct complex_dots : gemm_arguments<cplx> {
   }
 
   // Many rows with up to three terms, column by column. Each number of terms has a loop in which it is a constant. So
-  // few terms follow one by one. But in an unpaired row the first two are a group, which shows where A
-  // leads groups and B single terms.
+  // few terms follow one by one. But in an unpaired row the first two are a group, which shows where A leads groups and
+  // B single terms.
   static constexpr int most_unrolled_terms = 3;
   static void rows_in_lanes(const gemm_arguments<cplx>& g) {
     const index last = fused && dot_orders::leader_of_groups(g) == led_by_a ? g.m % 2 : 0;

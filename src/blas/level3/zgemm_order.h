@@ -2,8 +2,8 @@
 // that. What is packed has no say, unless memory for it is refused. The order is part of the results: all here is
 // frozen.
 //
-// Most sums go in slices: an element takes one slice of the depth after the other, each as part_order says. An
-// unpaired row or column has an order of its own:
+// Most sums go in slices: an element takes one slice of the depth after the other, each as part_order says. An unpaired
+// row or column has an order of its own:
 //   row      from ssse3 on see multiply_row() in zgemm_last_row.h; up to sse3 each slice is a product that does
 //            not go in slices
 //   column   up to sse3 only: the whole depth at once, by gemv unless B is conjugated
@@ -57,8 +57,7 @@ struct complex_sum_order {
   bool in_slices;
   slicing slices;
   part_order parts;
-  // Only with `mixed` parts: an unpaired row takes slices that are padded with zeros to a multiple of
-  // `granule` terms.
+  // Only with `mixed` parts: an unpaired row takes slices that are padded with zeros to a multiple of `granule` terms.
   bool padded;
   index granule;
 };

@@ -16,8 +16,8 @@
 
 namespace ruv::RUV_LEVEL {
 
-// How an update adds a group of eight terms. Where vectors hold two complex numbers an unpaired row,
-// which fills no vector, takes all terms in turn.
+// How an update adds a group of eight terms. Where vectors hold two complex numbers an unpaired row, which fills no
+// vector, takes all terms in turn.
 inline constexpr row_order eight_terms = lanes == 2 ? row_order::halves
                                          : fused    ? row_order::sums_of_two
                                                     : row_order::in_turn;
