@@ -91,6 +91,9 @@ struct single_accumulator {
 };
 template <>
 struct accumulator<long double, 1> : single_accumulator<long double> {};
+// Vectors whose lanes hold different sums: each partial sum takes a vector of its own.
+template <int W>
+struct accumulator<vec<cplx, W>, 1> : single_accumulator<vec<cplx, W>> {};
 template <class T, int K, int W>
 struct accumulator<many<T, K>, W> {
   using one = accumulator<T, W>;
