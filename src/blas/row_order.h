@@ -12,29 +12,22 @@
 // Real terms have the quads and octets, and complex ones sums of two, only where the level fuses.
 #pragma once
 
+#include <cassert>
+
 #include "core/terms.h"
 
 namespace ruv::RUV_LEVEL {
 
 enum class row_order { in_turn, halves, quad, octet_head, octet, octet_tail, sums_of_two };
 
-template <class Y, class P>
-RUV_INLINE Y halves(Y y, P p0, P p1, P p2, P p3) {
-  return chain(y, p0, p1) + sum_of(p2, p3);
-}
-template <class Y, class P>
-RUV_INLINE Y halves(Y y, P p0, P p1, P p2, P p3, P p4, P p5, P p6, P p7) {
-  return chain(y, p0, p1, p2, p3) + sum_of(p4, p5, p6, p7);
-}
-
 template <row_order O, class Y, class P>
 RUV_INLINE Y add_terms(Y y, P p0, P p1, P p2, P p3) {
   static_assert(O == row_order::halves || O == row_order::quad, "other orders don't take four terms at once");
-  return O == row_order::halves ? halves(y, p0, p1, p2, p3) : quad(y, p0, p1, p2, p3);
+  return O == row_order::halves ? chain(y, p0, p1) + sum_of(p2, p3) : quad(y, p0, p1, p2, p3);
 }
 template <row_order O, class Y, class P>
 RUV_INLINE Y add_terms(Y y, P p0, P p1, P p2, P p3, P p4, P p5, P p6, P p7) {
-  if constexpr (O == row_order::halves) return halves(y, p0, p1, p2, p3, p4, p5, p6, p7);
+  if constexpr (O == row_order::halves) return chain(y, p0, p1, p2, p3) + sum_of(p4, p5, p6, p7);
   if constexpr (O == row_order::octet_head) return quad(y, p3, p2, p1, p0) + quad(p7, p6, p4, p5);
   if constexpr (O == row_order::octet) return quad(y, p4, p5, p6, p7) + quad(p0, p1, p2, p3);
   if constexpr (O == row_order::octet_tail) return quad(y, p7, p6, p5, p4) + quad(p3, p2, p1, p0);
@@ -64,10 +57,12 @@ RUV_INLINE index add_groups(Y& y, index l, index terms, Term p) {
   return l;
 }
 // y, one element or several, takes the terms p(0), p(1) and so on: whole groups in the given order, and the last terms
-// in turn. Behind the groups of octet_tail four terms still make a quad. Only real terms have groups.
+// in turn. Behind the groups of octet_tail four terms still make a quad. Here only real terms have groups, where the
+// level fuses.
 template <class Y, class Term>
 RUV_INLINE Y add_all_terms(Y y, row_order order, index terms, Term p) {
   using enum row_order;
+  assert(order == in_turn || order == quad || order == octet || order == octet_tail);
   index l = 0;
   if constexpr (fused && !is_complex<element_of<Y>>)
     if (terms >= 4) {

@@ -56,8 +56,8 @@ RUV_INLINE index compute_some_columns(const matrix<const T>& x, const Y& y, cons
         for (int q = 0; q < Columns; ++q) __builtin_prefetch(fetched_column + l * y.row_step + q * y.column_step);
       term<elements, elements> factors;
       unrolled<vectors>([&](auto v) {
-        factors.element[v] = load<vector>(x.column(l), row(v));
-        factors.multiplier[v] = spread<vector>(y_j + l * y.row_step + column(v) * y.column_step);
+        factors.left[v] = load<vector>(x.column(l), row(v));
+        factors.right[v] = spread<vector>(y_j + l * y.row_step + column(v) * y.column_step);
       });
       return factors;
     };

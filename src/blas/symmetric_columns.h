@@ -57,11 +57,11 @@ RUV_INLINE auto both_ways(column_order<Columns...>, many<T, sizeof...(Columns)> 
   return lane_sum<Groups...>(s, rows.count, step, ahead);
 }
 
-// The same for a single column a: y += t a, and s + a^H x is returned. A real sum has the order of dot_two_sums(). Here
-// a, x and y start at the first row of the pass.
+// The same for a single column a: y += t a, and s + a^H x is returned. A real sum has the order of the first of a pair.
+// Here a, x and y start at the first row of the pass.
 RUV_INLINE double column_both_ways(double s, index n, const double* a, double t, const double* x, double* y,
                                    index ahead = 0) {
-  s = dot_two_sums<lanes>(s, n, a, x, ahead);
+  s = member_sum<pair_member::first>(s, n, a, x, ahead);
   for (index i = 0; i < n; ++i) y[i] = madd(a[i], t, y[i]);
   return s;
 }

@@ -57,32 +57,27 @@ struct fused_groups {
   }
 };
 
-// s + x.y or s - x.y. Where rows or columns are summed in pairs the first of a pair has two accumulators, and the
-// second has one; a row that is in no pair has four. With W = 2 lanes and eight terms, at a level that does not fuse:
-//   two:   ((s + t0 + t4) + (t2 + t6)) + ((t1 + t5) + (t3 + t7))
-//   one:   (s + t0 + t2 + t4 + t6) + (t1 + t3 + t5 + t7)
-//   four:  (((s + t0) + t2) + (t4 + t6)) + ((t1 + t3) + (t5 + t7))
-template <int W, sign S = sign::plus, class X, class Y>
-RUV_INLINE double dot_two_sums(double s, index n, const X& x, const Y& y, index ahead = 0) {
-  using groups = std::conditional_t<fused, fused_groups<W, true>, grouped<W, 0, 1, 0, 1>>;
-  return lane_sum<groups>(s, n, add_products<S>(x, y), ahead);
-}
-template <int W, sign S = sign::plus, class X, class Y>
-RUV_INLINE double dot_one_sum(double s, index n, const X& x, const Y& y, index ahead = 0) {
-  using groups = std::conditional_t<fused, fused_groups<W, false>, grouped<W, 0, 0, 0, 0>>;
-  return lane_sum<groups>(s, n, add_products<S>(x, y), ahead);
-}
-template <int W, sign S = sign::plus, class X, class Y>
-RUV_INLINE double dot_four_sums(double s, index n, const X& x, const Y& y, index ahead = 0) {
-  return lane_sum<grouped<W, 0, 1, 2, 3>>(s, n, add_products<S>(x, y), ahead);
-}
-// Where sums come in pairs of neighbours, each member has its own order, and so has a sum without a neighbour.
+// s + x.y or s - x.y, where rows or columns are summed in pairs: the first of a pair has two accumulators, the second
+// has one, and a sum that has no neighbour has four. With two lanes and eight terms, at a level that does not fuse:
+//   first:     ((s + t0 + t4) + (t2 + t6)) + ((t1 + t5) + (t3 + t7))
+//   second:    (s + t0 + t2 + t4 + t6) + (t1 + t3 + t5 + t7)
+//   unpaired:  (((s + t0) + t2) + (t4 + t6)) + ((t1 + t3) + (t5 + t7))
 enum class pair_member { first, second, unpaired };
+template <pair_member Member, sign S = sign::plus, class X, class Y>
+RUV_INLINE double member_sum(double s, index n, const X& x, const Y& y, index ahead = 0) {
+  constexpr bool first = Member == pair_member::first;
+  using of_pair = std::conditional_t<first, grouped<lanes, 0, 1, 0, 1>, grouped<lanes, 0, 0, 0, 0>>;
+  if constexpr (Member == pair_member::unpaired)
+    return lane_sum<grouped<lanes, 0, 1, 2, 3>>(s, n, add_products<S>(x, y), ahead);
+  else
+    return lane_sum<std::conditional_t<fused, fused_groups<lanes, first>, of_pair>>(s, n, add_products<S>(x, y), ahead);
+}
+// x.y for a member that is known only now.
 template <class X, class Y>
 RUV_INLINE double member_sum(pair_member p, index n, const X& x, const Y& y, index ahead) {
-  if (p == pair_member::first) return dot_two_sums<lanes>(0.0, n, x, y, ahead);
-  if (p == pair_member::second) return dot_one_sum<lanes>(0.0, n, x, y, ahead);
-  return dot_four_sums<lanes>(0.0, n, x, y, ahead);
+  if (p == pair_member::first) return member_sum<pair_member::first>(0.0, n, x, y, ahead);
+  if (p == pair_member::second) return member_sum<pair_member::second>(0.0, n, x, y, ahead);
+  return member_sum<pair_member::unpaired>(0.0, n, x, y, ahead);
 }
 
 // How a complex sum takes its terms. Where a vector holds two complex numbers, the terms of whole groups are dealt out

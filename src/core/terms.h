@@ -1,5 +1,5 @@
-// One element, or a vector of them, taking several terms at once. A term is a product not yet rounded: a matrix element
-// and the multiplier of its column. Four of them are added as
+// One element, or a vector of them, taking several terms at once. A term is a product not yet rounded. Four of them are
+// added as
 //
 //   chain(y, ..)   (((y + p0) + p1) + p2) + p3, each step a madd, so fused where the level fuses
 //   joined(y, ..)  y + (((p0 + p1) + p2) + p3), every product rounded
@@ -13,28 +13,29 @@
 
 namespace ruv::RUV_LEVEL {
 
+// If the factors are complex the left one leads: see `leader`. The right one may be a number beside a vector.
 template <class A, class T>
 struct term {
-  A element;
-  T multiplier;
-  // The multiplier in every lane of the element's type. Beside a real element a complex multiplier stays as it is.
+  A left;
+  T right;
+  // The right factor in every lane of the left one's type. Beside a real factor a complex one stays as it is.
   RUV_INLINE auto factor() const {
     if constexpr (std::is_constructible_v<A, T>)
-      return A(multiplier);
+      return A(right);
     else
-      return multiplier;
+      return right;
   }
 };
 template <class A, class T>
 term(A, T) -> term<A, T>;
 template <class A, class T>
 RUV_INLINE auto product(term<A, T> p) {
-  return mul(p.element, p.factor());
+  return mul(p.left, p.factor());
 }
 
 template <class Y, class... Terms>
 RUV_INLINE Y chain(Y y, Terms... terms) {
-  ((y = madd(terms.element, terms.factor(), y)), ...);
+  ((y = madd(terms.left, terms.factor(), y)), ...);
   return y;
 }
 

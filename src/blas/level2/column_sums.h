@@ -4,8 +4,8 @@
 //
 //   real      fours of columns       in the lanes of one accumulator (four_column_sums)
 //             up to three others     short ones one by one. Else two of them are a pair if y is contiguous, with two
-//                                    accumulators and with one (dot_two_sums, dot_one_sum); those on their own have
-//                                    four (dot_four_sums), or three at sse42
+//                                    accumulators and with one (see pair_member); those on their own have
+//                                    four, or three at sse42
 //   complex, one number in a vector
 //             all                    one by one, ..
 //             last of an odd number  .. but in more_partial_sums if A is not conjugated
@@ -134,8 +134,8 @@ class real_sums {
     };
     if (in_pairs && columns - j >= 2) {
       const index ahead = ahead_of(on_boundary_of_x ? x.first : a.column(j + 1) + 1, last_aligned);
-      add(j, [&](double s, auto column) { return dot_two_sums<lanes>(s, rows, x, column, ahead); });
-      add(j + 1, [&](double s, auto column) { return dot_one_sum<lanes>(s, rows, x, column, ahead); });
+      add(j, [&](double s, auto column) { return member_sum<pair_member::first>(s, rows, x, column, ahead); });
+      add(j + 1, [&](double s, auto column) { return member_sum<pair_member::second>(s, rows, x, column, ahead); });
       j += 2;
     }
     for (; j < columns; ++j)
@@ -144,7 +144,7 @@ class real_sums {
             const index ahead = ahead_of(on_boundary_of_x ? x.first : column, last_aligned);
             if (level_is(processor_type::sse42) && x_contiguous && tested)
               return lane_sum<grouped<lanes, 0, 1, 2, 0>>(s, rows, add_products(x, column), ahead);
-            return dot_four_sums<lanes>(s, rows, x, column, ahead);
+            return member_sum<pair_member::unpaired>(s, rows, x, column, ahead);
           });
   }
 

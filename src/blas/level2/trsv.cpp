@@ -55,8 +55,8 @@ RUV_INLINE void subtract_shared(const rows_in_order<double>& in_order, double& y
   const auto from_t = [&](const double* column) {
     return numbers_in_order{column, {in_order.row(t), in_order.backwards()}};
   };
-  y = dot_two_sums<lanes, sign::minus>(y, n, from_t(in_order.p.x), from_t(c[0]), ahead);
-  z = dot_one_sum<lanes, sign::minus>(z, n, from_t(in_order.p.x), from_t(c[1]), ahead);
+  y = member_sum<pair_member::first, sign::minus>(y, n, from_t(in_order.p.x), from_t(c[0]), ahead);
+  z = member_sum<pair_member::second, sign::minus>(z, n, from_t(in_order.p.x), from_t(c[1]), ahead);
 }
 RUV_INLINE void subtract_shared(const rows_in_order<cplx>& in_order, cplx& y, cplx& z, const cplx* const* c, index t,
                                 index n, index) {

@@ -22,7 +22,9 @@ using way = void (*)(const gemm_arguments<double>&);
 
 // A plain: C takes multiples of its columns.
 RUV_INLINE way way_of_update(const gemm_arguments<double>& g) {
-  return g.m <= column_updates::most_rows ? column_updates::in_registers : column_updates::by_columns;
+  // Four rows that fill a vector stay in registers only beside two vectors of columns, and with four terms.
+  const bool fill_vector = lanes == 4 && g.m == lanes, pay = !fill_vector || (g.n >= 2 * lanes && g.k >= 4);
+  return g.m <= column_updates::most_rows && pay ? column_updates::in_registers : column_updates::by_columns;
 }
 // A transposed: elements of C are sums over its columns.
 RUV_INLINE way way_of_dot_products(const gemm_arguments<double>& g) {

@@ -204,8 +204,8 @@ struct dot_products : gemm_arguments<double> {
           term<elements, elements> factors;
           for (int r = 0; r < Rows; ++r)
             for (int v = 0; v < vectors; ++v) {
-              factors.element[r][v] = spread<vector>(&x(l, r));
-              factors.multiplier[r][v] = load<vector>(y.column(l), v * W);
+              factors.left[r][v] = spread<vector>(&x(l, r));
+              factors.right[r][v] = load<vector>(y.column(l), v * W);
             }
           return factors;
         };

@@ -62,8 +62,9 @@ struct few_rows_product : gemm_arguments<double> {
       compute<one_by_one, Rows, 2, 1>(x, c, j);
     else  // vectors have two lanes here, and so there is a single row
       for (; j < n; ++j)
-        merge(member_sum(pair_member::unpaired, k, strided<const double>(x.data, x.ld),
-                         strided<const double>(y.at(0, j), y.row_step), terms_ahead(y, j, always_padded)),
+        merge(member_sum<pair_member::unpaired>(0, k, strided<const double>(x.data, x.ld),
+                                                strided<const double>(y.at(0, j), y.row_step),
+                                                terms_ahead(y, j, always_padded)),
               beta, &c(0, j));
   }
   // The partial sums of last_rows::times_neighbours(), but each is finished before the next begins: here one alone is a

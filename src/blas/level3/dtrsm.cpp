@@ -182,7 +182,7 @@ void solve_on_left(const triangular_problem<double>& p) {
 
 // t - a.x, with products that are never fused.
 double subtract_dot(double t, index n, strided<const double> a, strided<const double> x) {
-  return dot_four_sums<lanes, sign::minus>(t, n, a, x, elements_before_boundary<real_boundary>(x.first));
+  return member_sum<pair_member::unpaired, sign::minus>(t, n, a, x, elements_before_boundary<real_boundary>(x.first));
 }
 
 }  // namespace

@@ -148,10 +148,10 @@ struct syrk_block {
       for (; rows.end() - i >= W; i += W)
         add(i, j, products_for_neighbouring_rows<1>(k, a.block(0, i), a.block(0, j), all)[0]);
     for (; rows.end() - i >= 2; i += 2) {
-      add(i, j, member_sum(pair_member::first, k, row(i), y, ahead));
-      add(i + 1, j, member_sum(pair_member::second, k, row(i + 1), y, ahead));
+      add(i, j, member_sum<pair_member::first>(0, k, row(i), y, ahead));
+      add(i + 1, j, member_sum<pair_member::second>(0, k, row(i + 1), y, ahead));
     }
-    if (i < rows.end()) add(i, j, member_sum(pair_member::unpaired, k, row(i), y, ahead));
+    if (i < rows.end()) add(i, j, member_sum<pair_member::unpaired>(0, k, row(i), y, ahead));
   }
   // Row i of op(A), with its k elements.
   RUV_INLINE auto row(index i) const {

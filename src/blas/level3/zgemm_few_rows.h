@@ -19,10 +19,10 @@ RUV_INLINE many<V, K> sum_as_in_tile(many<V, K> s, index depth, bool conjugated,
     const term<many<V, K>, many<V, K>> p = term_at(l);
     unrolled<K>([&](auto e) {
       if constexpr (Parts == part_order::parts_apart) {
-        s[e] = s[e].v + p.element[e].v * of_parts<0, 0>(p.multiplier[e]).v;
-        cross[e] = cross[e].v + p.element[e].v * of_parts<1, 1>(p.multiplier[e]).v;
+        s[e] = s[e].v + p.left[e].v * of_parts<0, 0>(p.right[e]).v;
+        cross[e] = cross[e].v + p.left[e].v * of_parts<1, 1>(p.right[e]).v;
       } else {
-        s[e] = with_product(s[e], p.element[e], conjugated ? conj(p.multiplier[e]) : p.multiplier[e]);
+        s[e] = with_product(s[e], p.left[e], conjugated ? conj(p.right[e]) : p.right[e]);
       }
     });
   }
