@@ -37,10 +37,9 @@ struct sum_order {
   tile_order in_tiles = tile_order::in_turn, in_first_slice = in_tiles;  // these may differ up to sse2
   // Up to sse2: does an unpaired column take slices, as the others do, or the whole depth at once?
   bool last_column_sliced = false;
-  // From ssse3 on, for the last rows, which fill no vector: are their slices padded with zeros to a multiple of
-  // `granule` terms? If not, their vectors start on a boundary in the columns of B: at ssse3 with SSE4.1, if B is not
+  // From ssse3 on, for the last rows, which fill no vector: their slices are padded with zeros to a multiple of so many
+  // terms. With 1 they are not, and vectors start on a boundary in the columns of B: at ssse3 with SSE4.1, if B is not
   // transposed.
-  bool padded = false;
   index granule = 1;
 };
 
@@ -120,8 +119,7 @@ RUV_INLINE sum_order order_of_sums(const gemm_arguments<double>& g) {
   return {.in_slices = in_slices,
           .slices = {.depth = k, .size = size},
           .in_tiles = rule.in_tiles,
-          .padded = padded,
-          .granule = rule.granule};
+          .granule = padded ? rule.granule : 1};
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -57,8 +57,7 @@ struct complex_sum_order {
   bool in_slices;
   slicing slices;
   part_order parts;
-  // Only with `mixed` parts: an unpaired row takes slices that are padded with zeros to a multiple of `granule` terms.
-  bool padded;
+  // An unpaired row takes slices that are padded with zeros to a multiple of so many terms: only with `mixed` parts.
   index granule;
 };
 RUV_INLINE complex_sum_order order_of_sums(const gemm_arguments<cplx>& g) {
@@ -72,8 +71,7 @@ RUV_INLINE complex_sum_order order_of_sums(const gemm_arguments<cplx>& g) {
   return {.in_slices = g.m >= least_m && g.n >= rule.least_n && g.k >= rule.least_k,
           .slices = {.depth = g.k, .size = size, .rest_first = !upper_levels},
           .parts = rule.parts,
-          .padded = padded,
-          .granule = rule.granule};
+          .granule = padded ? rule.granule : 1};
 }
 
 // Does C take multiples of the columns of op(A)? Otherwise its elements are sums over columns of A.

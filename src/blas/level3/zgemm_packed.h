@@ -140,7 +140,7 @@ bool multiply_from_ssse3(const gemm_arguments<cplx>& g, const complex_sum_order&
     packed.fill_tiles({rows.first, rows.count - unpaired}, columns, slice, beta);
     if (unpaired == 0) return;
     if (!packed.packs_a) packed.pack_panel_of_a(rows, rows.count - 1, slice);
-    const index depth = may_be_padded && order.padded ? round_up(slice.count, order.granule) : slice.count;
+    const index depth = may_be_padded ? round_up(slice.count, order.granule) : slice.count;
     multiply_unpaired_row(packed, rows, columns, slice, depth, beta == cplx(0));
   };
   return for_packed_blocks(packed, g.m, g.n, order.slices, tag, multiply_block);
