@@ -215,13 +215,25 @@ struct complex_dots : gemm_arguments<cplx> {
   // `Columns` columns of C at a time. Returns the first column of the rest.
   template <int Rows, int Columns, class V, int Vectors>
   RUV_INLINE index pass_some_columns(const V (*x)[Vectors], index i, range columns, index in_groups) const {
+    using elements = many<many<V, Vectors>, Columns>;
     index j = columns.first;
     for (; columns.end() - j >= Columns; j += Columns) {
       const cplx* const y = column_of_b(j);
-      V s[Columns][Vectors] = {};
-      if (lanes == 4 && in_groups > 0) add_even_and_odd(s, x, y, in_groups);
-      for (index l = lanes == 4 ? in_groups : 0; l < k; ++l)
-        add_term(s, x[l], y + l * next_term, dot_orders::leader_of_single_terms(*this));
+      // Adds term l to all elements.
+      const auto add_term = [&](elements s, index l, leader leads) __attribute__((always_inline)) {
+        for (int q = 0; q < Columns; ++q) {
+          const V y_q = one_factor<V>(y + l * next_term + q * next_column);
+          for (int v = 0; v < Vectors; ++v) s[q][v] = add(s[q][v], x[l][v], y_q, leads);
+        }
+        return s;
+      };
+      elements s{};
+      index l = 0;
+      if constexpr (lanes == 4) {
+        const leader leads = dot_orders::leader_of_groups(*this);
+        l = grouped<1, 0, 1>::add(s, 0, in_groups, [&](elements s, index l) { return add_term(s, l, leads); });
+      }
+      for (; l < k; ++l) s = add_term(s, l, dot_orders::leader_of_single_terms(*this));
       const auto to = [&](int q, int v) { return &c(i + v * lanes_of<V>, j + q); };
       // All are read before any is written: for all that a compiler knows the next one may change.
       for (int q = 0; q < Columns; ++q)
@@ -230,27 +242,6 @@ struct complex_dots : gemm_arguments<cplx> {
         for (int v = 0; v < Vectors; ++v) store(to(q, v), 0, s[q][v]);
     }
     return j;
-  }
-  // Adds the terms that are in groups: one sum takes the even ones, another the odd ones. Two need no second sum.
-  template <int Columns, class V, int Vectors>
-  RUV_INLINE void add_even_and_odd(V (&s)[Columns][Vectors], const V (*x)[Vectors], const cplx* y, index terms) const {
-    const leader leads = dot_orders::leader_of_groups(*this);
-    const index sums = terms > 2 ? 2 : 1;
-    RUV_FEW_TURNS
-    for (index first = 0; first < sums; ++first) {
-      V sum[Columns][Vectors] = {};
-      for (index l = first; l < terms; l += sums) add_term(sum, x[l], y + l * next_term, leads);
-      for (int q = 0; q < Columns; ++q)
-        for (int v = 0; v < Vectors; ++v) s[q][v] = s[q][v] + sum[q][v];
-    }
-  }
-  // Adds one term to elements in several columns: x has its factors from A, and y points to its first one in B.
-  template <int Columns, class V, int Vectors>
-  RUV_INLINE void add_term(V (&s)[Columns][Vectors], const V (&x)[Vectors], const cplx* y, leader leads) const {
-    for (int q = 0; q < Columns; ++q) {
-      const V y_q = one_factor<V>(y + q * next_column);
-      for (int v = 0; v < Vectors; ++v) s[q][v] = add(s[q][v], x[v], y_q, leads);
-    }
   }
 
   // Many rows with up to three terms, column by column. Each number of terms has a loop in which it is a constant. So
