@@ -8,6 +8,9 @@
 //                            ((s + t0 + t2 + t4 + t6) + (t1 + t3 + t5 + t7)) + t8 + t9
 //   .. <grouped<2, 0, 1>>    accumulator 0 takes the first two terms of a group of four, accumulator 1 the others:
 //                            (((s + t0 + t4) + (t2 + t6)) + ((t1 + t5) + (t3 + t7))) + t8 + t9
+//
+// add_interleaved<2>() gives the order of grouped<2, 0>, and add_interleaved<4>() that of grouped<4, 0>. But each
+// partial sum is finished before the next begins: for sums that are whole tiles and fill the registers.
 #pragma once
 
 #include <initializer_list>

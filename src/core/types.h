@@ -6,8 +6,8 @@
 #include <type_traits>
 
 // Members of shared types are always inlined: an out-of-line copy compiled for AVX2 could otherwise end up serving
-// every processor. So is what small problems go through: ranges and matrices that no register is left for are handed
-// over in memory, and waited for.
+// every processor. Functions that small problems go through are inlined, too: a range or a matrix that finds no free
+// register would be handed over in memory, and waited for.
 #define RUV_INLINE [[gnu::always_inline]] inline
 
 // Before a loop that often has few turns: Clang would unroll it, and take longer to find out how few.
@@ -64,6 +64,7 @@ struct matrix {
   index ld;
   RUV_INLINE T& operator()(index i, index j) const { return data[i + j * ld]; }
   RUV_INLINE T* column(index j) const { return data + j * ld; }
+  // The matrix from element (i, j) on; how far it goes is for the caller to know.
   RUV_INLINE matrix block(index i, index j) const { return {data + i + j * ld, ld}; }
   RUV_INLINE operator matrix<const T>() const { return {data, ld}; }
   RUV_INLINE explicit operator bool() const { return data; }

@@ -58,7 +58,7 @@ struct last_rows {
 
   RUV_INLINE void multiply_fours(index columns) const {
     if (packed_b) {
-      // A panel has tile_columns columns, which are summed together. Those behind the last four are not stored.
+      // A panel is summed as a whole. Of the last one C takes only the columns that come in fours.
       for (index j = 0; j < columns; j += tile_columns)
         for (index r = 0; r < rows; ++r) {
           const double* const panel = packed_b + j * panel_depth(terms);

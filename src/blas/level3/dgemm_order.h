@@ -9,12 +9,13 @@
 //                   take the whole depth at once, by gemv
 //   up to sse2      an unpaired column goes by gemv, too: at once or in slices, see slices_last_column()
 //
-// Products with few rows, columns or terms don't go in slices. Their orders stand beside their loops, in
-// dgemm_updates.h and dgemm_dots.h:
-//   A op(B)     C takes the columns of A by eights, by fours and singly: see column_block. Columns of C that have a
-//               neighbour take them in other orders where the level fuses: see update_paired()
-//   A^T B       an element has one accumulator, a vector of terms wide: see products_of_columns(). Rows and columns
-//               that are left over go in pairs: see pair_member
+// Products with few rows, columns or terms don't go in slices. Their loops are in dgemm_updates.h and dgemm_dots.h:
+//   A op(B)     C takes the columns of A by eights, by fours and singly: see column_block in add_columns.h. Columns of
+//   C
+//               that have a neighbour take them in other orders where the level fuses: see update_paired()
+//   A^T B       an element has one accumulator, a vector of terms wide: see column_products.h. Rows and columns that
+//   are
+//               left over go in pairs: see pair_member in sums.h
 //   A^T B^T     terms are summed in groups of four: see sum_by_fours(); up to sse3 see rows_in_pairs()
 #pragma once
 
@@ -112,7 +113,7 @@ RUV_INLINE sum_order order_of_sums(const gemm_arguments<double>& g) {
             .last_column_sliced = column_sliced};
   }
   const frozen_slicing& rule = slicing_in_force();
-  const index size = slice_depth(k, deepest_slice, rule.granule);
+  const index size = slice_size(k, deepest_slice, rule.granule);
   const bool padded = size * at_most(n, counted_columns) > rule.largest_unpadded * kilobyte;
   const index more = padded ? 1 : 0;
   const bool in_slices = m >= rule.least_m + more && n >= rule.least_n + more && k >= rule.least_k + more;

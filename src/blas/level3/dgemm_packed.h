@@ -2,6 +2,8 @@
 // which may be too few for a tile, are computed apart.
 #pragma once
 
+#include <cassert>
+
 #include "blas/level3/dgemm_last_rows.h"
 #include "blas/level3/gemm_blocks.h"
 
@@ -85,6 +87,7 @@ struct real_blocks : packed_operands<double> {
         transposed_product(p.transposed_product),
         to(g.c, transposed_product ? op::trans : op::none) {
     if (!transposed_product) return;
+    assert(!lower_half);
     const op_matrix<const double> given = a;
     a = b.transposed();
     b = given.transposed();
@@ -159,7 +162,7 @@ struct real_blocks : packed_operands<double> {
   // A from row i of the block on. Tiles with a single vector of rows may begin inside a wide panel.
   RUV_INLINE op_matrix<const double> rows_of_a(range rows, index i, range slice) const {
     if (!packs_a) return a.block(rows.first + i, slice.first);
-    const index width = of_a.at(i, rows.count), in_panel = i % width;
+    const index width = of_a.width_at(i, rows.count), in_panel = i % width;
     return {packed_a + (i - in_panel) * panel_depth(slice.count) + in_panel, 1, width};
   }
 
@@ -179,7 +182,7 @@ inline bool multiply_up_to_sse3(gemm_arguments<double> g, const sum_order& order
   };
   if (!for_packed_blocks(packed, m, n, order.slices, "xdgemm", multiply_block)) return false;
 
-  // The last column and the last row are products of their own, in the orders that dgemm_order.h tells.
+  // The last columns and the last row are products of their own, in the orders that dgemm_order.h tells.
   if (!order.last_column_sliced)
     for (index j = n; j < g.n; ++j) multiply_by_gemv(subproduct(g, {0, g.m}, {j, 1}, {0, g.k}));
   for (index s = 0; s < order.slices.count(); ++s, g.beta = 1) {

@@ -50,7 +50,7 @@ template <int Vectors, int Columns, tile_order Order, bool Far = false>
                                           const matrix<double>& to) {
   constexpr int sums = Order == tile_order::even_odd ? 2 : 1, group = Order == tile_order::crossed ? 4 : sums;
   constexpr int vectors = Columns * Vectors;
-  // From the next term on. Where registers are few B is always packed.
+  // Both views move on from term to term. Where registers are few B is always packed, so its steps are constants.
   op_matrix<const double> a(from_a.data, 1, from_a.column_step),
       b(from_b.data, sixteen_registers ? from_b.row_step : tile_columns, sixteen_registers ? from_b.column_step : 1);
   real_vector s[sums * vectors];

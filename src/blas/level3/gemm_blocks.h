@@ -14,7 +14,7 @@ struct panels {
   int wide, narrow;
   bool one_for_the_rest = false;
   // The width of the panel in which row i stands. If one panel holds the rest, i may only be its first row.
-  constexpr int at(index i, index count) const {
+  constexpr int width_at(index i, index count) const {
     return i < count / wide * wide || (one_for_the_rest && count - i > narrow) ? wide : narrow;
   }
   // How many rows the panels of `count` rows have room for.
@@ -53,7 +53,7 @@ void pack_block(const op_matrix<const T>& a, range rows, range slice, T* to, Val
       const index room = l + terms == depth ? stride - l : terms;  // with that for the zeros behind the last one
       const index end = at_most(first + rows_at_once, rows.count);
       for (index i = first, width; i < end; i += width) {
-        width = P.at(i, rows.count);
+        width = P.width_at(i, rows.count);
         from.data = a.at(rows.first + i, slice.first + l);
         if (large && i + P.wide <= end) [[unlikely]]
           fetch_next<P.wide>(a, rows.first + i, slice.first + l, most_terms);

@@ -6,6 +6,7 @@
 
 #include "blas/level3/symmetric_matrix.h"
 #include "blas/row_order.h"
+#include "core/partial_sums.h"
 
 namespace ruv::RUV_LEVEL {
 

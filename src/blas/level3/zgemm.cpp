@@ -82,11 +82,11 @@ RUV_INLINE bool multiply_in_slices(const gemm_arguments<cplx>& g, const complex_
   if constexpr (asks_for_sse41)
     if (order.parts == part_order::mixed) return multiply_from_ssse3<part_order::mixed>(g, order, "xgemm");
   if (suits_few_rows(g)) return multiply_few_rows<level_parts>(g, order.slices.size);
-  // If the blocks are refused so small an A still fits on the stack, and the sums keep their order: nothing is
+  // A small A has room on the stack even if the blocks are refused: then the sums keep their order, and nothing is
   // reported.
-  if (g.m * g.k <= most_without_memory)
-    return multiply_from_ssse3<level_parts>(g, order, nullptr) || multiply_few_rows<level_parts>(g, order.slices.size);
-  return multiply_from_ssse3<level_parts>(g, order, "xgemm");
+  const bool small_a = g.m * g.k <= most_without_memory;
+  return multiply_from_ssse3<level_parts>(g, order, small_a ? nullptr : "xgemm") ||
+         (small_a && multiply_few_rows<level_parts>(g, order.slices.size));
 }
 
 }  // namespace

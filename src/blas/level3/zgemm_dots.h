@@ -76,7 +76,10 @@ struct complex_dots : gemm_arguments<cplx> {
   // alpha s + beta c. If beta is 0 the upper levels add 0 instead, which makes +0 of -0.
   template <class V>
   RUV_INLINE V finished(V s, const cplx* c) const {
-    s = fused ? scaled_sum(s, alpha) : dot_orders::either_leads ? mul(V(alpha), s) : mul(s, V(alpha));
+    if constexpr (fused)
+      s = scaled_sum(s, alpha);  // elsewhere it does not pay to ask whether alpha is 1
+    else
+      s = dot_orders::either_leads ? mul(V(alpha), s) : mul(s, V(alpha));
     if (!from_zero) return times(load<V>(c, 0), beta) + s;
     return upper_levels ? V{} + s : s;
   }
@@ -148,7 +151,8 @@ struct complex_dots : gemm_arguments<cplx> {
       add_pairs<led_by_b>(sums, x, y, terms);
     for (int v = 0; v < Vectors; ++v) s[v] = joined_lanes<V>(sums + v * lanes_of<V>);
   }
-  // Adds two terms at a time: one lane takes the even ones, the other the odd ones.
+  // Adds two terms at a time: one lane takes the even ones, the other the odd ones. That is the order of grouped<2, 0>,
+  // but the lanes of two rows are joined at once.
   template <leader Leads, int Rows>
   RUV_INLINE void add_pairs(complex_vector (&sums)[Rows], const matrix<const cplx>& x, const cplx* y,
                             range terms) const {

@@ -65,7 +65,7 @@ RUV_INLINE complex_sum_order order_of_sums(const gemm_arguments<cplx>& g) {
   // More columns than these are not counted. Frozen as well, but any number from 4947 to 5041 gives the same results.
   constexpr index counted_columns = 5000;
   const frozen_complex_slicing& rule = complex_slicing_in_force();
-  const index size = upper_levels ? slice_depth(g.k, rule.deepest, rule.granule) : rule.deepest;
+  const index size = upper_levels ? slice_size(g.k, rule.deepest, rule.granule) : rule.deepest;
   const bool padded = rule.parts == part_order::mixed && size * at_most(g.n, counted_columns) > unpadded;
   const index least_m = rule.least_m + (padded ? 1 : 0);
   return {.in_slices = g.m >= least_m && g.n >= rule.least_n && g.k >= rule.least_k,

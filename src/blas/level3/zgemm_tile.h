@@ -73,14 +73,15 @@ RUV_INLINE void merge(complex_vector s, cplx beta, cplx* c) {
   store(c, 0, s + load<complex_vector>(c, 0));
 }
 
-// C := x y^T + beta C for one tile. `sign` is 0 if A is packed: then it has alpha already. If A is read in place `sign`
-// is alpha, 1 or -1, and the tile applies it to its sums. gemm would multiply even by 1, which makes NaN of a complex
-// infinity: so if such sums are not finite the tile returns false, leaves C as it is, and A has to be packed after all.
+// C := x y^T + beta C for one tile. If A is packed it has alpha already, and `unpacked_alpha` is 0. If A is read in
+// place that is alpha, 1 or -1, and the tile applies it to its sums. gemm would multiply even by 1, which makes NaN of
+// a complex infinity: so if such sums are not finite the tile returns false, leaves C as it is, and A has to be packed
+// after all.
 //
 // Nothing else lives in this function, for the sums need every register.
 template <part_order Parts, int Vectors, int Factors, bool InPlace>
 [[gnu::noinline]] bool complex_tile(index depth, const op_matrix<const cplx>& x, const op_matrix<const cplx>& y,
-                                    double sign, const cplx& beta, const op_matrix<cplx>& c) {
+                                    double unpacked_alpha, const cplx& beta, const op_matrix<cplx>& c) {
   using shape = tile_shape<Parts>;
   using elements = many<complex_vector, Vectors * Factors>;
   constexpr bool parts_apart = Parts == part_order::parts_apart;
@@ -101,9 +102,9 @@ template <part_order Parts, int Vectors, int Factors, bool InPlace>
     y_l += next_y;
   } while (--depth);
   if (parts_apart) unrolled<Vectors * Factors>([&](auto e) { s[e] = s[e] + times_i(cross[e]); });
-  if (sign != 0 && !is_finite(s)) return false;
-  if (sign < 0) s = elements{} - s;  // not -s: terms that cancel give +0, as they do with a packed A
-  const cplx fixed_beta = beta;      // which no store to C can change
+  if (unpacked_alpha != 0 && !is_finite(s)) return false;
+  if (unpacked_alpha < 0) s = elements{} - s;  // not -s: terms that cancel give +0, as they do with a packed A
+  const cplx fixed_beta = beta;                // which no store to C can change
   unrolled<Vectors * Factors>(
       [&](auto e) { merge<Parts>(s[e], fixed_beta, c.at(e % Vectors * per_vector<cplx>, e / Vectors)); });
   return true;

@@ -36,7 +36,7 @@ struct factors_of_b {
   // alpha op(*x) in all lanes.
   template <class V>
   RUV_INLINE V with_alpha(const cplx* x) const {
-    if constexpr (!upper_levels) return of(load<V>(x, 0));
+    if constexpr (!upper_levels) return of(load<V>(x, 0));  // there V holds a single number
     using parts = vec<double, 2 * lanes_of<V>>;
     return madd(spread<parts>(&x->re), parts(V(alpha).v), parts(spread<parts>(&x->im).v * V(alpha_i).v)).v;
   }
