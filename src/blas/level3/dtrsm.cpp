@@ -97,22 +97,22 @@ void solve_many_columns(const triangular_problem<double>& p) {
                      [&](auto vectors) { solve_side_by_side<vectors>(p, a.block, columns, x); });
 }
 
-// Solves the next columns in as many rows of B as V has lanes, from `row` on: first they take the terms of the columns
-// x, which are solved, and then those of each other.
+// Solves some columns from `first` on, in as many rows of B as V has lanes, from `row` on: first they take the terms of
+// the solved columns before them, and then those of each other.
 template <int Columns, class V>
-RUV_INLINE void solve_some(const columns_in_order<task::solve>& columns, index row, index solved, V* x) {
+RUV_INLINE void solve_some(const columns_in_order<task::solve>& columns, index row, index first, V* solved) {
   const op_matrix<const double>& a = columns.a;
   V y[Columns];
-  for (int c = 0; c < Columns; ++c) y[c] = load<V>(columns.b.column(solved + c), row);
-  const double* factors = a.at(solved, 0);
+  for (int c = 0; c < Columns; ++c) y[c] = load<V>(columns.b.column(first + c), row);
+  const double* factors = a.at(first, 0);
   RUV_FEW_TURNS
-  for (const V* known = x; known < x + solved; ++known, factors += a.column_step)
-    for (int c = 0; c < Columns; ++c) y[c] = msub(spread<V>(factors + c * a.row_step), *known, y[c]);
+  for (const V* x = solved; x < solved + first; ++x, factors += a.column_step)
+    for (int c = 0; c < Columns; ++c) y[c] = msub(spread<V>(factors + c * a.row_step), *x, y[c]);
   unrolled<Columns>([&](auto c) {
-    const index j = solved + c;
-    for (int k = 0; k < c; ++k) y[c] = msub(spread<V>(a.at(j, solved + k)), y[k], y[c]);
+    const index j = first + c;
+    for (int k = 0; k < c; ++k) y[c] = msub(spread<V>(a.at(j, first + k)), y[k], y[c]);
     y[c] = y[c] * V(1 / columns.diagonal(j));
-    x[j] = y[c];
+    solved[j] = y[c];
     store(columns.b.column(j), row, y[c]);
   });
 }
@@ -120,11 +120,11 @@ RUV_INLINE void solve_some(const columns_in_order<task::solve>& columns, index r
 template <class V>
 [[gnu::noinline, gnu::flatten]] void solve_by_fours(const triangular_problem<double>& p, index row) {
   const columns_in_order<task::solve> columns(p);
-  V x[on_right[2].n];  // the solved columns once more: in B they may drive each other out of the cache
+  V solved[on_right[2].n];  // the columns once more: in B they may drive each other out of the cache
   assert(p.n <= on_right[2].n);
-  index solved = 0;
-  for (; solved + 4 <= p.n; solved += 4) solve_some<4>(columns, row, solved, x);
-  for (; solved < p.n; ++solved) solve_some<1>(columns, row, solved, x);
+  index j = 0;
+  for (; j + 4 <= p.n; j += 4) solve_some<4>(columns, row, j, solved);
+  for (; j < p.n; ++j) solve_some<1>(columns, row, j, solved);
 }
 void solve_few_rows(const triangular_problem<double>& p) {
   if (p.width == lanes) return solve_by_fours<real_vector>(p, 0);
@@ -132,21 +132,21 @@ void solve_few_rows(const triangular_problem<double>& p) {
   if (p.width % 2 != 0) solve_by_fours<double>(p, p.width - 1);
 }
 
-// Solves some rows of B column by column, see column_by_column(). `found` is B, or a copy for the solved columns. Not
+// Solves some rows of B column by column, see column_by_column(). `solved` is B, or a copy for the solved columns. Not
 // inline, and at the start of a cache line: elsewhere its loops take up to a third longer.
 [[gnu::noinline, gnu::aligned(cache_line)]] void solve_rows(const triangular_problem<double>& p, matrix<const double> a,
-                                                            range rows, matrix<double> found) {
-  column_by_column<task::solve>({p.at, p.half, p.trans, p.unit, p.n, rows.count, a, p.b.block(rows.first, 0)}, found);
+                                                            range rows, matrix<double> solved) {
+  column_by_column<task::solve>({p.at, p.half, p.trans, p.unit, p.n, rows.count, a, p.b.block(rows.first, 0)}, solved);
 }
 
 // The rows of B do not depend on each other: as many are solved at a time as the first cache holds.
 void solve_many_rows(const triangular_problem<double>& p) {
   const well_spaced a = spaced_triangle(p, reading::rows);
   constexpr free_limit rows_in_cache = 64;
-  const well_spaced found = scratch_area(at_most(rows_in_cache, p.width), p.n, p.b);
-  const bool copied = found.block.data != p.b.data;
+  const well_spaced solved = scratch_area(at_most(rows_in_cache, p.width), p.n, p.b);
+  const bool copied = solved.block.data != p.b.data;
   for (const range rows : blocks(p.width, rows_in_cache))
-    solve_rows(p, a.block, rows, copied ? found.block : p.b.block(rows.first, 0));
+    solve_rows(p, a.block, rows, copied ? solved.block : p.b.block(rows.first, 0));
 }
 
 using way = void (*)(const triangular_problem<double>&);
@@ -166,8 +166,9 @@ RUV_INLINE way way_of(const triangular_problem<double>& p) {
 }
 void solve_block(const triangular_problem<double>& p) { way_of(p)(p); }
 
-// Rows that are left over by the fours are solved alone, and a gemm subtracts the terms between them and the others. At
-// order 10 that takes half of the time: so it is left to unknowns::solve() where that has the same order.
+// Rows that are left over by the fours are solved alone, and a gemm subtracts the terms between them and the others.
+// With 10 rows that gemm, and packing a second time, take half of the time: so unknowns::solve() gets all rows at once
+// where it has the order of the gemm.
 void solve_on_left(const triangular_problem<double>& p) {
   const index left_over = p.n % 4;
   if (p.n < 4 || left_over == 0 || has_order_of_gemm(p)) return solve_block(p);

@@ -98,17 +98,17 @@ struct unknowns {
     for (index i = open.first; i < open.end(); i += tile_rows)
       for (int column = 0; column < width; column += tile_vectors * lanes_of<V>) {
         many<V, tile_vectors> even[tile_rows] = {}, odd[tile_rows] = {};
-        const double *factors = a.at(i, solved.first), *known = x.at(solved.first, column);
+        const double *factors = a.at(i, solved.first), *x_solved = x.at(solved.first, column);
         for (index l = 0; l < solved.count; l += 2)
           for (auto* sums : {even, odd}) {
             V factor[tile_rows];
             for (int r = 0; r < tile_rows; ++r) factor[r] = spread<V>(factors + r * a.row_step);
             for (int v = 0; v < tile_vectors; ++v) {
-              const V y = in_register(load<V>(known, v * lanes_of<V>));
+              const V y = in_register(load<V>(x_solved, v * lanes_of<V>));
               for (int r = 0; r < tile_rows; ++r) sums[r][v] = sums[r][v] + factor[r] * y;
             }
             factors += a.column_step;
-            known += width;
+            x_solved += width;
           }
         for (int r = 0; r < tile_rows; ++r) {
           double* const y = x.at(i + r, column);
@@ -121,27 +121,27 @@ struct unknowns {
   // turn. The unpaired column starts with groups of eight.
   void subtract_in_groups(range open, range solved) const {
     const matrix<const double> factors{a.at(open.first, solved.first), a.column_step};
-    const double* const known = x.at(solved.first);
+    const double* const x_solved = x.at(solved.first);
     const index unpaired = x.unpaired, terms = solved.count;
     const bool apart = fused && unpaired >= 0 && terms >= 8;
     double* y = x.at(open.first);
     for (index i = 0; i < open.count; ++i, y += width) {
-      const double* const of_row = &factors(i, 0);
+      const double* const a_row = &factors(i, 0);
       double in_eights = 0;
       if (apart)
-        in_eights = without_terms<double, 1>(y + unpaired, row_order::octet_tail, terms, of_row, known + unpaired)[0];
-      store_vectors(y, without_terms<V, Vectors>(y, row_order::quad, terms, of_row, known));
+        in_eights = without_terms<double, 1>(y + unpaired, row_order::octet_tail, terms, a_row, x_solved + unpaired)[0];
+      store_vectors(y, without_terms<V, Vectors>(y, row_order::quad, terms, a_row, x_solved));
       if (apart) y[unpaired] = in_eights;
     }
   }
-  // Elements of a row, from y on, without the terms of so many known ones.
+  // Elements of a row, from y on, without the terms of so many solved rows.
   template <class W, int Count>
   RUV_INLINE many<W, Count> without_terms(const double* y, row_order order, index terms, const double* factors,
-                                          const double* known) const {
+                                          const double* x_solved) const {
     const auto minus_term = [ =, to_next = a.column_step ](index l) __attribute__((always_inline)) {
       many<W, Count> factor;
       for (W& f : factor.s) f = -spread<W>(factors + l * to_next);
-      return term{factor, load_vectors<W, Count>(known + l * width)};
+      return term{factor, load_vectors<W, Count>(x_solved + l * width)};
     };
     return add_all_terms(load_vectors<W, Count>(y), order, terms, minus_term);
   }
@@ -150,11 +150,11 @@ struct unknowns {
   // unless there is an unpaired column.
   RUV_INLINE void subtract_sum(range open, range solved) const {
     const index in_pairs = forward && x.unpaired < 0 ? open.count / 2 * 2 : 0;
-    const double* const known = x.at(solved.first);
+    const double* const x_solved = x.at(solved.first);
     for (index i = 0; i < open.count; ++i) {
       const double* const factors = a.at(open.first + i, solved.first);
       const auto add_term = [=](row sum, index l) {
-        return sum + times(load_vectors<V, Vectors>(known + l * width), spread<V>(factors + l));
+        return sum + times(load_vectors<V, Vectors>(x_solved + l * width), spread<V>(factors + l));
       };
       row sum{};
       index l = i < in_pairs ? add_interleaved<lanes>(sum, 0, solved.count, add_term) : 0;

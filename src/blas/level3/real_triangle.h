@@ -119,27 +119,27 @@ struct column_with_sources {
   }
 };
 
-// Multiplies or solves one column of B after the other. Each reads its sources in `found`: in B itself, or in a copy
-// that a column joins when it is finished.
+// Multiplies or solves one column of B after the other. Those that a column takes are in `sources`: in B itself, or in
+// a copy that each joins when it is finished.
 template <task What>
-RUV_INLINE void column_by_column(const triangular_problem<double>& p, matrix<double> found, double alpha = 1) {
+RUV_INLINE void column_by_column(const triangular_problem<double>& p, matrix<double> sources, double alpha = 1) {
   constexpr bool solve = What == task::solve;
   const columns_in_order<What> columns(p);
-  const matrix<double> sources = columns.numbered(found);
-  const index step = columns.last_first ? -1 : 1, width = p.width;
+  const matrix<double> numbered = columns.numbered(sources);
+  const index step = columns.last_first ? -1 : 1, rows = p.width;
   for (const range next : blocks(columns.n, 1)) {  // GCC would split a loop that counts
     const index j = next.first;
     const range needed = outside(next, solve, columns.n);
     const index first = columns.last_first ? needed.end() - 1 : needed.first;
     const double diagonal = columns.diagonal(j);
     const column_with_sources<What> column{.column = columns.b.column(j),
-                                           .copy = sources.column(j),
+                                           .copy = numbered.column(j),
                                            .own_factor = solve ? 1 / diagonal : alpha * diagonal,
                                            .alpha = alpha,
                                            .count = needed.count,
                                            .factors = {columns.a.at(j, first), step * columns.a.column_step},
-                                           .sources = {sources.column(first), step * sources.ld}};
-    column.compute({0, width});
+                                           .sources = {numbered.column(first), step * numbered.ld}};
+    column.compute({0, rows});
   }
 }
 

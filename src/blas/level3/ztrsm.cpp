@@ -124,20 +124,20 @@ struct diagonal_block {
     }
     const op_matrix<const cplx> own = in_order(a, group, forward);
     const leader leads = p.trans == op::conj_trans ? led_by_b : led_by_a;
-    S found[4];
+    S unknowns[4];
     unrolled<4>([&](auto v) {
       if (v >= group.count) return;
       const index i = first + v * step;
       const bool neighbour_apart = !unit && (!forward || v == group.count - 1);
       S s = sums[v], t = x[i];
       for (int u = 0; u < v; ++u) {
-        const S term = factor_times(own.at(v, u), found[u], leads);
+        const S term = factor_times(own.at(v, u), unknowns[u], leads);
         if (neighbour_apart && u == v - 1)
           t = t - term;
         else
           s = s + term;
       }
-      found[v] = finish(i, t - s, led_by_a, x);
+      unknowns[v] = finish(i, t - s, led_by_a, x);
     });
   }
   // Sum v takes the terms of the solved unknowns with row v of these factors.
