@@ -1,9 +1,9 @@
-// What complex products and solves with a triangle share. They compute the lines of B: its columns if the triangle
-// stands on the left, its rows if it stands on the right. Several are computed at a time, and each gets the results
-// that it would get alone. Together they are an x, and x[i] is element i of each. An x has one of these types:
+// What complex products and solves with a triangle share. Lines of B do not depend on each other: some are computed at
+// a time, and each gets the results that it would get alone. Functions get them as `x`, where x[i] is element i of
+// each. Its type says where they are:
 //
-//   copied_lines        a copy with real and imaginary parts apart, so that products need no shuffles
-//   four_lines          in B, where a vector holds one complex number: there copies gain nothing
+//   copied_lines        in a copy with real and imaginary parts apart, so that products need no shuffles
+//   four_lines          in B, where a vector holds one complex number: from sse3 on copies gain nothing there
 //   neighbouring_lines  in B, if rows of it fill four vectors
 //   single_line         in B, as it would leave the other lanes of a copy without work
 //
@@ -39,7 +39,7 @@ class copied_lines {
   index step;
 
  public:
-  static constexpr index most = lanes;  // lines of one x
+  static constexpr index most = lanes;  // the most lines of one copy
   // With the triangle on the left, so many elements of each line get their sums in one pass.
   static constexpr int sums_at_once = lanes == 4 ? 2 : 1;
 
@@ -64,9 +64,9 @@ class copied_lines {
     x.copy += i;
     return x;
   }
-  // Calls f(x) for all lines, each time with as many as x[i] reads. Here that is once.
+  // Calls f(x) for all these lines, each time with as many as x[i] reads. Here that is once.
   template <class F>
-  RUV_INLINE void in_turn(const F& f) const {
+  RUV_INLINE void in_pieces(const F& f) const {
     f(*this);
   }
 };
@@ -88,8 +88,8 @@ class lines_in_place {
 
  public:
   static constexpr index at_once = K * lanes_of<V>;  // lines that x[i] reads
-  // An x of neighbours has so many times more of them, so that no solve has to wait for the unknown before. The cache
-  // has to keep them all.
+  // Neighbours: so many times at_once, which in_pieces() passes one after the other. So no solve has to wait for the
+  // unknown before. The cache has to keep them all.
   static constexpr free_limit times_in_cache = 8;
   static constexpr index most = Neighbours ? times_in_cache * at_once : at_once;
   static constexpr int sums_at_once = K > 1 ? 1 : 2;
@@ -109,7 +109,7 @@ class lines_in_place {
   RUV_INLINE void keep(index i, many<V, K> e) const { put(i, e); }
   RUV_INLINE lines_in_place from_element(index i) const { return moved(i * step); }
   template <class F>
-  RUV_INLINE void in_turn(const F& f) const {
+  RUV_INLINE void in_pieces(const F& f) const {
     for (index j = 0; j < count; j += at_once) f(moved(j));
   }
 };
@@ -128,8 +128,8 @@ RUV_INLINE bool stay_in_place(const triangular_problem<cplx>& p) {
   return p.at == side::right ? !collide(p.n, bytes_apart) : p.n > little_work || !collide(p.width, bytes_apart);
 }
 
-// Calls f(x) for all these lines, each time with some of them as an x of this type. They have up to `Elements`
-// elements, which are numbered from the first one on, or from the last one back.
+// Calls f(x) for all these lines, some at a time; x has the type `Lines`. They have up to `Elements` elements, which
+// are numbered from the first one on, or from the last one back.
 template <class Lines, index Elements, class F>
 [[gnu::noinline, gnu::flatten]] void compute_as(const triangular_problem<cplx>& p, range lines, bool from_first,
                                                 const F& f) {
@@ -140,9 +140,10 @@ template <class Lines, index Elements, class F>
   for (index j = lines.first; j < lines.end(); j += Lines::most)
     compute_some(Lines({b.at(first, j), step, b.column_step}, p.n, at_most(lines.end() - j, Lines::most), copy));
 }
-// The same for lines that are copied. But a copy of a single one would leave the other lanes without work.
+// The lines that no loop in place has taken: in copies. But one beyond whole copies stays in B, if it may: it would
+// leave the other lanes without work.
 template <index Elements, class F>
-RUV_INLINE void compute_others(const triangular_problem<cplx>& p, range lines, bool from_first, const F& f) {
+RUV_INLINE void compute_in_copies(const triangular_problem<cplx>& p, range lines, bool from_first, const F& f) {
   if (lines.count % lanes == 1 && stay_in_place(p))
     compute_as<single_line, Elements>(p, lines.cut(1, true), from_first, f);
   if (lines.count > 0) compute_as<copied_lines, Elements>(p, lines, from_first, f);
@@ -152,12 +153,12 @@ RUV_INLINE void compute_others(const triangular_problem<cplx>& p, range lines, b
 template <index Elements, class F>
 RUV_INLINE void compute_on_left(const triangular_problem<cplx>& p, bool from_first, const F& f) {
   range columns{0, p.width};
-  // Where a vector holds one number copies gain nothing. Three columns count as four.
+  // From sse3 on copies gain nothing where a vector holds one number. Three columns count as four.
   if constexpr (lanes == 2) {
     const index count = p.width % 4 == 3 ? p.width : p.width / 4 * 4;
     if (count > 0 && stay_in_place(p)) compute_as<four_lines, Elements>(p, columns.cut(count, true), from_first, f);
   }
-  compute_others<Elements>(p, columns, from_first, f);
+  compute_in_copies<Elements>(p, columns, from_first, f);
 }
 // With the triangle on the right: calls f(x, false) for the rows of B that go in fours, and f(x, true) for up to three
 // that are left over.
@@ -171,8 +172,8 @@ RUV_INLINE void compute_on_right(const triangular_problem<cplx>& p, range fours,
     compute_as<neighbouring_lines, Elements>(p, fours.cut(count, true), from_first,
                                              [=](const auto& x) { f(x, false); });
   for (const bool is_left_over : {false, true})  // one lambda for both: each would bring loops of its own
-    compute_others<Elements>(p, is_left_over ? left_over : fours, from_first,
-                             [=](const auto& x) { f(x, is_left_over); });
+    compute_in_copies<Elements>(p, is_left_over ? left_over : fours, from_first,
+                                [=](const auto& x) { f(x, is_left_over); });
 }
 
 // Numbers whose real and imaginary parts are all x.
@@ -243,7 +244,7 @@ RUV_INLINE many<S, Sums> sum_of_products(term_groups groups, many<S, Sums> s, in
   return even < n ? step{a, x, leaders.unpaired}(s, even) : s;
 }
 
-// For a triangle with a single row: every number x of B becomes f(x).
+// For lines with a single element: every number x of B becomes f(x).
 template <class F>
 RUV_INLINE void each_number(const triangular_problem<cplx>& p, F f) {
   using one = one_number<cplx>;

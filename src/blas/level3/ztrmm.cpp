@@ -80,7 +80,7 @@ struct diagonal_block {
   }
   template <class Lines>
   RUV_INLINE void multiply_on_right(const Lines& lines, term_groups groups) const {
-    lines.in_turn([&](const Lines& x) {
+    lines.in_pieces([&](const Lines& x) {
       for (index i = 0; i < n; ++i) {
         many<decltype(x[0]), 1> s{own_term(i, x)};
         if (i + 1 < n) s = sum_of_products(groups, s, n - i - 1, a.block(i, i + 1), x.from_element(i + 1), leaders.sum);

@@ -83,14 +83,14 @@ struct diagonal_block {
       const range solved = outside(open, forward, p.n);
       const index i = open.cut(1, forward).first;
       const single_sum how = left_over ? sum_left_over(p.trans, p.n, solved.count) : sum_in_fours(p);
-      lines.in_turn([&](const Lines& x) { solve_one(i, solved, how, x); });
+      lines.in_pieces([&](const Lines& x) { solve_one(i, solved, how, x); });
     }
   }
   // Stores the results, times alpha now that no unknown needs another one any more.
   template <class Lines>
   RUV_INLINE void put_results(const Lines& lines) const {
     const cplx factor = alpha ? *alpha : cplx(1);  // a copy, which no store to B can change
-    lines.in_turn([&](const Lines& x) {
+    lines.in_pieces([&](const Lines& x) {
       for (index i = 0; i < p.n; ++i) x.put(i, alpha ? scaled_sum(x[i], factor) : x[i]);
     });
   }
