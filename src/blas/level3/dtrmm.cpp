@@ -214,7 +214,7 @@ void dtrmm(side at, uplo half, op trans, diag unit, index m, index n, double alp
     if (at == side::left) return multiply_on_left(p, alpha);
     p.width <= lanes ? multiply_few_rows(p, alpha) : multiply_many_rows(p, alpha);
   });
-  // If not even the outermost size has cut the triangle the whole is its last block.
+  // by_nested_blocks() skips a size that holds all rows, and with it the gemm behind its last block.
   if (sizes->adds_nothing && sizes->hold_all_of(whole)) add_nothing(whole.n, whole.width, alpha, whole.b);
 }
 

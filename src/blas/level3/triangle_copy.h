@@ -10,23 +10,23 @@ namespace ruv::RUV_LEVEL {
 // row in blocks that are small enough for the stack.
 enum class reading { rows, groups_of_rows, small_blocks };
 
-// Free limits. Each column of B reads the whole triangle, and a copy takes as long as a few columns do: so it pays for
+// Free limits. Each line of B reads the whole triangle, and a copy takes as long as a few lines do: so it pays for
 // many. For few it pays only if the columns of the triangle are so many bytes apart that all elements of a row fall
-// into one or two sets of the first cache: then their lines are driven out before the next row needs them.
+// into one or two sets of the first cache: then their cache lines are driven out before the next row needs them.
 inline bool is_worth_a_copy(reading how, index n, index width, index bytes_apart) {
-  constexpr free_limit columns_for_copy = 16;
-  constexpr free_limit columns_for_small_copy = 5;
+  constexpr free_limit lines_for_copy = 16;  // of B
+  constexpr free_limit lines_for_small_copy = 5;
   constexpr free_limit crowd = 3;       // the row has to be so many times as long as one that collides
   constexpr free_limit large_sum = 48;  // n + 2 width
   constexpr index one_set = 64 * cache_line, two_sets = one_set / 2;
   if (!collide(n, bytes_apart)) return false;
   switch (how) {
     case reading::rows:
-      return width >= columns_for_copy || (bytes_apart % two_sets == 0 && collide(n / crowd, bytes_apart));
+      return width >= lines_for_copy || (bytes_apart % two_sets == 0 && collide(n / crowd, bytes_apart));
     case reading::groups_of_rows:
-      return width >= columns_for_copy || (bytes_apart % one_set == 0 && n + 2 * width > large_sum);
+      return width >= lines_for_copy || (bytes_apart % one_set == 0 && n + 2 * width > large_sum);
     default:
-      return width >= columns_for_small_copy;
+      return width >= lines_for_small_copy;
   }
 }
 

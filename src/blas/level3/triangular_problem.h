@@ -14,9 +14,8 @@ RUV_INLINE op_matrix<T> in_order(const op_matrix<T>& a, range rows, bool forward
   return {a.at(first, first), step * a.row_step, step * a.column_step, a.conjugated};
 }
 
-// op(A) B or B op(A) for a triangular A. A row of the problem is a row of B if A stands on the left, but a column of B
-// if A stands on the right: there are `n` of them, with `width` elements each. Where B's own rows are meant with A on
-// the right, comments say "rows of B".
+// op(A) B or B op(A) for a triangular A. B has `width` lines with `n` elements each, and no line depends on another:
+// they are its columns if A stands on the left, its rows if A stands on the right.
 template <class T>
 struct triangular_problem {
   side at;
@@ -35,37 +34,39 @@ struct triangular_problem {
     return {at, half, trans, unit, left ? m : n, left ? n : m, {a.data, a.ld}, {b.data, b.ld}};
   }
 
-  // Does a row depend on the rows before it? Otherwise it depends on those behind it.
+  // Does an element depend on those before it in its line? Otherwise it depends on those behind it.
   RUV_INLINE bool depends_on_earlier() const {
     return (at == side::left) != ((half == uplo::upper) == (trans == op::none));
   }
-  // Row i takes factors()(i, k) times row k.
+  // Element i of a line takes factors()(i, k) times element k.
   RUV_INLINE op_matrix<const T> factors() const {
     const bool as_stored = (at == side::left) == (trans == op::none);
     return {a.data, as_stored ? 1 : a.ld, as_stored ? a.ld : 1, trans == op::conj_trans};
   }
-  RUV_INLINE matrix<T> block_of_b(index row, index column) const {
-    return at == side::left ? b.block(row, column) : b.block(column, row);
+  // B from this element of this line on.
+  RUV_INLINE matrix<T> block_of_b(index element, index line) const {
+    return at == side::left ? b.block(element, line) : b.block(line, element);
   }
-  // The problem for some rows and columns only, with the diagonal block of A that belongs to these rows.
-  RUV_INLINE triangular_problem block(range rows, range columns) const {
-    T* const corner = block_of_b(rows.first, columns.first).data;
-    return {at, half, trans, unit, rows.count, columns.count, {&a(rows.first, rows.first), a.ld}, {corner, b.ld}};
+  // The problem for some elements of some lines only, with the diagonal block of A that belongs to these elements.
+  RUV_INLINE triangular_problem block(range elements, range lines) const {
+    const index first = elements.first;
+    T* const corner = block_of_b(first, lines.first).data;
+    return {at, half, trans, unit, elements.count, lines.count, {&a(first, first), a.ld}, {corner, b.ld}};
   }
 
-  // Adds alpha times what the rows `from` contribute to the rows `to`, in some columns, by one gemm.
-  RUV_INLINE void add(range to, range from, range columns, T alpha) const {
-    const matrix<const T> x{factors().at(to.first, from.first), a.ld}, y = block_of_b(from.first, columns.first);
-    const matrix<T> c = block_of_b(to.first, columns.first);
+  // Adds alpha times what the elements `from` contribute to the elements `to`, in some lines, by one gemm.
+  RUV_INLINE void add(range to, range from, range lines, T alpha) const {
+    const matrix<const T> x{factors().at(to.first, from.first), a.ld}, y = block_of_b(from.first, lines.first);
+    const matrix<T> c = block_of_b(to.first, lines.first);
     if (at == side::left)
-      gemm(trans, op::none, to.count, columns.count, from.count, alpha, x, y, T(1), c);
+      gemm(trans, op::none, to.count, lines.count, from.count, alpha, x, y, T(1), c);
     else
-      gemm(op::none, trans, columns.count, to.count, from.count, alpha, y, x, T(1), c);
+      gemm(op::none, trans, lines.count, to.count, from.count, alpha, y, x, T(1), c);
   }
 };
 
-// The most rows and columns of a block; without numbers it holds all. They decide which terms a gemm adds up, and what
-// shape it has. A width is a multiple of that of the blocks into which these are cut.
+// The size of a block: up to `width` lines with up to `n` elements each; without numbers it holds all. It decides which
+// terms a gemm adds up, and what shape it has. A width is a multiple of that of the blocks into which these are cut.
 struct frozen_blocks {
   frozen n = all, width = all;
   bool adds_nothing = false;  // on the left only: does a gemm without terms follow the last block? See add_nothing()
@@ -85,10 +86,10 @@ void add_nothing(index m, index n, T alpha, matrix<T> c) {
 
 // Cuts the triangle into blocks of the first size along its diagonal, each of them into blocks of the next size, and so
 // on, and calls diagonal(block) for the smallest. After each block one gemm adds the terms between it and `rest`, the
-// rows that the loop has not reached yet. With a lower triangle on the left and blocks of 64 rows
-//   a solve goes forward: it solves rows 0..63, and subtracts their terms from all rows from 64 on;
-//   a product goes backwards: it multiplies the last 64 rows, and adds the terms of all rows above, still unchanged.
-// If blocks of 128 rows are cut into blocks of 32, the last of 300 such rows takes
+// elements that the loop has not reached yet. With a lower triangle on the left and blocks of 64 elements
+//   a solve goes forward: it solves elements 0..63, and subtracts their terms from all elements from 64 on;
+//   a product goes backwards: it multiplies the last 64, and adds the terms of all elements before, still unchanged.
+// If blocks of 128 elements are cut into blocks of 32, the last of 300 elements takes
 //   in a solve     the terms 0..127, 128..255 and 256..287 by a gemm each, and then those of its own block, 288..299;
 //   in a product   those of its own block, 268..299, and then 172..267 and 0..171 by a gemm each.
 // The shape of each gemm decides how sums are formed: none may be merged, split or left out. A solve passes -1 for
@@ -96,19 +97,19 @@ void add_nothing(index m, index n, T alpha, matrix<T> c) {
 template <task What, class T, class Diagonal>
 void by_nested_blocks(const triangular_problem<T>& whole, const frozen_blocks* sizes, int count, T alpha,
                       Diagonal diagonal) {
-  // Sizes that hold all rows leave no terms to gemm. They are skipped, as small problems have no time for the loops.
+  // Sizes that hold all elements leave no terms to gemm. They are skipped: small problems have no time for the loops.
   for (; count > 0 && sizes->hold_all_of(whole); --count) ++sizes;
   if (count == 0) return diagonal(whole);
   constexpr bool solve = What == task::solve;
   const bool forward = whole.depends_on_earlier() == solve;
-  for (const range columns : blocks(whole.width, sizes->width))
-    for (const range rows : blocks(whole.n, sizes->n, forward)) {
-      by_nested_blocks<What>(whole.block(rows, columns), sizes + 1, count - 1, alpha, diagonal);
-      const range rest = outside(rows, !forward, whole.n);
+  for (const range lines : blocks(whole.width, sizes->width))
+    for (const range elements : blocks(whole.n, sizes->n, forward)) {
+      by_nested_blocks<What>(whole.block(elements, lines), sizes + 1, count - 1, alpha, diagonal);
+      const range rest = outside(elements, !forward, whole.n);
       if (rest.count > 0)
-        whole.add(solve ? rest : rows, solve ? rows : rest, columns, alpha);
+        whole.add(solve ? rest : elements, solve ? elements : rest, lines, alpha);
       else if (sizes->adds_nothing)
-        add_nothing(rows.count, columns.count, alpha, whole.block_of_b(rows.first, columns.first));
+        add_nothing(elements.count, lines.count, alpha, whole.block_of_b(elements.first, lines.first));
     }
 }
 

@@ -34,8 +34,8 @@ template <class T, class Dot>
   const bool last_first = !forward && left != plain;
   const op_matrix<const T> a = in_order(p.factors(), {0, p.n}, forward);
   const index inc = (left ? 1 : p.b.ld) * (forward ? 1 : -1), step = last_first ? -1 : 1;
-  for (index s = 0; s < p.width; ++s) {
-    const strided<T> x(p.block_of_b(forward ? 0 : p.n - 1, s).data, inc);
+  for (index line = 0; line < p.width; ++line) {
+    const strided<T> x(p.block_of_b(forward ? 0 : p.n - 1, line).data, inc);
     const auto scale = [&] {
       for (index i = 0; i < p.n; ++i) x[i] = mul(x[i], alpha);
     };

@@ -33,15 +33,15 @@ constexpr frozen_blocks sizes[][3][2] = {
     {{{128, 1024}, {32, 256}}, {{64, 1024}, {32, 512}}, {{64, 1024}, {32, 512}}},    // on the right, upper
     {{{128, 1024}, {32, 256}}, {{128, 1024}, {32, 256}}, {{128, 1024}, {32, 256}}},  // lower
 };
-constexpr index largest_block = sizes[0][1][1].n;  // the most rows of an inner block
-// The factors of inner blocks with up to so many rows are copied to the stack. Where memory for larger copies is
+constexpr index largest_block = sizes[0][1][1].n;  // the most elements that a line has in an inner block
+// Inner blocks up to this size have room on the stack for a copy of their factors. Where memory for larger copies is
 // refused, no inner block gets larger than this: so it is frozen, too.
-constexpr frozen rows_on_stack = 16;
+constexpr frozen largest_on_stack = 16;
 
 // Which factor leads the products of an element.
 struct leaders_of_element {
   leader own;               // with the diagonal
-  leader fourth_with_ones;  // on the left, with ones on the diagonal: with the last row of its group of four
+  leader fourth_with_ones;  // on the left, with ones on the diagonal: with the last element of its group of four
   leaders_of_sum sum;
 };
 const leaders_of_element& leaders_of(const triangular_problem<cplx>& p) {
@@ -94,7 +94,7 @@ struct diagonal_block {
   RUV_INLINE void multiply_some(index i, const Lines& x) const {
     using S = decltype(x[0]);
     const index group_end = i / 4 * 4 + 4, behind = at_most(group_end, n);
-    if (group_end > n && forward) {  // the last rows, which make no group, take their own term first
+    if (group_end > n && forward) {  // the last elements, which make no group, take their own term first
       for (int r = 0; r < Count; ++r) x.put(i + r, scaled_sum(add_group(own_term(i + r, x), i + r, x), alpha));
       return;
     }
@@ -120,9 +120,9 @@ struct diagonal_block {
   }
 };
 
-void multiply_single_row(const triangular_problem<cplx>& p, cplx alpha) {
-  // The sum begins with the row's own term. But on the left, where rows are finished backwards, that term is added to
-  // an empty sum: +0, which makes +0 of -0.
+void multiply_single_elements(const triangular_problem<cplx>& p, cplx alpha) {
+  // The sum begins with the element's own term. But on the left, where elements are finished backwards, that term is
+  // added to an empty sum: +0, which makes +0 of -0.
   const double start = p.at == side::left && p.depends_on_earlier() ? 0.0 : -0.0;
   const auto scaled = [=]<class V>(V x) { return scaled_sum(V(cplx(start, start)) + x, alpha); };
   if (p.unit == diag::unit) return each_number(p, scaled);
@@ -133,7 +133,7 @@ void multiply_single_row(const triangular_problem<cplx>& p, cplx alpha) {
 
 void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer) {
   assert(p.n <= largest_block);
-  cplx on_stack[rows_on_stack * rows_on_stack];  // large enough for every block if there is no buffer
+  cplx on_stack[largest_on_stack * largest_on_stack];  // large enough for every block if there is no buffer
   const op_matrix<const cplx> factors = unconjugated_factors(p, buffer ? buffer : on_stack);
   const bool forward = !p.depends_on_earlier();
   const diagonal_block b{.n = p.n,
@@ -159,12 +159,12 @@ void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   if (m <= 0 || n <= 0) return;
   if (alpha == cplx(0)) return scale(part::full, m, n, b, cplx(0));
   const auto whole = triangular_problem<cplx>::of_call(at, half, trans, unit, m, n, a, b);
-  if (whole.n == 1) return multiply_single_row(whole, alpha);
+  if (whole.n == 1) return multiply_single_elements(whole, alpha);
   const auto& [outer, inner] = entry_for(at, half, trans, sizes);
   frozen_blocks size[] = {outer, inner};
   const index largest = at_most(whole.n, inner.n);
-  const workspace<cplx> buffer(largest > rows_on_stack ? largest * largest : 0);
-  if (!buffer) size[1].n = at_most(inner.n, rows_on_stack);
+  const workspace<cplx> buffer(largest > largest_on_stack ? largest * largest : 0);
+  if (!buffer) size[1].n = at_most(inner.n, largest_on_stack);
   by_nested_blocks<task::multiply>(whole, size, 2, alpha,
                                    [&](const triangular_problem<cplx>& p) { multiply_block(p, alpha, buffer); });
 }

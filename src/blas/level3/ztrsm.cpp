@@ -18,7 +18,7 @@
 namespace ruv::RUV_LEVEL {
 namespace {
 
-constexpr frozen largest_block = 32;  // rows of a block
+constexpr frozen largest_block = 32;  // the most elements that a line has in a block
 
 // How an unknown is solved that subtracts all its terms as one sum. The functions below tell it for each case.
 struct single_sum {
@@ -161,7 +161,7 @@ struct diagonal_block {
   }
 };
 
-void solve_single_row(const triangular_problem<cplx>& p, cplx alpha) {
+void solve_single_elements(const triangular_problem<cplx>& p, cplx alpha) {
   if (p.unit == diag::unit) return each_number(p, [=](auto x) { return scaled_sum(x, alpha); });
   const cplx reciprocal = xdiv(cplx(1), p.factors()(0, 0));
   each_number(p, [=](auto x) { return scaled_sum(factor_times(&reciprocal, x, led_by_a), alpha); });
@@ -208,7 +208,7 @@ void ztrsm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
         return s - mul(load<V>(x, k), trans == op::conj_trans ? conj(factor) : factor);
       });
     });
-  if (whole.n == 1) return solve_single_row(whole, alpha);
+  if (whole.n == 1) return solve_single_elements(whole, alpha);
   constexpr frozen_blocks size{largest_block};
   if (size.hold_all_of(whole)) return solve_block(whole, &alpha);  // also by 1, which shows with infinities
   by_nested_blocks<task::solve>(whole, &size, 1, -cplx(1),
