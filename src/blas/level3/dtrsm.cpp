@@ -167,8 +167,8 @@ RUV_INLINE way way_of(const triangular_problem<double>& p) {
 void solve_block(const triangular_problem<double>& p) { way_of(p)(p); }
 
 // Rows that are left over by the fours are solved alone, and a gemm subtracts the terms between them and the others.
-// With 10 rows that gemm, and packing a second time, take half of the time: so unknowns::solve() gets all rows at once
-// where it has the order of the gemm.
+// With 10 rows that gemm, and packing a second time, take up to a fifth of the time: so unknowns::solve() gets all rows
+// at once where it has the order of the gemm.
 void solve_on_left(const triangular_problem<double>& p) {
   const index left_over = p.n % 4;
   if (p.n < 4 || left_over == 0 || has_order_of_gemm(p)) return solve_block(p);
