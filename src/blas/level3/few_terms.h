@@ -11,19 +11,18 @@ inline constexpr frozen real_terms = 3;
 inline constexpr frozen complex_terms = 4;
 inline constexpr frozen transposed_terms = 3;  // complex: unless the level fuses, four terms have several orders
 inline constexpr frozen unsliced_terms = 1;    // complex, from ssse3 to sse42: from two on a product may go in slices
-// For the two products of a complex rank-2k update: more terms lack registers, and with A transposed gemm is as fast.
-inline constexpr free_limit terms_of_two = 3;
-inline constexpr free_limit terms_of_two_transposed = 2;
+// With more terms gemm is as fast for the two products of a complex rank-2k update.
+inline constexpr free_limit terms_of_two = 2;
 
-template <bool Plain>
-inline constexpr index terms_in_one_order = upper_levels&& level_up_to(processor_type::sse42) ? unsliced_terms
-                                            : Plain || fused                                  ? complex_terms
-                                                                                              : transposed_terms;
+template <class T, bool Plain>
+constexpr index terms_in_one_order() {
+  if (!is_complex<T>) return real_terms;
+  if (upper_levels && level_up_to(processor_type::sse42)) return unsliced_terms;
+  return Plain || fused ? complex_terms : transposed_terms;
+}
 template <class T, bool Plain, int Products>
-inline constexpr int most_terms =
-    !is_complex<T>  ? real_terms
-    : Products == 1 ? terms_in_one_order<Plain>
-                    : at_most(Plain ? terms_of_two : terms_of_two_transposed, terms_in_one_order<Plain>);
+inline constexpr int most_terms = at_most(is_complex<T>&& Products == 2 ? terms_of_two : all,
+                                          terms_in_one_order<T, Plain>());
 
 template <int Products, class T>
 RUV_INLINE bool has_few_terms(const rank_update<T>& update) {
