@@ -12,13 +12,6 @@ namespace ruv::RUV_LEVEL {
 inline constexpr free_limit largest_copy = 17'000'000;
 inline constexpr free_limit largest_scratch = 2'000'000;  // with a copy less than 20 MB
 
-// The largest copy for rotations of all pairs of rows in a part of that order, which ends at row `end`: those of a few
-// rows take less time than moving what stands above them.
-RUV_INLINE index copy_for_rotations(index order, index end) {
-  constexpr free_limit moved_meanwhile = 8;  // elements, while one pair is rotated
-  return moved_meanwhile * order * order < end ? 0 : all;
-}
-
 // The rows of each column that a copy holds: those between two straight lines. Of the original nothing else is touched,
 // as callers may keep other data there, or have nothing there at all.
 struct outline {

@@ -1,9 +1,16 @@
 // What complex products and solves with a triangle share. Lines of B do not depend on each other: some are computed at
-// a time, and each gets the results that it would get alone. Functions get them as `x`, where x[i] is element i of
-// each. Its type says where they are:
+// a time, and each gets the results that it would get alone. An object x holds up to `most` lines, and has
+//
+//   x[i]                element i of as many lines as are computed at once
+//   x.keep(i, e)        from now on x[i] is e
+//   x.put(i, e)         element i in B becomes e, which is a result
+//   x.from_element(i)   the same lines from element i on
+//   x.in_pieces(f)      calls f(piece) until all lines have had their turn: piece[i] reads other ones each time
+//
+// Its type says where the lines are:
 //
 //   copied_lines        in a copy with real and imaginary parts apart, so that products need no shuffles
-//   four_lines          in B, where a vector holds one complex number: from sse3 on copies gain nothing there
+//   four_lines          in B, from sse3 to sse42: copies would take up to a quarter longer there
 //   neighbouring_lines  in B, if rows of it fill four vectors
 //   single_line         in B, as it would leave the other lanes of a copy without work
 //
@@ -133,7 +140,7 @@ RUV_INLINE bool stay_in_place(const triangular_problem<cplx>& p) {
 template <class Lines, index Elements, class F>
 [[gnu::noinline, gnu::flatten]] void compute_as(const triangular_problem<cplx>& p, range lines, bool from_first,
                                                 const F& f) {
-  const op_matrix<cplx> b(p.b, p.at == side::left ? op::none : op::trans);
+  const op_matrix<cplx> b = p.lines_of_b();
   const index first = from_first ? 0 : p.n - 1, step = from_first ? b.row_step : -b.row_step;
   split_vector copy[Elements];
   const F compute_some = f;  // which no store to B can change
@@ -153,7 +160,7 @@ RUV_INLINE void compute_in_copies(const triangular_problem<cplx>& p, range lines
 template <index Elements, class F>
 RUV_INLINE void compute_on_left(const triangular_problem<cplx>& p, bool from_first, const F& f) {
   range columns{0, p.width};
-  // From sse3 on copies gain nothing where a vector holds one number. Three columns count as four.
+  // Three columns count as four.
   if constexpr (lanes == 2) {
     const index count = p.width % 4 == 3 ? p.width : p.width / 4 * 4;
     if (count > 0 && stay_in_place(p)) compute_as<four_lines, Elements>(p, columns.cut(count, true), from_first, f);

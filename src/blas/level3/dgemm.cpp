@@ -12,7 +12,7 @@
 #include "blas/level3/dgemm_updates.h"
 
 // No unnamed namespace here: GCC would draw the packing into the loops around it, and small products would lose a tenth
-// of their speed.
+// of their speed. What only some levels call is inline, so that the others have no code for it.
 namespace ruv::RUV_LEVEL {
 
 // All free limits here were measured, and choose between ways to the same bits. At a limit both ways take about the
@@ -22,8 +22,9 @@ using way = void (*)(const gemm_arguments<double>&);
 
 // A plain: C takes multiples of its columns.
 RUV_INLINE way way_of_update(const gemm_arguments<double>& g) {
-  // Four rows that fill a vector stay in registers only beside two vectors of columns, and with four terms.
-  const bool fill_vector = lanes == 4 && g.m == lanes, pay = !fill_vector || (g.n >= 2 * lanes && g.k >= 4);
+  // Four rows that fill a vector stay in registers only where columns can stand in the lanes.
+  const bool fill_vector = lanes == 4 && g.m == lanes;
+  const bool pay = !fill_vector || (g.n >= 2 * lanes && g.k >= column_updates::terms_for_columns);
   return g.m <= column_updates::most_rows && pay ? column_updates::in_registers : column_updates::by_columns;
 }
 // A transposed: elements of C are sums over its columns.
@@ -39,36 +40,79 @@ RUV_INLINE way way_of_dot_products(const gemm_arguments<double>& g) {
   return g.m == 1 && g.k <= dot_products::most_in_turn ? dot_products::terms_in_turn : dot_products::sums_of_columns;
 }
 
-// How many rows, columns and terms of a product without slices are taken at a time, for the sake of the caches.
-struct shares {
-  index rows = all, columns = all, terms = all;
-};
-RUV_INLINE shares shares_of(const gemm_arguments<double>& g) {
-  constexpr free_limit near = 65536, nearest = 4096;  // elements that stay in a cache, or in the first one
-  constexpr index granule = 16;  // whole groups in every order of sums: so no result shows the cuts
-  if (g.k == 0) return {};       // a loop over parts of the depth would leave C as it is
-  // Only updates get here: all columns take a few terms, while the cache still has their lines of B.
-  if (loses_cache_lines_of_b(g)) return {.terms = granule};
-  if (g.n > granule && g.m * g.n > near) return {.columns = at_least(granule, nearest / g.m / granule * granule)};
-  if (g.transa != op::none && g.n > 2 && g.m * g.k > near)
-    return {.rows = at_least(granule, near / g.k / granule * granule)};
-  return {};
+[[gnu::noinline]] void multiply_share(const gemm_arguments<double>& g, way multiply_by, range rows, range columns,
+                                      range terms) {
+  gemm_arguments<double> share = share_of(g, rows, columns, terms);
+  if (terms.first > 0) share.beta = 1;
+  multiply_by(share);
 }
 
+// For the sake of the caches a product without slices may go by some of its terms, columns or rows at a time.
 void multiply_without_slices(const gemm_arguments<double>& g) {
+  constexpr free_limit near = 65536, nearest = 4096;  // elements that stay in a cache, or in the first one
+  constexpr index granule = 16;  // whole groups in every order of sums: so no result shows the cuts
   const bool is_update = g.transa == op::none;
   const way multiply_by = is_update ? way_of_update(g) : way_of_dot_products(g);
-  // Sums over columns of A need all terms at once: so they take fewer columns of C, and a copy of B where it collides.
-  if (!is_update && loses_cache_lines_of_b(g)) return multiply_well_spaced(g, multiply_by);
-  const shares at_once = shares_of(g);
-  if (at_once.columns == all && at_once.rows == all && at_once.terms == all) return multiply_by(g);
-  for (const range columns : blocks(g.n, at_once.columns))
-    for (const range rows : blocks(g.m, at_once.rows))
-      for (const range terms : blocks(g.k, at_once.terms)) {
-        gemm_arguments<double> share = subproduct(g, rows, columns, terms);
-        if (terms.first > 0) share.beta = 1;
-        multiply_by(share);
-      }
+  const range rows{0, g.m}, columns{0, g.n}, terms{0, g.k};
+  if (loses_cache_lines_of_b(g)) {
+    // An update takes a few terms in all columns, while the cache still has their lines of B. Sums over columns of A
+    // need all terms at once: so they take fewer columns, and a copy of B where it collides.
+    if (!is_update) return multiply_well_spaced(g, multiply_by);
+    for (const range some : blocks(g.k, granule)) multiply_share(g, multiply_by, rows, columns, some);
+  } else if (g.n > granule && g.m * g.n > near) {
+    const index at_once = at_least(granule, nearest / g.m / granule * granule);
+    for (const range some : blocks(g.n, at_once)) multiply_share(g, multiply_by, rows, some, terms);
+  } else if (!is_update && g.n > 2 && g.m * g.k > near) {
+    const index at_once = at_least(granule, near / g.k / granule * granule);
+    for (const range some : blocks(g.m, at_once)) multiply_share(g, multiply_by, some, columns, terms);
+  } else {
+    multiply_by(g);
+  }
+}
+
+// The products in packed blocks, one slice of the depth after the other. Rows and columns that are too few for a tile
+// are computed apart.
+inline bool multiply_up_to_sse3(gemm_arguments<double> g, const sum_order& order) {
+  const index m = rows_in_blocks(g.m), n = columns_in_blocks(g.n);
+  real_blocks packed{g, packing_of(g, order)};
+  const auto multiply_block = [&](range rows, range columns, range slice, bool first) {
+    packed.fill_tiles(rows, columns, slice, first ? g.beta : 1, first ? order.in_first_slice : order.in_tiles);
+  };
+  if (!for_packed_blocks(packed, m, n, order.slices, "xdgemm", multiply_block)) return false;
+
+  // The last columns and the last row are products of their own, in the orders that dgemm_order.h tells.
+  if (!order.unpaired_column_sliced)
+    for (index j = n; j < g.n; ++j) multiply_by_gemv(share_of(g, {0, g.m}, {j, 1}, {0, g.k}));
+  for (index s = 0; s < order.slices.count(); ++s, g.beta = 1) {
+    const range slice = order.slices[s];
+    if (order.unpaired_column_sliced && n < g.n)
+      for (const range rows : blocks(g.m, rows_of_sliced_column)) multiply_by_gemv(share_of(g, rows, {n, 1}, slice));
+    if (m < g.m) multiply_without_slices(share_of(g, {m, 1}, {0, n}, slice));
+  }
+  return true;
+}
+
+inline bool multiply_from_ssse3(const gemm_arguments<double>& g, const sum_order& order) {
+  const index filled = g.m / lanes * lanes;
+  real_blocks packed{g, packing_of(g, order)};
+  const bool transposed = packed.transposed_product;
+  const auto multiply_block = [&](range rows, range columns, range slice, bool first) {
+    const double beta = first ? g.beta : 1;
+    packed.fill_tiles(rows, columns, slice, beta, order.in_tiles);
+    // The last rows, which fill no vector, take the slice when the others have it: they read the same panels of B.
+    const range rows_of_c = transposed ? columns : rows, columns_of_c = transposed ? rows : columns;
+    if (rows_of_c.end() < filled || filled == g.m) return;
+    gemm_arguments<double> last = share_of(g, {filled, g.m - filled}, columns_of_c, slice);
+    last.beta = beta;
+    multiply_last_rows(last, packed.packs_b ? packed.packed_b : nullptr, order);
+  };
+  return for_packed_blocks(packed, transposed ? g.n : filled, transposed ? filled : g.n, order.slices, "xgemm",
+                           multiply_block);
+}
+
+// Returns false if there is no memory for the blocks, and has then reported that.
+RUV_INLINE bool multiply_packed(const gemm_arguments<double>& g, const sum_order& order) {
+  return upper_levels ? multiply_from_ssse3(g, order) : multiply_up_to_sse3(g, order);
 }
 
 // Is a product whose sums go in slices too small to be worth packing?

@@ -19,8 +19,8 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Each way is followed by its loops. These work on a copy of the arguments: the compiler would read those of the caller
-// again after each element that is stored.
+// Each way is followed by its loops. A function whose arguments are called `given` works on a copy, g: the compiler
+// would read those of the caller again after each element that is stored.
 struct dot_products : gemm_arguments<double> {
   // The new elements of C; read() returns the old ones. If beta is 0 the upper levels add the product to 0.
   template <class S, class Read>

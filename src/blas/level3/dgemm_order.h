@@ -7,15 +7,13 @@
 //   from ssse3 on   rows that fill no vector have partial sums in each slice: multiply_last_rows() in dgemm_last_rows.h
 //   at sse3         an unpaired row takes each slice like a product that doesn't go in slices; up to three last columns
 //                   take the whole depth at once, by gemv
-//   up to sse2      an unpaired column goes by gemv, too: at once or in slices, see slices_last_column()
+//   up to sse2      an unpaired column goes by gemv, too: at once or in slices, see slices_unpaired_column()
 //
 // Products with few rows, columns or terms don't go in slices. Their loops are in dgemm_updates.h and dgemm_dots.h:
-//   A op(B)     C takes the columns of A by eights, by fours and singly: see column_block in add_columns.h. Columns of
-//   C
-//               that have a neighbour take them in other orders where the level fuses: see update_paired()
-//   A^T B       an element has one accumulator, a vector of terms wide: see column_products.h. Rows and columns that
-//   are
-//               left over go in pairs: see pair_member in sums.h
+//   A op(B)     C takes the columns of A by eights, by fours and singly: see column_block in add_columns.h. Where the
+//               level fuses, columns of C that have a neighbour take them in other orders: see update_paired()
+//   A^T B       an element has one accumulator, a vector of terms wide: see column_products.h. Rows and columns left
+//               over go in pairs: see pair_member in sums.h
 //   A^T B^T     terms are summed in groups of four: see sum_by_fours(); up to sse3 see rows_in_pairs()
 #pragma once
 
@@ -37,10 +35,10 @@ struct sum_order {
   slicing slices;
   tile_order in_tiles = tile_order::in_turn, in_first_slice = in_tiles;  // these may differ up to sse2
   // Up to sse2: does an unpaired column take slices, as the others do, or the whole depth at once?
-  bool last_column_sliced = false;
+  bool unpaired_column_sliced = false;
   // From ssse3 on, for the last rows, which fill no vector: their slices are padded with zeros to a multiple of so many
-  // terms. With 1 they are not, and vectors start on a boundary in the columns of B: at ssse3 with SSE4.1, if B is not
-  // transposed.
+  // terms. With 1 they are not padded, and may begin with single terms, so that vectors start on a boundary: see
+  // terms_ahead().
   index granule = 1;
 };
 
@@ -71,14 +69,25 @@ RUV_INLINE const frozen_slicing& slicing_in_force() {
   return level_slicing;
 }
 
-inline constexpr frozen deepest_slice = 256, deepest_slice_of_sse3 = 128, deepest_slice_of_sse2 = 104;
+inline constexpr frozen deepest_slice = 256;
 // When the size of a slice is compared with largest_unpadded, columns of B beyond this number are left out. Frozen as
 // well, but any number from 4994 to 5009 gives the same results.
 inline constexpr index counted_columns = 5000;
 
+RUV_INLINE sum_order order_from_ssse3(const gemm_arguments<double>& g) {
+  const frozen_slicing& rule = slicing_in_force();
+  const index size = slice_size(g.k, deepest_slice, rule.granule);
+  const bool padded = size * at_most(g.n, counted_columns) > rule.largest_unpadded * kilobyte;
+  const index more = padded ? 1 : 0;
+  return {.in_slices = g.m >= rule.least_m + more && g.n >= rule.least_n + more && g.k >= rule.least_k + more,
+          .slices = {.depth = g.k, .size = size},
+          .in_tiles = rule.in_tiles,
+          .granule = padded ? rule.granule : 1};
+}
+
 // Would an unpaired column take slices? Only up to sse2. The conditions have no other reason than the results that they
 // keep: there is no rule to look for, and nothing to simplify.
-inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
+inline bool slices_unpaired_column(index m, index n, index k, bool transposed_b) {
   if (transposed_b) {
     constexpr frozen columns_if_deep = 80, rows_if_deep = 300;
     constexpr frozen few_columns = 100, few_rows = 250, terms = 102;
@@ -90,37 +99,29 @@ inline bool slices_last_column(index m, index n, index k, bool transposed_b) {
   return n != many_columns && m <= few_rows && m < k - difference;
 }
 
-// A last column that takes slices is computed so many rows at a time.
+// One that does is computed so many rows at a time.
 inline constexpr frozen rows_of_sliced_column = 260;
 
+RUV_INLINE sum_order order_up_to_sse3(const gemm_arguments<double>& g) {
+  constexpr frozen rows = 4, columns = 8, terms = 8;
+  constexpr frozen deepest_of_sse3 = 128, deepest_of_sse2 = 104;
+  const bool in_slices = g.m >= rows && g.n >= columns && g.k >= terms;
+  const slicing slices{.depth = g.k, .size = has_crossed_rows ? deepest_of_sse2 : deepest_of_sse3, .rest_first = true};
+  if (!in_slices || !has_crossed_rows) return {.in_slices = in_slices, .slices = slices};
+  // Tiles take crossed terms here. In the first slice they do if beta is 1 or an unpaired column would take slices, and
+  // if its terms make whole groups of four, the last of which may lack one.
+  const bool column_sliced = slices_unpaired_column(g.m, g.n, g.k, g.transb != op::none);
+  const index rest = slices[0].count % 4;
+  const bool crossed = (column_sliced || g.beta == 1) && (rest == 0 || rest == 3);
+  return {.in_slices = true,
+          .slices = slices,
+          .in_tiles = tile_order::crossed,
+          .in_first_slice = crossed ? tile_order::crossed : tile_order::in_turn,
+          .unpaired_column_sliced = column_sliced};
+}
+
 RUV_INLINE sum_order order_of_sums(const gemm_arguments<double>& g) {
-  const index m = g.m, n = g.n, k = g.k;
-  if constexpr (!upper_levels) {
-    constexpr frozen rows = 4, columns = 8, terms = 8;
-    const bool in_slices = m >= rows && n >= columns && k >= terms;
-    const index deepest = has_crossed_rows ? deepest_slice_of_sse2 : deepest_slice_of_sse3;
-    const slicing slices{.depth = k, .size = deepest, .rest_first = true};
-    if (!in_slices || !has_crossed_rows) return {.in_slices = in_slices, .slices = slices};
-    // Tiles take crossed terms here. In the first slice they do if beta is 1 or an unpaired column would take slices,
-    // and if its terms make whole groups of four, the last of which may lack one.
-    const bool column_sliced = slices_last_column(m, n, k, g.transb != op::none);
-    const index rest = slices[0].count % 4;
-    const bool crossed = (column_sliced || g.beta == 1) && (rest == 0 || rest == 3);
-    return {.in_slices = true,
-            .slices = slices,
-            .in_tiles = tile_order::crossed,
-            .in_first_slice = crossed ? tile_order::crossed : tile_order::in_turn,
-            .last_column_sliced = column_sliced};
-  }
-  const frozen_slicing& rule = slicing_in_force();
-  const index size = slice_size(k, deepest_slice, rule.granule);
-  const bool padded = size * at_most(n, counted_columns) > rule.largest_unpadded * kilobyte;
-  const index more = padded ? 1 : 0;
-  const bool in_slices = m >= rule.least_m + more && n >= rule.least_n + more && k >= rule.least_k + more;
-  return {.in_slices = in_slices,
-          .slices = {.depth = k, .size = size},
-          .in_tiles = rule.in_tiles,
-          .granule = padded ? rule.granule : 1};
+  return upper_levels ? order_from_ssse3(g) : order_up_to_sse3(g);
 }
 
 }  // namespace ruv::RUV_LEVEL

@@ -1,5 +1,4 @@
-// C := alpha op(A) op(B) + beta C in packed blocks, one slice of the depth after the other. The last rows and columns,
-// which may be too few for a tile, are computed apart.
+// What is packed of the operands of a real product, and how tiles of C are filled from the packed blocks.
 #pragma once
 
 #include <cassert>
@@ -9,12 +8,10 @@
 
 namespace ruv::RUV_LEVEL {
 
-// The product without slices, see dgemm.cpp. Here it computes the last row at sse3.
-void multiply_without_slices(const gemm_arguments<double>& g);
-
-// How many rows and columns of C are computed block by block. Up to sse3 the last ones may be products of their own.
-RUV_INLINE index tiled_rows(index m) { return level_is(processor_type::sse3) ? m / 2 * 2 : m; }
-RUV_INLINE index tiled_columns(index n) {
+// How many rows and columns of C belong to the blocks. Up to sse3 the others are products of their own. From ssse3 on
+// there are no others: rows that fill no vector belong to a block, but not to its tiles.
+RUV_INLINE index rows_in_blocks(index m) { return level_is(processor_type::sse3) ? m / 2 * 2 : m; }
+RUV_INLINE index columns_in_blocks(index n) {
   if constexpr (upper_levels) return n;
   return level_is(processor_type::sse3) ? n / 4 * 4 : n / 2 * 2;
 }
@@ -37,7 +34,7 @@ RUV_INLINE bool tiles_can_read_in_place(const gemm_arguments<double>& g, const s
 // lines lie a multiple of 4 KB apart they drive each other out sooner, and packing pays sooner.
 RUV_INLINE bool is_small(const gemm_arguments<double>& g) {
   constexpr free_limit small_size = 128;
-  return tiled_rows(g.m) <= small_size && tiled_columns(g.n) <= small_size && g.k <= small_size;
+  return rows_in_blocks(g.m) <= small_size && columns_in_blocks(g.n) <= small_size && g.k <= small_size;
 }
 RUV_INLINE bool lines_collide(const gemm_arguments<double>& g, index between_lines) {
   constexpr free_limit colliding_lines = 16;
@@ -49,11 +46,11 @@ RUV_INLINE bool pays_to_pack_a(const gemm_arguments<double>& g) {
   constexpr free_limit columns_for_a = 32, columns_for_colliding_a = 6;
   if (g.transa != op::none || !only_changes_signs(g.alpha)) return true;  // tiles read contiguous columns of alpha A
   const index columns = g.a.ld % (4 * kilobyte) == 0 ? columns_for_colliding_a : columns_for_a;
-  return tiled_columns(g.n) > columns && (!is_small(g) || lines_collide(g, g.a.ld));
+  return columns_in_blocks(g.n) > columns && (!is_small(g) || lines_collide(g, g.a.ld));
 }
 RUV_INLINE bool pays_to_pack_b(const gemm_arguments<double>& g) {
   constexpr free_limit rows_for_b = 96, rows_for_transposed_b = 32, rows_for_colliding_b = 16;
-  const index m = tiled_rows(g.m), elements = tiled_columns(g.n) * g.k;
+  const index m = rows_in_blocks(g.m), elements = columns_in_blocks(g.n) * g.k;
   if (!sixteen_registers) return true;                              // there tiles read panels of B only
   if (g.transb == op::none) return m > rows_for_b && !is_small(g);  // contiguous columns don't collide
   // A tile takes a few numbers of each cache line of a transposed B, and the tiles of the next columns take the rest:
@@ -87,7 +84,7 @@ struct real_blocks : packed_operands<double> {
         transposed_product(p.transposed_product),
         to(g.c, transposed_product ? op::trans : op::none) {
     if (!transposed_product) return;
-    assert(!lower_half);
+    assert(!lower_half);  // only dsyrk up to sse3 asks for that, and there no product is transposed
     const op_matrix<const double> given = a;
     a = b.transposed();
     b = given.transposed();
@@ -97,8 +94,8 @@ struct real_blocks : packed_operands<double> {
   static constexpr panels of_a{height, lanes, true}, of_b{tile_columns, tile_columns};
 
   RUV_INLINE times_alpha for_a() const { return {alpha}; }
-  // How many rows the packed blocks of A have room for. In a transposed product that is whole wide panels: more than it
-  // needs, but frozen, see for_packed_blocks().
+  // How many rows the packed blocks of A get room for. A transposed product gets whole wide panels, more than it needs:
+  // with less it might fit on the stack where memory is refused, and have other results there.
   RUV_INLINE index places_of_a(index count) const {
     return transposed_product ? round_up(count, height) : of_a.places(count);
   }
@@ -173,48 +170,5 @@ struct real_blocks : packed_operands<double> {
       for (index q = 0; q < columns; ++q) merge(product(r, q), beta, to.at(r, q));
   }
 };
-
-inline bool multiply_up_to_sse3(gemm_arguments<double> g, const sum_order& order) {
-  const index m = tiled_rows(g.m), n = tiled_columns(g.n);
-  real_blocks packed{g, packing_of(g, order)};
-  const auto multiply_block = [&](range rows, range columns, range slice, bool first) {
-    packed.fill_tiles(rows, columns, slice, first ? g.beta : 1, first ? order.in_first_slice : order.in_tiles);
-  };
-  if (!for_packed_blocks(packed, m, n, order.slices, "xdgemm", multiply_block)) return false;
-
-  // The last columns and the last row are products of their own, in the orders that dgemm_order.h tells.
-  if (!order.last_column_sliced)
-    for (index j = n; j < g.n; ++j) multiply_by_gemv(subproduct(g, {0, g.m}, {j, 1}, {0, g.k}));
-  for (index s = 0; s < order.slices.count(); ++s, g.beta = 1) {
-    const range slice = order.slices[s];
-    if (order.last_column_sliced && n < g.n)
-      for (const range rows : blocks(g.m, rows_of_sliced_column)) multiply_by_gemv(subproduct(g, rows, {n, 1}, slice));
-    if (m < g.m) multiply_without_slices(subproduct(g, {m, 1}, {0, n}, slice));
-  }
-  return true;
-}
-
-inline bool multiply_from_ssse3(const gemm_arguments<double>& g, const sum_order& order) {
-  const index filled = g.m / lanes * lanes;
-  real_blocks packed{g, packing_of(g, order)};
-  const bool transposed = packed.transposed_product;
-  const auto multiply_block = [&](range rows, range columns, range slice, bool first) {
-    const double beta = first ? g.beta : 1;
-    packed.fill_tiles(rows, columns, slice, beta, order.in_tiles);
-    // The last rows, which fill no vector, take the slice when the others have it: they read the same panels of B.
-    const range rows_of_c = transposed ? columns : rows, columns_of_c = transposed ? rows : columns;
-    if (rows_of_c.end() < filled || filled == g.m) return;
-    gemm_arguments<double> last = subproduct(g, {filled, g.m - filled}, columns_of_c, slice);
-    last.beta = beta;
-    multiply_last_rows(last, packed.packs_b ? packed.packed_b : nullptr, order);
-  };
-  return for_packed_blocks(packed, transposed ? g.n : filled, transposed ? filled : g.n, order.slices, "xgemm",
-                           multiply_block);
-}
-
-// Returns false if there is no memory for the blocks, and has then reported that.
-RUV_INLINE bool multiply_packed(const gemm_arguments<double>& g, const sum_order& order) {
-  return upper_levels ? multiply_from_ssse3(g, order) : multiply_up_to_sse3(g, order);
-}
 
 }  // namespace ruv::RUV_LEVEL

@@ -143,6 +143,7 @@ void solve_few_rows(const triangular_problem<double>& p) {
 void solve_many_rows(const triangular_problem<double>& p) {
   const well_spaced a = spaced_triangle(p, reading::rows);
   constexpr free_limit rows_in_cache = 64;
+  // Where later columns read the solved ones: in B itself, or in a copy if the columns of B would collide.
   const well_spaced solved = scratch_area(at_most(rows_in_cache, p.width), p.n, p.b);
   const bool copied = solved.block.data != p.b.data;
   for (const range rows : blocks(p.width, rows_in_cache))

@@ -146,8 +146,8 @@ struct unknowns {
     return add_all_terms(load_vectors<W, Count>(y), order, terms, minus_term);
   }
 
-  // With A transposed and rows left over: a row takes the sum of all terms. Rows that form pairs have partial sums,
-  // unless there is an unpaired column.
+  // With A transposed and rows left over: a row takes the sum of all terms. If the solve goes forward and no column is
+  // unpaired, rows that form pairs have partial sums.
   RUV_INLINE void subtract_sum(range open, range solved) const {
     const index in_pairs = forward && x.unpaired < 0 ? open.count / 2 * 2 : 0;
     const double* const x_solved = x.at(solved.first);

@@ -41,15 +41,15 @@ struct gemm_arguments {
 void multiply(const gemm_arguments<double>& g);
 void multiply(gemm_arguments<cplx> g);
 
-// The share of a product that has only these rows and columns of C, and of each sum only the terms of `slice`.
+// The share of a product that has only these rows and columns of C, and of each sum only these terms.
 template <class T>
-gemm_arguments<T> subproduct(gemm_arguments<T> g, range rows, range columns, range slice) {
-  g.a.data = op_matrix<const T>(g.a, g.transa).at(rows.first, slice.first);
-  g.b.data = op_matrix<const T>(g.b, g.transb).at(slice.first, columns.first);
+gemm_arguments<T> share_of(gemm_arguments<T> g, range rows, range columns, range terms) {
+  g.a.data = op_matrix<const T>(g.a, g.transa).at(rows.first, terms.first);
+  g.b.data = op_matrix<const T>(g.b, g.transb).at(terms.first, columns.first);
   g.c = g.c.block(rows.first, columns.first);
   g.m = rows.count;
   g.n = columns.count;
-  g.k = slice.count;
+  g.k = terms.count;
   g.lower_half = false;  // the share has another diagonal than C
   return g;
 }
@@ -63,15 +63,15 @@ RUV_INLINE bool loses_cache_lines_of_b(const gemm_arguments<T>& g) {
   return g.transb != op::none && g.m <= few_rows && g.n >= many_columns && g.k >= many_terms &&
          (comes_from_memory<T>(g.n * g.k / 2) || collide(g.k, g.b.ld * sizeof(T)));
 }
-// Calls multiply(share) for some columns of C at a time, so few that their columns of op(B) fit into the second cache.
-// If the rows of op(B) would collide in the first one, the share gets a copy.
+// For a transposed B: calls multiply(share) for some columns of C at a time, so few that their columns of op(B) fit
+// into the second cache. If the rows of op(B) would collide in the first one, the share gets a copy.
 template <class T, class Multiply>
 void multiply_well_spaced(const gemm_arguments<T>& g, Multiply multiply) {
   constexpr index granule = 8;                  // even, so that columns which are summed in pairs stay together
   constexpr free_limit second_cache = 1 << 20;  // bytes
   for (const range columns : blocks(g.n, at_least(1, second_cache / index(sizeof(T)) / g.k / granule) * granule)) {
     const well_spaced<const T> b(part::full, columns.count, g.k, g.b.block(columns.first, 0));
-    gemm_arguments<T> with_columns = subproduct(g, {0, g.m}, columns, {0, g.k});
+    gemm_arguments<T> with_columns = share_of(g, {0, g.m}, columns, {0, g.k});
     with_columns.b = b.block;
     multiply(with_columns);
   }

@@ -1,8 +1,9 @@
 // C := alpha op(A) op(A)^T + beta C on one triangle, real and complex. What lies beside the blocks on the diagonal is
-// left to gemm, in place and with all terms at once. How elements of diagonal blocks take their terms is frozen:
+// left to gemm. How elements of diagonal blocks take their terms is frozen:
 //
 //   by_squares()   zsyrk, and dsyrk up to sse3   a gemm for the block is finished first; then C takes it
-//   by_slices()    dsyrk from ssse3 on           a block takes a slice of the terms at a time, cut into smaller blocks
+//   by_slices()    dsyrk from ssse3 on           a block takes a slice of the terms at a time, and is cut into smaller
+//                                                blocks: gemm adds the same slice beside these
 //
 // Few terms are added to all of C in one pass, see few_terms.h. Without memory zsyrk has other sums, see syrk_direct.h.
 #include "blas/level3/few_terms.h"
@@ -73,7 +74,7 @@ int first_nesting(bool plain, index n) {
   return 0;
 }
 
-void add_block(const rank_update<double>& update, double alpha, matrix<const double> a, matrix<double> c) {
+void add_diagonal_block(const rank_update<double>& update, double alpha, matrix<const double> a, matrix<double> c) {
   const auto& [half, plain, mirror, n, k, from_zero] = update;
   if (plain)
     syrk_block<true>{half, n, k, from_zero, alpha, a, c}.run();
@@ -82,7 +83,8 @@ void add_block(const rank_update<double>& update, double alpha, matrix<const dou
 }
 
 // Cuts C into the blocks of this entry of the table.
-void add_blocks(int entry, const rank_update<double>& update, double alpha, matrix<const double> a, matrix<double> c) {
+void add_diagonal_blocks(int entry, const rank_update<double>& update, double alpha, matrix<const double> a,
+                         matrix<double> c) {
   const auto& [half, plain, mirror, n, k, from_zero] = update;
   const auto [block, slice] = (plain ? plain_nesting : transposed_nesting)[entry];
   const bool cut_again = entry != innermost && n > uncut_rows && !(plain && k <= uncut_terms);
@@ -94,9 +96,9 @@ void add_blocks(int entry, const rank_update<double>& update, double alpha, matr
       if (cut_again) {
         // Smaller blocks read the slice several times. So it gets a copy if the columns of a plain A would collide.
         const well_spaced spaced(part::full, b.count, l.count, slice_of_a, plain ? largest_copy : 0);
-        add_blocks(entry + 1, share, alpha, spaced.block, to);
+        add_diagonal_blocks(entry + 1, share, alpha, spaced.block, to);
       } else {
-        add_block(share, alpha, slice_of_a, to);
+        add_diagonal_block(share, alpha, slice_of_a, to);
       }
     }
     // One gemm for what lies beside the block: in a lower C below it; in an upper C above it with a plain A, and to its
@@ -112,9 +114,9 @@ void add_blocks(int entry, const rank_update<double>& update, double alpha, matr
 // Out of line: few terms would wait for `update`, whose members have just been written.
 [[gnu::noinline]] void by_slices(const rank_update<double>& update, double alpha, matrix<const double> a,
                                  matrix<double> c) {
-  if (update.n <= single_block) return add_block(update, alpha, a, c);
+  if (update.n <= single_block) return add_diagonal_block(update, alpha, a, c);
   const int first = first_nesting(update.plain, update.n);
-  if (!has_few_terms<1>(update)) return add_blocks(first, update, alpha, a, c);
+  if (!has_few_terms<1>(update)) return add_diagonal_blocks(first, update, alpha, a, c);
   // In diagonal blocks few terms, too, have another order than beside them. With a plain A the first blocks are not cut
   // again for so few terms; with a transposed one they are, down to the innermost.
   const index block = update.plain ? plain_nesting[first].block : transposed_nesting[innermost].block;

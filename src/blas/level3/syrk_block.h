@@ -94,8 +94,13 @@ struct syrk_block {
       if (i + w >= first && is_stored(half, i + w, j)) add(i + w, j, sums[w]);
   }
 
-  // A transposed: four columns from j on. On the diagonal they have a triangle of three rows and columns. Beside it
-  // rows go by vectors, and then one by one; in an upper triangle row j is the only one of these.
+  // A transposed: four columns from j on. On the diagonal they have a triangle of three rows and columns, c. Beside it
+  // rows have all four, r: they go by vectors, and then one by one.
+  //
+  //   upper   r r r r   rows 0 .. j            lower   c         from row j on
+  //             c c c   from row j + 1 on              c c
+  //               c c                                  c c c
+  //                 c                                  r r r r   rows j + 3 .. n - 1
   void columns_of_transposed(index j) const {
     const bool upper = half == uplo::upper;
     const index ahead = ahead_of(j + 3);  // one column decides for many rows

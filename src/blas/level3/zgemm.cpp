@@ -40,10 +40,70 @@ way way_of_dot_products(const gemm_arguments<cplx>& g) {
   return g.n == 1 ? complex_dots::sums_of_columns : complex_dots::rows_kept;
 }
 
-// Where memory for packed blocks is refused, sums still go in slices if A has no more elements than this: they fit on
-// the stack. With a larger A the product is then computed like those that don't go in slices.
-// That is frozen; but from avx on 101 elements give the same results as 100.
+RUV_INLINE void apply_beta(gemm_arguments<cplx>& g) {
+  scale(part::full, g.m, g.n, g.c, g.beta);
+  g.beta = cplx(1);
+}
+// Updates know two values of beta: 1, and 0, with which they write C without reading it. Any other is applied here, and
+// so is 0 if there are no terms, as no loop would write C.
+RUV_INLINE gemm_arguments<cplx> with_beta_applied(gemm_arguments<cplx> g) {
+  if (g.k == 0 || !(g.beta == cplx(0))) apply_beta(g);
+  return g;
+}
+
+void multiply_without_slices(const gemm_arguments<cplx>& g) {
+  if (is_update(g)) return way_of_update(g)(with_beta_applied(g));
+  const way multiply_by = way_of_dot_products(g);
+  if (multiply_by == complex_dots::sums_of_columns && loses_cache_lines_of_b(g))
+    return multiply_well_spaced(g, multiply_by);
+  multiply_by(g);
+}
+
+// C := alpha op(A) op(B) + beta C, where beta is 0 or 1. False if the work space for the blocks is refused; that has
+// been reported under the tag.
+template <part_order Parts>
+bool multiply_from_ssse3(const gemm_arguments<cplx>& g, const complex_sum_order& order, const char* tag) {
+  constexpr bool reads_in_place = tile_shape<Parts>::reads_in_place, may_be_padded = Parts == part_order::mixed;
+  const bool packs_a = !reads_in_place || pays_to_pack_a<Parts>(g);
+  const bool packs_b = !reads_in_place || pays_to_pack_b(g);
+  complex_blocks<Parts> packed(g, packs_a, packs_b);
+  const auto multiply_block = [&](range rows, range columns, range slice, bool first) {
+    const index unpaired = rows.count % 2;
+    const cplx beta = first ? g.beta : cplx(1);
+    packed.fill_tiles({rows.first, rows.count - unpaired}, columns, slice, beta);
+    if (unpaired == 0) return;
+    if (!packed.packs_a) packed.pack_panel_of_a(rows, rows.count - 1, slice);
+    const index depth = may_be_padded ? round_up(slice.count, order.granule) : slice.count;
+    multiply_unpaired_row(packed, rows, columns, slice, depth, beta == cplx(0));
+  };
+  return for_packed_blocks(packed, g.m, g.n, order.slices, tag, multiply_block);
+}
+
+// The same with any beta. An unpaired row and an unpaired column are products of their own.
+[[maybe_unused]] bool multiply_up_to_sse3(gemm_arguments<cplx> g, const slicing& slices) {
+  const index m = g.m / 2 * 2, n = g.n / 2 * 2;
+  complex_blocks<complex_slicing.parts> packed(g, true, true);
+  const auto multiply_block = [&](range rows, range columns, range slice, bool first) {
+    packed.fill_tiles(rows, columns, slice, first ? g.beta : cplx(1));
+  };
+  if (!for_packed_blocks(packed, m, n, slices, "xzgemm", multiply_block)) return false;
+
+  if (n < g.n) {
+    const gemm_arguments<cplx> column = share_of(g, {0, g.m}, {n, 1}, {0, g.k});
+    g.transb == op::conj_trans ? multiply_without_slices(column) : multiply_by_gemv(column);
+  }
+  if (m < g.m)
+    for (index s = 0; s < slices.count(); ++s) {
+      multiply_without_slices(share_of(g, {m, 1}, {0, n}, slices[s]));
+      g.beta = cplx(1);
+    }
+  return true;
+}
+
 constexpr part_order level_parts = complex_slicing.parts;
+// Where memory for packed blocks is refused, sums still go in slices if A has no more elements than this: they fit on
+// the stack. With a larger A the product is then computed like those that don't go in slices. That is frozen; but from
+// avx on 101 elements give the same results as 100.
 constexpr index most_without_memory = level_parts == part_order::parts_apart ? 100 : packed_on_stack<cplx>;
 
 // Are there too few rows to fill tiles, or to make up for the time that packing B takes?
@@ -65,17 +125,6 @@ RUV_INLINE bool suits_few_rows(const gemm_arguments<cplx>& g) {
   return g.m * g.k <= most_without_memory && !far_c;
 }
 
-RUV_INLINE void apply_beta(gemm_arguments<cplx>& g) {
-  scale(part::full, g.m, g.n, g.c, g.beta);
-  g.beta = cplx(1);
-}
-// Updates know two values of beta: 1, and 0, with which they write C without reading it. Any other is applied here, and
-// so is 0 if there are no terms, as no loop would write C.
-RUV_INLINE gemm_arguments<cplx> with_beta_applied(gemm_arguments<cplx> g) {
-  if (g.k == 0 || !(g.beta == cplx(0))) apply_beta(g);
-  return g;
-}
-
 // False if memory is refused. From ssse3 on beta is 0 or 1.
 RUV_INLINE bool multiply_in_slices(const gemm_arguments<cplx>& g, const complex_sum_order& order) {
   if constexpr (!upper_levels) return multiply_up_to_sse3(g, order.slices);
@@ -90,14 +139,6 @@ RUV_INLINE bool multiply_in_slices(const gemm_arguments<cplx>& g, const complex_
 }
 
 }  // namespace
-
-void multiply_without_slices(const gemm_arguments<cplx>& g) {
-  if (is_update(g)) return way_of_update(g)(with_beta_applied(g));
-  const way multiply_by = way_of_dot_products(g);
-  if (multiply_by == complex_dots::sums_of_columns && loses_cache_lines_of_b(g))
-    return multiply_well_spaced(g, multiply_by);
-  multiply_by(g);
-}
 
 void multiply(gemm_arguments<cplx> g) {
   const complex_sum_order order = order_of_sums(g);

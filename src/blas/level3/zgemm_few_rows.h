@@ -3,7 +3,7 @@
 #pragma once
 
 #include "blas/level3/gemm_blocks.h"
-#include "blas/level3/zgemm_last_row.h"
+#include "blas/level3/zgemm_unpaired_row.h"
 #include "blas/rows_in_registers.h"
 
 namespace ruv::RUV_LEVEL {

@@ -4,7 +4,7 @@
 //
 // Most sums go in slices: an element takes one slice of the depth after the other, each as part_order says. An unpaired
 // row or column has an order of its own:
-//   row      from ssse3 on see multiply_row() in zgemm_last_row.h; up to sse3 each slice is a product that does
+//   row      from ssse3 on see multiply_row() in zgemm_unpaired_row.h; up to sse3 each slice is a product that does
 //            not go in slices
 //   column   up to sse3 only: the whole depth at once, by gemv unless B is conjugated
 //

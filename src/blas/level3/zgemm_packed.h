@@ -2,12 +2,9 @@
 #pragma once
 
 #include "blas/level3/gemm_blocks.h"
-#include "blas/level3/zgemm_last_row.h"
+#include "blas/level3/zgemm_unpaired_row.h"
 
 namespace ruv::RUV_LEVEL {
-
-// The product without slices, see zgemm.cpp. Here it computes the last row and the last column, up to sse3.
-void multiply_without_slices(const gemm_arguments<cplx>& g);
 
 namespace {
 
@@ -121,47 +118,6 @@ void multiply_unpaired_row(const complex_blocks<Parts>& packed, range rows, rang
     else
       multiply_row<Parts, of_b.narrow>(depth, x, b, from_zero, c, columns.count - j);
   }
-}
-
-// C := alpha op(A) op(B) + beta C, where beta is 0 or 1. False if the work space for the blocks is refused; that has
-// been reported under the tag.
-template <part_order Parts>
-bool multiply_from_ssse3(const gemm_arguments<cplx>& g, const complex_sum_order& order, const char* tag) {
-  constexpr bool reads_in_place = tile_shape<Parts>::reads_in_place, may_be_padded = Parts == part_order::mixed;
-  const bool packs_a = !reads_in_place || pays_to_pack_a<Parts>(g);
-  const bool packs_b = !reads_in_place || pays_to_pack_b(g);
-  complex_blocks<Parts> packed(g, packs_a, packs_b);
-  const auto multiply_block = [&](range rows, range columns, range slice, bool first) {
-    const index unpaired = rows.count % 2;
-    const cplx beta = first ? g.beta : cplx(1);
-    packed.fill_tiles({rows.first, rows.count - unpaired}, columns, slice, beta);
-    if (unpaired == 0) return;
-    if (!packed.packs_a) packed.pack_panel_of_a(rows, rows.count - 1, slice);
-    const index depth = may_be_padded ? round_up(slice.count, order.granule) : slice.count;
-    multiply_unpaired_row(packed, rows, columns, slice, depth, beta == cplx(0));
-  };
-  return for_packed_blocks(packed, g.m, g.n, order.slices, tag, multiply_block);
-}
-
-// The same with any beta. An unpaired row and an unpaired column are products of their own.
-[[maybe_unused]] bool multiply_up_to_sse3(gemm_arguments<cplx> g, const slicing& slices) {
-  const index m = g.m / 2 * 2, n = g.n / 2 * 2;
-  complex_blocks<complex_slicing.parts> packed(g, true, true);
-  const auto multiply_block = [&](range rows, range columns, range slice, bool first) {
-    packed.fill_tiles(rows, columns, slice, first ? g.beta : cplx(1));
-  };
-  if (!for_packed_blocks(packed, m, n, slices, "xzgemm", multiply_block)) return false;
-
-  if (n < g.n) {
-    const gemm_arguments<cplx> column = subproduct(g, {0, g.m}, {n, 1}, {0, g.k});
-    g.transb == op::conj_trans ? multiply_without_slices(column) : multiply_by_gemv(column);
-  }
-  if (m < g.m)
-    for (index s = 0; s < slices.count(); ++s) {
-      multiply_without_slices(subproduct(g, {m, 1}, {0, n}, slices[s]));
-      g.beta = cplx(1);
-    }
-  return true;
 }
 
 }  // namespace

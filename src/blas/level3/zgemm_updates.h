@@ -53,8 +53,8 @@ struct factors_of_b {
   }
 };
 
-// Each way is followed by its loops. Those that store vectors work on a copy of the arguments: the compiler would read
-// those of the caller again after each element.
+// Each way is followed by its loops. A function whose arguments are called `given` works on a copy, g: the compiler
+// would read those of the caller again after each element that is stored.
 struct complex_updates : gemm_arguments<cplx> {
   const factors_of_b factors{*this};
   const bool from_zero = beta == cplx(0);  // C is not read
@@ -67,7 +67,7 @@ struct complex_updates : gemm_arguments<cplx> {
     constexpr free_limit rows_in_cache = 2048;          // rows of A that stay there while all columns of C read them
     constexpr index most = round_up(rows_in_cache, 2);  // even: only the last row of C may have an order of its own
     if (g.m > most) {
-      for (const range rows : blocks(g.m, most)) by_columns(subproduct(g, rows, {0, g.n}, {0, g.k}));
+      for (const range rows : blocks(g.m, most)) by_columns(share_of(g, rows, {0, g.n}, {0, g.k}));
       return;
     }
     index l = 0;
@@ -120,7 +120,7 @@ struct complex_updates : gemm_arguments<cplx> {
     with_constant<most_rows>(in_groups, [&](auto rows) {
       if constexpr (lanes == 2 || rows % 2 == 0) update_rows<rows, group>(g);
     });
-    if (in_groups < g.m) update_rows<1, 1>(subproduct(g, {in_groups, 1}, {0, g.n}, {0, g.k}));
+    if (in_groups < g.m) update_rows<1, 1>(share_of(g, {in_groups, 1}, {0, g.n}, {0, g.k}));
   }
 
   // The first rows of C, all columns.

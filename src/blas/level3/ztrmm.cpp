@@ -95,18 +95,19 @@ struct diagonal_block {
     using S = decltype(x[0]);
     const index group_end = i / 4 * 4 + 4, behind = at_most(group_end, n);
     if (group_end > n && forward) {  // the last elements, which make no group, take their own term first
-      for (int r = 0; r < Count; ++r) x.put(i + r, scaled_sum(add_group(own_term(i + r, x), i + r, x), alpha));
+      for (int r = 0; r < Count; ++r)
+        x.put(i + r, scaled_sum(add_others_of_group(own_term(i + r, x), i + r, x), alpha));
       return;
     }
     many<S, Count> s;
     // Terms are added to -0, which changes no sign of a zero. Without terms in the group the sum starts from +0.
-    for (int r = 0; r < Count; ++r) s[r] = add_group(constant<S>(i + r + 1 < behind ? -0.0 : 0.0), i + r, x);
+    for (int r = 0; r < Count; ++r) s[r] = add_others_of_group(constant<S>(i + r + 1 < behind ? -0.0 : 0.0), i + r, x);
     s = sum_of_products(level_groups, s, n - behind, a.block(i, behind), x.from_element(behind), leaders.sum);
     for (int r = 0; r < Count; ++r) x.put(i + r, scaled_sum(s[r] + own_term(i + r, x), alpha));
   }
   // Adds the terms that element i takes from the others of its group of four.
   template <class S, class Lines>
-  RUV_INLINE S add_group(S s, index i, const Lines& x) const {
+  RUV_INLINE S add_others_of_group(S s, index i, const Lines& x) const {
     const index fourth = i / 4 * 4 + 3;
     for (index k = i + 1; k <= fourth && k < n; ++k)
       s = s + factor_times(a.at(i, k), x[k], unit && k == fourth ? leaders.fourth_with_ones : led_by_b);

@@ -10,6 +10,13 @@
 
 namespace ruv {
 
+// The largest copy of a matrix for rotations of all pairs of rows in a part of that order, which ends at row `end`:
+// those of a few rows take less time than moving what stands above them.
+inline index copy_for_rotations(index order, index end) {
+  constexpr free_limit moved_meanwhile = 8;  // elements, while one pair is rotated
+  return moved_meanwhile * order * order < end ? 0 : all;
+}
+
 // What happens to a few neighbouring columns, from `column` on.
 template <class T>
 struct column_update {
