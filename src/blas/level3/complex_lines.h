@@ -95,12 +95,13 @@ class lines_in_place {
 
  public:
   static constexpr index at_once = K * lanes_of<V>;  // lines that x[i] reads
-  // Neighbours: so many times at_once, which in_pieces() passes one after the other. So no solve has to wait for the
-  // unknown before. The cache has to keep them all.
+  // Neighbours come in up to so many pieces of `at_once` lines, which in_pieces() passes one after the other: so no
+  // solve has to wait for the unknown before. The cache has to keep them all.
   static constexpr free_limit times_in_cache = 8;
   static constexpr index most = Neighbours ? times_in_cache * at_once : at_once;
   static constexpr int sums_at_once = K > 1 ? 1 : 2;
 
+  // Has the parameters of copied_lines, so that compute_as() can make either; what only a copy needs has no name.
   RUV_INLINE lines_in_place(const op_matrix<cplx>& b, index, index count, split_vector*)
       : step(b.row_step), count(count) {
     for (int k = 0; k < K; ++k) vector[k] = b.at(0, at_most(k, count - 1));
@@ -262,7 +263,7 @@ RUV_INLINE void each_number(const triangular_problem<cplx>& p, F f) {
   sweep<cplx>({0, p.width}, [=, x = p.b.data]<class W>(W, index i) { store(x, i, f(load<one_number<W>>(x, i))); });
 }
 
-// The factors of a block, not conjugated any more: in place, or copied if that pays.
+// The factors of a block, not conjugated any more: in place, or in a copy if they were conjugated or if that pays.
 RUV_INLINE op_matrix<const cplx> unconjugated_factors(const triangular_problem<cplx>& p, cplx* copy) {
   const op_matrix<const cplx> a = p.factors();
   if (!a.conjugated && !is_worth_a_copy(reading::small_blocks, p.n, p.width, a.column_step * sizeof(cplx))) return a;

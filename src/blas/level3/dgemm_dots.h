@@ -1,14 +1,13 @@
 // C := alpha A^T op(B) + beta C straight on the caller's matrices: every element of C is a sum over a column of A. With
-// few terms, and with any number of them:
-//
-//   no_terms()           C := beta C
-//   rows_in_lanes()      up to three terms; from ssse3 on four, if B is transposed
-//   columns_in_lanes()   the same with few rows of C and a transposed B
-//   terms_in_turn()      B plain: few rows and up to three terms, or a single row and up to most_in_turn
+// any number of terms, and with few of them:
 //
 //   sums_of_columns()    B plain
 //   sums_in_groups()     B transposed, from ssse3 on
 //   rows_in_pairs()      B transposed, up to sse3
+//
+//   rows_in_lanes()      up to three terms; from ssse3 on four, if B is transposed
+//   columns_in_lanes()   the same with few rows of C and a transposed B
+//   terms_in_turn()      B plain: few rows and up to three terms, or a single row and up to most_in_turn
 #pragma once
 
 #include "blas/column_products.h"
@@ -19,8 +18,7 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Each way is followed by its loops. A function whose arguments are called `given` works on a copy, g: the compiler
-// would read those of the caller again after each element that is stored.
+// Each way is followed by its loops.
 struct dot_products : gemm_arguments<double> {
   // The new elements of C; read() returns the old ones. If beta is 0 the upper levels add the product to 0.
   template <class S, class Read>
@@ -36,83 +34,6 @@ struct dot_products : gemm_arguments<double> {
   template <class V>
   RUV_INLINE void finish(index i, index j, V sum) const {
     finish_vector(&c(i, j), 0, sum);
-  }
-
-  // C := beta C. Sums without terms are added to it, too: that may make +0 of -0.
-  static void no_terms(const gemm_arguments<double>& given) {
-    const dot_products g{given};
-    for (index j = 0; j < g.n; ++j) sweep<double, 1>({0, g.m}, [&]<class V>(V, index i) { g.finish(i, j, V(0.0)); });
-  }
-
-  // Up to so many terms have loops in which their number is a constant. Every order takes up to three terms in turn.
-  // With a transposed B four terms make a last_group(), from ssse3 on.
-  static constexpr int most_unrolled_terms = upper_levels ? 4 : 3, most_unrolled_beside_plain_b = 3;
-  // Neighbouring rows of C stand in the lanes.
-  static void rows_in_lanes(const gemm_arguments<double>& g) {
-    in_lanes(g, {g.a, op::trans}, g.m, {g.b, g.transb}, g.n, {g.c, op::none});
-  }
-  // Neighbouring columns do: C^T := alpha op(B)^T A + beta C^T. B is transposed here, so op(B)^T is B as it is stored.
-  static void columns_in_lanes(const gemm_arguments<double>& g) {
-    in_lanes(g, {g.b, op::none}, g.n, {g.a, op::none}, g.m, {g.c, op::trans});
-  }
-  RUV_INLINE static void in_lanes(const gemm_arguments<double>& g, const op_matrix<const double>& x, index rows,
-                                  const op_matrix<const double>& y, index columns, const op_matrix<double>& c) {
-    with_constant<most_unrolled_terms>(g.k, [&](auto terms) { sum_in_lanes<terms>(g, x, rows, y, columns, c); });
-  }
-  // c := alpha x y + beta c, where c is C or C^T: column by column, for a block of rows at a time.
-  template <int Terms>
-  [[gnu::noinline]] static void sum_in_lanes(const gemm_arguments<double>& given, op_matrix<const double> x, index rows,
-                                             op_matrix<const double> y, index columns, op_matrix<double> c) {
-    const dot_products g{given};
-    terms_of_rows<Terms, double> copy;
-    for (const range block : blocks(rows, copy.most)) {
-      const matrix<const double> x_block = copy.contiguous(x, block);
-      for (index j = 0; j < columns; ++j) {
-        double y_j[Terms];
-        for (int l = 0; l < Terms; ++l) y_j[l] = y(l, j);
-        if (c.row_step != 1)
-          g.sum_column(x_block, y_j, block.count, strided<double>(c.at(block.first, j), c.row_step));
-        else
-          g.sum_column(x_block, y_j, block.count, c.at(block.first, j));
-      }
-    }
-  }
-  // to := alpha x y + beta to, for a vector `to`, whose elements stand in the lanes.
-  template <int Terms, class To>
-  RUV_INLINE void sum_column(matrix<const double> x, const double (&y)[Terms], index rows, To to) const {
-    sweep<double, 1>({0, rows}, [&]<class V>(V, index i) {
-      const auto p = [&](int l) { return term{V(y[l]), load<V>(x.column(l), i)}; };
-      V s{};
-      if constexpr (Terms == 4)
-        s = s + last_group(p(0), p(1), p(2), p(3));
-      else
-        for (int l = 0; l < Terms; ++l) s = s + product(p(l));
-      finish_vector(to, i, s);
-    });
-  }
-
-  // B plain, and so few terms that every order takes them in turn: up to three or, if C has a single row, fewer than a
-  // group of four vectors.
-  static constexpr index most_in_turn = 4 * lanes - 1;
-  static void terms_in_turn(const gemm_arguments<double>& g) {
-    index i = 0;
-    for (; g.m - i >= 4; i += 4) sum_in_turn<4>(g, i);
-    if (g.m - i >= 2) sum_in_turn<2>(g, i);
-    if (g.m % 2 != 0) sum_in_turn<1>(g, g.m - 1);
-  }
-  // Their columns of A are transposed, so that the rows stand in lanes.
-  template <int Rows>
-  [[gnu::noinline]] static void sum_in_turn(const gemm_arguments<double>& given, index i) {
-    const dot_products g{given};
-    double transposed[most_in_turn][Rows];
-    for (int r = 0; r < Rows; ++r)
-      for (index l = 0; l < g.k; ++l) transposed[l][r] = g.a(l, i + r);
-    const auto sum = [&](auto s, auto read, auto term_at) __attribute__((always_inline)) {
-      for (index l = 0; l < g.k; ++l) s = s + product(term_at(l));
-      return g.finished(times(s, g.alpha), read);
-    };
-    const matrix<const double> x{transposed[0], Rows};
-    compute_columns<Rows, 4, 1>(x, op_matrix<const double>(g.b, op::none), g.c.block(i, 0), 0, g.n, sum);
   }
 
   // B plain, any number of terms.
@@ -236,8 +157,8 @@ struct dot_products : gemm_arguments<double> {
   RUV_INLINE static auto sum_by_fours(index k, Term term_at) {
     constexpr frozen sums = Unpaired ? 4 : 2, groups_for_each = Unpaired ? 2 : 1;
     decltype(product(term_at(0))) s{};
-    const auto step = [&](auto sum, index g) __attribute__((always_inline)) {
-      return sum + group(term_at(4 * g), term_at(4 * g + 1), term_at(4 * g + 2), term_at(4 * g + 3));
+    const auto step = [&](auto sum, index q) __attribute__((always_inline)) {
+      return sum + group(term_at(4 * q), term_at(4 * q + 1), term_at(4 * q + 2), term_at(4 * q + 3));
     };
     index l = 4 * add_interleaved<sums, sums * groups_for_each>(s, 0, k / 4, step);
     for (; k - l >= 4; l += 4) s = s + last_group(term_at(l), term_at(l + 1), term_at(l + 2), term_at(l + 3));
@@ -257,7 +178,8 @@ struct dot_products : gemm_arguments<double> {
   }
 
   // B transposed, up to sse3: rows are summed in pairs, and both members of a pair start their vectors on a boundary in
-  // the second column of A. But if beta is 0 every sum takes its terms in turn, which is frozen like the other orders.
+  // the second one's column of A. But if beta is 0 every sum takes its terms in turn, which is frozen like the other
+  // orders.
   static void rows_in_pairs(const gemm_arguments<double>& given) {
     const dot_products g{given};
     for (index j = 0; j < g.n; ++j) {
@@ -273,6 +195,77 @@ struct dot_products : gemm_arguments<double> {
         g.finish(i, j, sum);
       }
     }
+  }
+
+  // Up to so many terms have loops in which their number is a constant. Every order takes up to three terms in turn.
+  // With a transposed B four terms make a last_group(), from ssse3 on.
+  static constexpr int most_unrolled_terms = upper_levels ? 4 : 3, most_unrolled_beside_plain_b = 3;
+  // Neighbouring rows of C stand in the lanes.
+  static void rows_in_lanes(const gemm_arguments<double>& g) {
+    in_lanes(g, {g.a, op::trans}, g.m, {g.b, g.transb}, g.n, {g.c, op::none});
+  }
+  // Neighbouring columns do: C^T := alpha op(B)^T A + beta C^T. B is transposed here, so op(B)^T is B as it is stored.
+  static void columns_in_lanes(const gemm_arguments<double>& g) {
+    in_lanes(g, {g.b, op::none}, g.n, {g.a, op::none}, g.m, {g.c, op::trans});
+  }
+  RUV_INLINE static void in_lanes(const gemm_arguments<double>& g, const op_matrix<const double>& x, index rows,
+                                  const op_matrix<const double>& y, index columns, const op_matrix<double>& c) {
+    with_constant<most_unrolled_terms>(g.k, [&](auto terms) { sum_in_lanes<terms>(g, x, rows, y, columns, c); });
+  }
+  // c := alpha x y + beta c, where c is C or C^T: column by column, for a block of rows at a time.
+  template <int Terms>
+  [[gnu::noinline]] static void sum_in_lanes(const gemm_arguments<double>& given, op_matrix<const double> x, index rows,
+                                             op_matrix<const double> y, index columns, op_matrix<double> c) {
+    const dot_products g{given};
+    terms_of_rows<Terms, double> copy;
+    for (const range block : blocks(rows, copy.most)) {
+      const matrix<const double> x_block = copy.contiguous(x, block);
+      for (index j = 0; j < columns; ++j) {
+        double y_j[Terms];
+        for (int l = 0; l < Terms; ++l) y_j[l] = y(l, j);
+        if (c.row_step != 1)
+          g.sum_column(x_block, y_j, block.count, strided<double>(c.at(block.first, j), c.row_step));
+        else
+          g.sum_column(x_block, y_j, block.count, c.at(block.first, j));
+      }
+    }
+  }
+  // to := alpha x y + beta to, for a vector `to`, whose elements stand in the lanes.
+  template <int Terms, class To>
+  RUV_INLINE void sum_column(matrix<const double> x, const double (&y)[Terms], index rows, To to) const {
+    sweep<double, 1>({0, rows}, [&]<class V>(V, index i) {
+      const auto p = [&](int l) { return term{V(y[l]), load<V>(x.column(l), i)}; };
+      V s{};
+      if constexpr (Terms == 4)
+        s = s + last_group(p(0), p(1), p(2), p(3));
+      else
+        for (int l = 0; l < Terms; ++l) s = s + product(p(l));
+      finish_vector(to, i, s);
+    });
+  }
+
+  // B plain, and so few terms that every order takes them in turn: up to three or, if C has a single row, fewer than a
+  // group of four vectors.
+  static constexpr index most_in_turn = 4 * lanes - 1;
+  static void terms_in_turn(const gemm_arguments<double>& g) {
+    index i = 0;
+    for (; g.m - i >= 4; i += 4) sum_in_turn<4>(g, i);
+    if (g.m - i >= 2) sum_in_turn<2>(g, i);
+    if (g.m % 2 != 0) sum_in_turn<1>(g, g.m - 1);
+  }
+  // Their columns of A are transposed, so that the rows stand in lanes.
+  template <int Rows>
+  [[gnu::noinline]] static void sum_in_turn(const gemm_arguments<double>& given, index i) {
+    const dot_products g{given};
+    double transposed[most_in_turn][Rows];
+    for (int r = 0; r < Rows; ++r)
+      for (index l = 0; l < g.k; ++l) transposed[l][r] = g.a(l, i + r);
+    const auto sum = [&](auto s, auto read, auto term_at) __attribute__((always_inline)) {
+      for (index l = 0; l < g.k; ++l) s = s + product(term_at(l));
+      return g.finished(times(s, g.alpha), read);
+    };
+    const matrix<const double> x{transposed[0], Rows};
+    compute_columns<Rows, 4, 1>(x, op_matrix<const double>(g.b, op::none), g.c.block(i, 0), 0, g.n, sum);
   }
 };
 

@@ -166,7 +166,7 @@ struct last_rows {
 // are given, too.
 [[gnu::noinline]] inline void multiply_last_rows(const gemm_arguments<double>& g, const double* packed_b,
                                                  const sum_order& order) {
-  const bool padded = always_padded || order.granule > 1;  // from avx on the compiler knows
+  const bool padded = always_padded || order.padded_to > 1;  // from avx on the compiler knows
   alignas(32) double gathered[lanes - 1][deepest_slice], column[deepest_slice];
   const op_matrix<const double> a(g.a, g.transa), b(g.b, g.transb);
   for (index r = 0; r < g.m; ++r) gather(a.at(r, 0), a.column_step, g.k, g.alpha, gathered[r]);
@@ -177,7 +177,7 @@ struct last_rows {
                        .rows = g.m,
                        .terms = g.k,
                        .padded = padded,
-                       .padded_terms = round_up(g.k, order.granule),
+                       .padded_terms = round_up(g.k, order.padded_to),
                        .ahead_of_fours = terms_ahead(b, 3, padded),
                        .row = gathered,
                        .column = column};

@@ -39,16 +39,16 @@ struct sum_order {
   // From ssse3 on, for the last rows, which fill no vector: their slices are padded with zeros to a multiple of so many
   // terms. With 1 they are not padded, and may begin with single terms, so that vectors start on a boundary: see
   // terms_ahead().
-  index granule = 1;
+  index padded_to = 1;
 };
 
-inline constexpr index kilobyte = 1024 / sizeof(double);  // in elements
+inline constexpr index doubles_in_kilobyte = 1024 / sizeof(double);  // in elements
 
 // From ssse3 on: the smallest product that goes in slices, and how they are taken.
 struct frozen_slicing {
   index least_m, least_n, least_k;  // one more of each if slices are padded
   index largest_unpadded;           // slices with more kilobytes of B are padded
-  index granule;
+  index granule;  // slices that are halved are cut at a multiple of this, and padded ones filled up to one
   tile_order in_tiles = tile_order::in_turn;
 };
 inline constexpr frozen_slicing of_ssse3{
@@ -77,12 +77,12 @@ inline constexpr index counted_columns = 5000;
 RUV_INLINE sum_order order_from_ssse3(const gemm_arguments<double>& g) {
   const frozen_slicing& rule = slicing_in_force();
   const index size = slice_size(g.k, deepest_slice, rule.granule);
-  const bool padded = size * at_most(g.n, counted_columns) > rule.largest_unpadded * kilobyte;
+  const bool padded = size * at_most(g.n, counted_columns) > rule.largest_unpadded * doubles_in_kilobyte;
   const index more = padded ? 1 : 0;
   return {.in_slices = g.m >= rule.least_m + more && g.n >= rule.least_n + more && g.k >= rule.least_k + more,
           .slices = {.depth = g.k, .size = size},
           .in_tiles = rule.in_tiles,
-          .granule = padded ? rule.granule : 1};
+          .padded_to = padded ? rule.granule : 1};
 }
 
 // Would an unpaired column take slices? Only up to sse2. The conditions have no other reason than the results that they

@@ -8,14 +8,6 @@
 
 namespace ruv::RUV_LEVEL {
 
-// How many rows and columns of C belong to the blocks. Up to sse3 the others are products of their own. From ssse3 on
-// there are no others: rows that fill no vector belong to a block, but not to its tiles.
-RUV_INLINE index rows_in_blocks(index m) { return level_is(processor_type::sse3) ? m / 2 * 2 : m; }
-RUV_INLINE index columns_in_blocks(index n) {
-  if constexpr (upper_levels) return n;
-  return level_is(processor_type::sse3) ? n / 4 * 4 : n / 2 * 2;
-}
-
 // Which operands are packed. The others are read where they lie, which changes no sum.
 struct packing {
   bool a = true, b = true;  // A may stay unpacked only if alpha is 1 or -1
@@ -30,37 +22,37 @@ RUV_INLINE bool tiles_can_read_in_place(const gemm_arguments<double>& g, const s
 }
 
 // Packing pays if an operand is read often: A is if C has many columns, and B if C has many rows. Operands of a small
-// product stay in a near cache without it, unless many of their lines lie a multiple of 1 KB apart and collide. Where
-// lines lie a multiple of 4 KB apart they drive each other out sooner, and packing pays sooner.
+// product stay in a near cache without it, unless many of their columns lie a multiple of 1 KB apart and collide.
+// Where they lie a multiple of 4 KB apart they drive each other out sooner, and packing pays sooner.
 RUV_INLINE bool is_small(const gemm_arguments<double>& g) {
   constexpr free_limit small_size = 128;
-  return rows_in_blocks(g.m) <= small_size && columns_in_blocks(g.n) <= small_size && g.k <= small_size;
+  return g.m <= small_size && g.n <= small_size && g.k <= small_size;
 }
-RUV_INLINE bool lines_collide(const gemm_arguments<double>& g, index between_lines) {
-  constexpr free_limit colliding_lines = 16;
-  return between_lines % kilobyte == 0 && g.k > colliding_lines;
+RUV_INLINE bool columns_collide(const gemm_arguments<double>& g, index ld) {
+  constexpr free_limit colliding_columns = 16;
+  return ld % doubles_in_kilobyte == 0 && g.k > colliding_columns;
 }
 RUV_INLINE bool only_changes_signs(double alpha) { return alpha == 1 || alpha == -1; }
 
 RUV_INLINE bool pays_to_pack_a(const gemm_arguments<double>& g) {
   constexpr free_limit columns_for_a = 32, columns_for_colliding_a = 6;
   if (g.transa != op::none || !only_changes_signs(g.alpha)) return true;  // tiles read contiguous columns of alpha A
-  const index columns = g.a.ld % (4 * kilobyte) == 0 ? columns_for_colliding_a : columns_for_a;
-  return columns_in_blocks(g.n) > columns && (!is_small(g) || lines_collide(g, g.a.ld));
+  const index columns = g.a.ld % (4 * doubles_in_kilobyte) == 0 ? columns_for_colliding_a : columns_for_a;
+  return g.n > columns && (!is_small(g) || columns_collide(g, g.a.ld));
 }
 RUV_INLINE bool pays_to_pack_b(const gemm_arguments<double>& g) {
   constexpr free_limit rows_for_b = 96, rows_for_transposed_b = 32, rows_for_colliding_b = 16;
-  const index m = rows_in_blocks(g.m), elements = columns_in_blocks(g.n) * g.k;
+  const index m = g.m, elements = g.n * g.k;
   if (!sixteen_registers) return true;                              // there tiles read panels of B only
   if (g.transb == op::none) return m > rows_for_b && !is_small(g);  // contiguous columns don't collide
   // A tile takes a few numbers of each cache line of a transposed B, and the tiles of the next columns take the rest:
   // until then these lines have to stay in a cache. If last rows, which fill no vector, read B as well, only half as
   // much of it may stay unpacked.
-  const bool has_last_rows = m % lanes != 0;
+  const bool has_last_rows = upper_levels && g.m % lanes != 0;
   if (comes_from_memory<double>(has_last_rows ? elements : elements / 2)) return true;
   if (has_last_rows && collide(2 * g.k, g.b.ld * sizeof(double))) return true;
-  const index rows = g.b.ld % (4 * kilobyte) == 0 ? rows_for_colliding_b : rows_for_transposed_b;
-  return m > rows && (!is_small(g) || lines_collide(g, g.b.ld));
+  const index rows = g.b.ld % (4 * doubles_in_kilobyte) == 0 ? rows_for_colliding_b : rows_for_transposed_b;
+  return m > rows && (!is_small(g) || columns_collide(g, g.b.ld));
 }
 // C^T := op(B)^T op(A)^T packs B instead of A. That pays if B has few columns, and A is transposed and large.
 RUV_INLINE bool suits_transposed_product(const gemm_arguments<double>& g) {
@@ -75,12 +67,12 @@ RUV_INLINE packing packing_of(const gemm_arguments<double>& g, const sum_order& 
 }
 
 // The blocks of a packed product. If it is transposed, `a` is op(B)^T, `b` is op(A)^T, and `to` is C^T.
-struct real_blocks : packed_operands<double> {
+struct real_blocks : block_operands<double> {
   const bool transposed_product;
   const op_matrix<double> to;
 
   RUV_INLINE real_blocks(const gemm_arguments<double>& g, packing p)
-      : packed_operands(g, p.a, p.b),
+      : block_operands(g, p.a, p.b),
         transposed_product(p.transposed_product),
         to(g.c, transposed_product ? op::trans : op::none) {
     if (!transposed_product) return;
@@ -88,6 +80,12 @@ struct real_blocks : packed_operands<double> {
     const op_matrix<const double> given = a;
     a = b.transposed();
     b = given.transposed();
+  }
+
+  // What the blocks call rows and columns are columns and rows of C if the product is transposed.
+  template <class R>
+  RUV_INLINE std::pair<R, R> turned(R rows, R columns) const {
+    return transposed_product ? std::pair(columns, rows) : std::pair(rows, columns);
   }
 
   static constexpr int height = tile_vectors * lanes;
@@ -156,7 +154,7 @@ struct real_blocks : packed_operands<double> {
     if (!packs_b) return b.block(slice.first, columns.first + j);
     return {packed_b + j * panel_depth(slice.count), tile_columns, 1};
   }
-  // A from row i of the block on. Tiles with a single vector of rows may begin inside a wide panel.
+  // A from row i of the block on. Where SSE4.1 is ruled out that may be inside a whole wide panel.
   RUV_INLINE op_matrix<const double> rows_of_a(range rows, index i, range slice) const {
     if (!packs_a) return a.block(rows.first + i, slice.first);
     const index width = of_a.width_at(i, rows.count), in_panel = i % width;

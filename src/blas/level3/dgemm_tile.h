@@ -28,13 +28,13 @@ template <tile_order Order, int Columns, int Vectors, int First = 0, int End = V
 RUV_INLINE void add_term(real_vector* s, const op_matrix<const double>& a, const op_matrix<const double>& b, int l) {
   const double *column = a.at(0, l), *row = b.at(l, 0);
   // Each crossed term has its factors in registers only while it is added: GCC would load those of all four first.
-  constexpr bool apart = Order == tile_order::crossed;
-  if constexpr (apart) __asm__ volatile("" : "+r"(row));
+  constexpr bool one_by_one = Order == tile_order::crossed;
+  if constexpr (one_by_one) __asm__ volatile("" : "+r"(row));
   for (int q = 0; q < Columns; ++q)
     for (int v = First; v < End; ++v) {
       real_vector& sum = s[q * Vectors + v];
       sum = sum + load<real_vector>(column, v * lanes) * spread<real_vector>(row + q * b.column_step);
-      if constexpr (apart) sum = in_register(sum);
+      if constexpr (one_by_one) sum = in_register(sum);
     }
 }
 
@@ -67,8 +67,8 @@ template <int Vectors, int Columns, tile_order Order, bool Far = false>
       for (int l = 0; l < sums; ++l) add_term<Order, Columns, Vectors>(s + l * vectors, a, b, l);
     }
     // Fetch what the next tile reads: its rows of A or, for a B that is far away in memory, a column of B each time.
-    // Rows of A that come from memory take longer than one tile: the second cache gets them two tiles ahead. That is
-    // for wide tiles to do; the narrow ones come later.
+    // Rows of A that come from memory take longer than one tile: the second cache gets them two tiles ahead. Only wide
+    // tiles ask for that: narrow ones stand in the last columns, and mostly find A there.
     if constexpr (Far)
       __builtin_prefetch(b.at(0, Columns + (depth & 7)));
     else

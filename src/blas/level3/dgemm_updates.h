@@ -11,12 +11,11 @@
 namespace ruv::RUV_LEVEL {
 
 // How one to four rows take their terms in a column of C that has a neighbour.
-constexpr row_order order_in_pairs(int rows) {
+constexpr row_order order_in_paired_column(int rows) {
   return !fused ? row_order::in_turn : rows == 4 ? row_order::octet : row_order::quad;
 }
 
-// Two ways, each followed by its loops. They work on a copy of the `given` arguments, which cannot change when C is
-// written.
+// Two ways, each followed by its loops.
 struct column_updates : gemm_arguments<double> {
   // One column of C after the other.
   [[gnu::noinline]] static void by_columns(const gemm_arguments<double>& given) {
@@ -54,7 +53,8 @@ struct column_updates : gemm_arguments<double> {
   // and four in turn, the last rows take quads. An unpaired column has the orders of full_block and four_columns.
   template <int Columns>
   RUV_INLINE void update_paired(index l, index j) const {
-    constexpr row_order of_fours = Columns == 8 ? order_in_pairs(4) : row_order::in_turn, of_last = order_in_pairs(1);
+    constexpr row_order of_fours = Columns == 8 ? order_in_paired_column(4) : row_order::in_turn,
+                        of_last = order_in_paired_column(1);
     const index whole = m / 4 * 4;
     if (whole > 0) update<column_block{Columns, of_fours}>({0, whole}, l, j);
     if (whole == m) return;
@@ -84,7 +84,7 @@ struct column_updates : gemm_arguments<double> {
       j = columns_in_lanes<Rows, 2>(j);
     }
     if constexpr (Rows == lanes && lanes == 4) return j;  // whole vectors are faster column by column
-    j = rows_in_lanes<Rows, 4, 2>(j, n / 2 * 2, order_in_pairs(Rows));
+    j = rows_in_lanes<Rows, 4, 2>(j, n / 2 * 2, order_in_paired_column(Rows));
     if constexpr (real_boundary > 0 && Rows > 1) return j;
     // An unpaired column has the order of a column_block: so few rows take their terms as its tail does.
     return rows_in_lanes<Rows, 1>(j, n, full_block<double>.tail);
@@ -114,7 +114,7 @@ struct column_updates : gemm_arguments<double> {
   template <int Rows, int Vectors, bool TransposedB>
   [[gnu::noinline]] index take_terms(index j) const {
     using enum row_order;
-    constexpr row_order order = order_in_pairs(Rows);
+    constexpr row_order order = order_in_paired_column(Rows);
     constexpr int group = order == octet ? 8 : 4;  // so many terms are loaded at once
     const index next_term = TransposedB ? b.ld : 1, next_column = TransposedB ? 1 : b.ld, terms = k;
     const matrix<const double> x{a.data, a.ld};  // a copy, which no store to C can change

@@ -34,8 +34,8 @@ RUV_INLINE void solve_up_to_four(index count, bool forward, bool unit, const op_
 }
 
 // Does unknowns::solve() subtract the terms between the rows that are left over by the fours and the others as a gemm
-// does? Backwards that is so at all levels but ssse3, and forward from avx on, if A is not transposed or sums are
-// short.
+// does? Backwards it does at all levels but ssse3. Forward it does from avx on, if A is not transposed, or if B has few
+// rows and either an even number of columns or a single one.
 RUV_INLINE bool has_order_of_gemm(const triangular_problem<double>& p) {
   constexpr frozen long_sums = 17;  // rows
   const bool short_sums = p.n < long_sums && (p.width % 2 == 0 || p.width == 1);

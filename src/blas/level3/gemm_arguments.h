@@ -7,7 +7,8 @@
 
 namespace ruv::RUV_LEVEL {
 
-// C := alpha op(A) op(B) + beta C
+// C := alpha op(A) op(B) + beta C. Loops that store to C work on a copy, g, of the arguments that they are `given`: a
+// compiler would read those of the caller again after each store.
 template <class T>
 struct gemm_arguments {
   op transa, transb;

@@ -98,7 +98,7 @@ RUV_INLINE index block_rows(index m, index n, index depth) {
 
 // The operands of a packed product. One that is not worth packing is read where it lies, which changes no sum.
 template <class T>
-struct packed_operands {
+struct block_operands {
   T alpha;
   op_matrix<const T> a, b;
   matrix<T> c;
@@ -106,7 +106,7 @@ struct packed_operands {
   const bool packs_a, packs_b;
   T *packed_a = nullptr, *packed_b = nullptr;  // the blocks, when for_packed_blocks() has packed them
 
-  RUV_INLINE packed_operands(const gemm_arguments<T>& g, bool packs_a, bool packs_b)
+  RUV_INLINE block_operands(const gemm_arguments<T>& g, bool packs_a, bool packs_b)
       : alpha(g.alpha),
         a(g.a, g.transa),
         b(g.b, g.transb),
@@ -116,34 +116,39 @@ struct packed_operands {
         packs_b(packs_b) {}
 };
 
-// Packs m rows of A and n columns of B block by block, and calls multiply(rows, columns, slice, is_first_slice) for
-// each block of A with each block of B. Returns false if there is no memory for them, and has then reported that under
-// the tag. `packed` are packed_operands that also say into which panels they are packed (of_a, of_b), what is stored
-// for an element of A (for_a), and how many rows of A get room (places_of_a): that decides whether the stack is large
-// enough, and so is frozen.
+// Packs m rows of A and n columns of B block by block, as far as they are to be packed, and calls multiply(rows,
+// columns, slice, is_first_slice) for each block of A with each block of B. Returns false if there is no memory for
+// them, and has then reported that under the tag.
+//
+// Blocks are block_operands that also have: of_a and of_b, the panels; for_a(), which makes of an element of A what is
+// stored; and places_of_a(count), how many rows get room for so many of A. They get it even if A is read in place, as
+// complex products may have to pack some of it after all. That room decides whether the stack is large enough, and so
+// is frozen.
 template <class Blocks, class Multiply>
-bool for_packed_blocks(Blocks& packed, index m, index n, const slicing& slices, const char* tag,
+bool for_packed_blocks(Blocks& operands, index m, index n, const slicing& slices, const char* tag,
                        const Multiply& multiply) {
-  using T = std::remove_reference_t<decltype(*packed.packed_a)>;
+  using T = std::remove_reference_t<decltype(*operands.packed_a)>;
   static_assert(Blocks::of_a.wide % Blocks::of_a.narrow == 0 && Blocks::of_b.wide % Blocks::of_b.narrow == 0,
                 "narrow panels for the rest take no more room than a wide one");
   static_assert(least_rows<T> % 4 == 0 && block_columns<T> % 4 == 0,
                 "only the last block may have rows or columns that fill no vector or pair: these have other orders");
   const index depth = panel_depth(at_most(slices.size, slices.depth)), rows_at_once = block_rows<T>(m, n, depth);
-  const index size_a = packed.places_of_a(at_most(m, rows_at_once)) * depth;
-  const index size_b = packed.packs_b ? Blocks::of_b.places(at_most(n, block_columns<T>)) * depth : 0;
+  const index size_a = operands.places_of_a(at_most(m, rows_at_once)) * depth;
+  const index size_b = operands.packs_b ? Blocks::of_b.places(at_most(n, block_columns<T>)) * depth : 0;
   quick_workspace<T, packed_on_stack<T>> space(size_a + size_b, tag);
   if (!space) return false;
-  packed.packed_a = space;
-  packed.packed_b = space + size_a;
+  operands.packed_a = space;
+  if (operands.packs_b) operands.packed_b = space + size_a;
   // A B that is read in place goes by fewer columns: a slice of them stays in the second cache for the last rows.
   constexpr free_limit columns_in_place = 2048 / sizeof(T);
-  for (const range columns : blocks(n, packed.packs_b ? block_columns<T> : round_up(columns_in_place, 4)))
+  for (const range columns : blocks(n, operands.packs_b ? block_columns<T> : round_up(columns_in_place, 4)))
     for (index s = 0; s < slices.count(); ++s) {
-      if (packed.packs_b)
-        pack_block<Blocks::of_b>(packed.b.transposed(), columns, slices[s], packed.packed_b, [](auto x) { return x; });
+      if (operands.packs_b)
+        pack_block<Blocks::of_b>(operands.b.transposed(), columns, slices[s], operands.packed_b,
+                                 [](auto x) { return x; });
       for (const range rows : blocks(m, rows_at_once)) {
-        if (packed.packs_a) pack_block<Blocks::of_a>(packed.a, rows, slices[s], packed.packed_a, packed.for_a());
+        if (operands.packs_a)
+          pack_block<Blocks::of_a>(operands.a, rows, slices[s], operands.packed_a, operands.for_a());
         multiply(rows, columns, slices[s], s == 0);
       }
     }

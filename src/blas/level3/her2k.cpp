@@ -15,7 +15,7 @@ constexpr frozen complex_block = 64;
 
 // C takes a product and its mirror image, of which a Hermitian C takes the conjugate.
 template <class T>
-void add_both_ways(matrix<const T> product, bool hermitian, uplo half, index n, matrix<T> c, bool from_zero) {
+void add_with_mirror_image(matrix<const T> product, bool hermitian, uplo half, index n, matrix<T> c, bool from_zero) {
   sweep_squares<T>(half, n, [=]<class V>(V, index i, index j) {
     auto mirrored = square<V>(product, j, i).mirrored();
     if constexpr (is_complex<T>)
@@ -38,7 +38,7 @@ void add_both_products(const rank_update<T>& update, index block_size, T alpha, 
   const diagonal_square<T> w(update.n, block_size);
   const auto inside = [&](range d, matrix<T> block) {
     update.multiply_rows(a, d, b, d, alpha, T(0), w.square);
-    add_both_ways<T>(w.square, hermitian, update.half, d.count, block, update.from_zero);
+    add_with_mirror_image<T>(w.square, hermitian, update.half, d.count, block, update.from_zero);
   };
   const auto beside = [&](range rows, range columns, matrix<T> block) {
     update.multiply_rows(a, rows, b, columns, alpha, T(1), block);

@@ -46,8 +46,8 @@ template <task What>
 struct columns_in_order {
   index n;
   bool forward, unit;
-  // Does a column take the others from the last one back? They come as they are numbered, but with a plain A as they
-  // stand in B: that is from the last one back if columns are computed backwards.
+  // Does a column take the others by falling number? Only if columns are computed backwards and A is plain: then they
+  // come as they stand in B, from its first column on.
   bool last_first;
   op_matrix<const double> a;  // column j takes a(j, k) times column k
   matrix<double> b;

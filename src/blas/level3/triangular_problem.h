@@ -43,9 +43,9 @@ struct triangular_problem {
     const bool as_stored = (at == side::left) == (trans == op::none);
     return {a.data, as_stored ? 1 : a.ld, as_stored ? a.ld : 1, trans == op::conj_trans};
   }
-  // B from this element of this line on.
   // Element i of line j is lines_of_b()(i, j).
   RUV_INLINE op_matrix<T> lines_of_b() const { return {b, at == side::left ? op::none : op::trans}; }
+  // B from this element of this line on.
   RUV_INLINE matrix<T> block_of_b(index element, index line) const { return {lines_of_b().at(element, line), b.ld}; }
   // The problem for some elements of some lines only, with the diagonal block of A that belongs to these elements.
   RUV_INLINE triangular_problem block(range elements, range lines) const {

@@ -4,7 +4,7 @@
 //
 //   zgemm_updates.h    C takes multiples of the columns of op(A)
 //   zgemm_dots.h       A transposed: elements of C are sums over columns of A
-//   zgemm_few_rows.h   slices of products with few rows: B is read where it lies
+//   zgemm_few_rows.h   slices of products with few rows or a small A: B is read where it lies
 //   zgemm_packed.h     slices of all others, in packed blocks, which meet in the tiles of zgemm_tile.h
 #include "blas/level3/zgemm_dots.h"
 #include "blas/level3/zgemm_few_rows.h"
@@ -44,8 +44,8 @@ RUV_INLINE void apply_beta(gemm_arguments<cplx>& g) {
   scale(part::full, g.m, g.n, g.c, g.beta);
   g.beta = cplx(1);
 }
-// Updates know two values of beta: 1, and 0, with which they write C without reading it. Any other is applied here, and
-// so is 0 if there are no terms, as no loop would write C.
+// Updates know two values of beta: 1, and 0, with which they write C without reading it. Any other is applied before:
+// from ssse3 on by multiply(), up to sse3 here. So is 0 if there are no terms, as no loop would write C.
 RUV_INLINE gemm_arguments<cplx> with_beta_applied(gemm_arguments<cplx> g) {
   if (g.k == 0 || !(g.beta == cplx(0))) apply_beta(g);
   return g;
@@ -66,27 +66,27 @@ bool multiply_from_ssse3(const gemm_arguments<cplx>& g, const complex_sum_order&
   constexpr bool reads_in_place = tile_shape<Parts>::reads_in_place, may_be_padded = Parts == part_order::mixed;
   const bool packs_a = !reads_in_place || pays_to_pack_a<Parts>(g);
   const bool packs_b = !reads_in_place || pays_to_pack_b(g);
-  complex_blocks<Parts> packed(g, packs_a, packs_b);
+  complex_blocks<Parts> operands(g, packs_a, packs_b);
   const auto multiply_block = [&](range rows, range columns, range slice, bool first) {
     const index unpaired = rows.count % 2;
     const cplx beta = first ? g.beta : cplx(1);
-    packed.fill_tiles({rows.first, rows.count - unpaired}, columns, slice, beta);
+    operands.fill_tiles({rows.first, rows.count - unpaired}, columns, slice, beta);
     if (unpaired == 0) return;
-    if (!packed.packs_a) packed.pack_panel_of_a(rows, rows.count - 1, slice);
-    const index depth = may_be_padded ? round_up(slice.count, order.granule) : slice.count;
-    multiply_unpaired_row(packed, rows, columns, slice, depth, beta == cplx(0));
+    if (!operands.packs_a) operands.pack_panel_of_a(rows, rows.count - 1, slice);
+    const index depth = may_be_padded ? round_up(slice.count, order.padded_to) : slice.count;
+    multiply_unpaired_row(operands, rows, columns, slice, depth, beta == cplx(0));
   };
-  return for_packed_blocks(packed, g.m, g.n, order.slices, tag, multiply_block);
+  return for_packed_blocks(operands, g.m, g.n, order.slices, tag, multiply_block);
 }
 
 // The same with any beta. An unpaired row and an unpaired column are products of their own.
 [[maybe_unused]] bool multiply_up_to_sse3(gemm_arguments<cplx> g, const slicing& slices) {
   const index m = g.m / 2 * 2, n = g.n / 2 * 2;
-  complex_blocks<complex_slicing.parts> packed(g, true, true);
+  complex_blocks<complex_slicing.parts> operands(g, true, true);
   const auto multiply_block = [&](range rows, range columns, range slice, bool first) {
-    packed.fill_tiles(rows, columns, slice, first ? g.beta : cplx(1));
+    operands.fill_tiles(rows, columns, slice, first ? g.beta : cplx(1));
   };
-  if (!for_packed_blocks(packed, m, n, slices, "xzgemm", multiply_block)) return false;
+  if (!for_packed_blocks(operands, m, n, slices, "xzgemm", multiply_block)) return false;
 
   if (n < g.n) {
     const gemm_arguments<cplx> column = share_of(g, {0, g.m}, {n, 1}, {0, g.k});
@@ -125,7 +125,8 @@ RUV_INLINE bool suits_few_rows(const gemm_arguments<cplx>& g) {
   return g.m * g.k <= most_without_memory && !far_c;
 }
 
-// False if memory is refused. From ssse3 on beta is 0 or 1.
+// False if memory is refused; then C is as it was. From ssse3 on beta is 0 or 1, and the way for few rows has a second
+// use: it needs room for A only, and so also serves a small A where the blocks are refused.
 RUV_INLINE bool multiply_in_slices(const gemm_arguments<cplx>& g, const complex_sum_order& order) {
   if constexpr (!upper_levels) return multiply_up_to_sse3(g, order.slices);
   if constexpr (asks_for_sse41)

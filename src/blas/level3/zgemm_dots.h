@@ -49,8 +49,7 @@ RUV_INLINE leader leader_of_single_terms(const gemm_arguments<cplx>& g) {
 
 }  // namespace dot_orders
 
-// Each way is followed by its loops. A function whose arguments are called `given` works on a copy, g: the compiler
-// would read those of the caller again after each element that is stored.
+// Each way is followed by its loops.
 struct complex_dots : gemm_arguments<cplx> {
   const bool plain_b = transb == op::none;
   const index next_term = plain_b ? 1 : b.ld, next_column = plain_b ? b.ld : 1;  // distances in B

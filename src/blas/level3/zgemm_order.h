@@ -32,8 +32,9 @@ enum class part_order {
 struct frozen_complex_slicing {
   part_order parts;
   index least_m, least_n, least_k;
-  index deepest;      // the most terms of a slice
-  index granule = 1;  // from ssse3 on: a depth that is halved is cut at a multiple of this
+  index deepest;  // the most terms of a slice
+  index granule =
+      1;  // from ssse3 on: slices that are halved are cut at a multiple of this, and padded ones filled up to one
 };
 inline constexpr frozen_complex_slicing complex_up_to_sse3{
     .parts = part_order::b_first, .least_m = 4, .least_n = 4, .least_k = 8, .deepest = 80};
@@ -58,7 +59,7 @@ struct complex_sum_order {
   slicing slices;
   part_order parts;
   // An unpaired row takes slices that are padded with zeros to a multiple of so many terms: only with `mixed` parts.
-  index granule;
+  index padded_to;
 };
 RUV_INLINE complex_sum_order order_of_sums(const gemm_arguments<cplx>& g) {
   constexpr frozen unpadded = 262144;  // the most elements of B in a slice without padding
@@ -71,7 +72,7 @@ RUV_INLINE complex_sum_order order_of_sums(const gemm_arguments<cplx>& g) {
   return {.in_slices = g.m >= least_m && g.n >= rule.least_n && g.k >= rule.least_k,
           .slices = {.depth = g.k, .size = size, .rest_first = !upper_levels},
           .parts = rule.parts,
-          .granule = padded ? rule.granule : 1};
+          .padded_to = padded ? rule.granule : 1};
 }
 
 // Does C take multiples of the columns of op(A)? Otherwise its elements are sums over columns of A.

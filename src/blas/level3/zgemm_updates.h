@@ -53,8 +53,7 @@ struct factors_of_b {
   }
 };
 
-// Each way is followed by its loops. A function whose arguments are called `given` works on a copy, g: the compiler
-// would read those of the caller again after each element that is stored.
+// Each way is followed by its loops.
 struct complex_updates : gemm_arguments<cplx> {
   const factors_of_b factors{*this};
   const bool from_zero = beta == cplx(0);  // C is not read
@@ -240,7 +239,7 @@ struct complex_updates : gemm_arguments<cplx> {
   [[gnu::noinline]] static void over_columns(const gemm_arguments<cplx>& given) {
     const complex_updates g{given};
     for (index j = 0; j < g.n; ++j) {
-      index i = g.pass_columns_of_a<8>(j, g.lower_half ? j : 0);
+      index i = g.pass_columns_of_a<8>(j, 0);
       i = g.pass_columns_of_a<4>(j, i);
       i = g.pass_columns_of_a<2>(j, i);
       g.pass_columns_of_a<1>(j, i);
