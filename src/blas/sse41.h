@@ -1,5 +1,5 @@
 // At the ssse3 level some kernels have a second form, for processors with SSE4.1. Which one serves is asked on every
-// call.
+// call. SSE4.1 is ruled out where the processor lacks it, or where the reproducibility mode is one without it.
 #pragma once
 
 #include "core/level.h"

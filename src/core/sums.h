@@ -161,6 +161,8 @@ RUV_INLINE index terms_to_align(const T* p) {
 }
 
 // The boundary on which real sums start their vectors at the levels that read fast from there only.
+// In a reproducible run `compat` replaces the kernels of these levels: so elements_before_boundary() will do for this
+// boundary, and only others need terms_to_align().
 inline constexpr frozen real_boundary = per_level(0, 16, 16, 16, 0, 0, 0);
 
 }  // namespace ruv::RUV_LEVEL

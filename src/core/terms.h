@@ -64,8 +64,8 @@ RUV_INLINE auto quad(P p0, P p1, P p2, P p3) {
 enum class leader : unsigned char { led_by_b, led_by_a };
 using enum leader;
 
-// An element a and the factor t of its column, which serves many rows. Products that are not fused are the same
-// whichever leads, but for the signs of NaN. So there t is taken apart, or has a sign changed, once for all rows.
+// An element a and the factor t of its column, which serves many rows. Where products are fused a leads, and up to
+// sse2, too. Elsewhere t does: it is taken apart, or has a sign changed, once for all rows.
 template <class V>
 RUV_INLINE term<V, V> column_term(V a, V t) {
   constexpr bool a_leads = fused || level_real_part == real_part::add_negated;

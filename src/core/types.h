@@ -29,8 +29,9 @@ RUV_INLINE constexpr index round_up(index n, index granule) { return ceiling(n, 
 // A number that decides something has one of these types, by which scripts/limits finds and tries it; the few
 // exceptions say why. All others follow from these, from the registers, or from the room that an array has.
 using frozen = index;      // decides in which order terms are added, and so is part of the results
-using free_limit = index;  // chooses between ways to the same bits: whoever tunes for a processor may move it. Where
-                           // memory is refused a result may change with it; what tests hold fast even then is frozen
+using free_limit = index;  // chooses between ways to the same bits: whoever tunes for a processor may move it. Results
+                           // may change with it only where memory is refused; if tests hold them fast even there, the
+                           // number is frozen
 
 enum class op { none, trans, conj_trans };
 enum class uplo { upper, lower };

@@ -101,9 +101,11 @@ inline bool multiply_from_ssse3(const gemm_arguments<double>& g, const sum_order
   const auto multiply_block = [&](range rows, range columns, range slice, bool first) {
     const double beta = first ? g.beta : 1;
     operands.fill_tiles(rows, columns, slice, beta, order.in_tiles);
-    // The last rows, which fill no vector, take the slice when the others have it: they read the same panels of B.
+    // The last rows, which fill no vector, take the slice with the last block of the others: they read the same panels
+    // of B.
     const auto [rows_of_c, columns_of_c] = operands.turned(rows, columns);
-    if (rows_of_c.end() < filled || filled == g.m) return;
+    const bool beside_last_rows = filled < g.m && rows_of_c.end() == filled;
+    if (!beside_last_rows) return;
     gemm_arguments<double> last = share_of(g, {filled, g.m - filled}, columns_of_c, slice);
     last.beta = beta;
     multiply_last_rows(last, operands.packed_b, order);

@@ -1,6 +1,6 @@
-// Products with few rows and so few terms that these are a single slice, which is summed as in tiles. Packing, and the
-// loops around packed blocks, would take longer than the sums: so B is read where it lies, and C computed four rows at
-// a time.
+// Products with few rows and so few terms that these are a single slice, such as those of 6 by 6 matrices. It is summed
+// as in tiles. Packing, and the loops around packed blocks, would take longer than the sums: so B is read where it
+// lies, and C computed four rows at a time.
 #pragma once
 
 #include "blas/level3/dgemm_last_rows.h"

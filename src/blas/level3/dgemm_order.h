@@ -10,7 +10,8 @@
 //   up to sse2      an unpaired column goes by gemv, too: at once or in slices, see slices_unpaired_column()
 //
 // Products with few rows, columns or terms don't go in slices. Their loops are in dgemm_updates.h and dgemm_dots.h:
-//   A op(B)     C takes the columns of A by eights, by fours and singly: see column_block in add_columns.h. Where the
+//   A op(B)     C takes the columns of A by eights, by fours and one by one: see column_block in add_columns.h. Where
+//   the
 //               level fuses, columns of C that have a neighbour take them in other orders: see update_paired()
 //   A^T B       an element has one accumulator, a vector of terms wide: see column_products.h. Rows and columns left
 //               over go in pairs: see pair_member in sums.h
@@ -108,8 +109,8 @@ RUV_INLINE sum_order order_up_to_sse3(const gemm_arguments<double>& g) {
   const bool in_slices = g.m >= rows && g.n >= columns && g.k >= terms;
   const slicing slices{.depth = g.k, .size = has_crossed_rows ? deepest_of_sse2 : deepest_of_sse3, .rest_first = true};
   if (!in_slices || !has_crossed_rows) return {.in_slices = in_slices, .slices = slices};
-  // Tiles take crossed terms here. In the first slice they do if beta is 1 or an unpaired column would take slices, and
-  // if its terms make whole groups of four, the last of which may lack one.
+  // Tiles take crossed terms in every slice but the first, which may be shorter. That one is crossed only if its terms
+  // make whole groups of four, or lack one for that, and if beta is 1 or an unpaired column would take slices.
   const bool column_sliced = slices_unpaired_column(g.m, g.n, g.k, g.transb != op::none);
   const index rest = slices[0].count % 4;
   const bool crossed = (column_sliced || g.beta == 1) && (rest == 0 || rest == 3);

@@ -24,6 +24,8 @@ RUV_INLINE bool tiles_can_read_in_place(const gemm_arguments<double>& g, const s
 // Packing pays if an operand is read often: A is if C has many columns, and B if C has many rows. Operands of a small
 // product stay in a near cache without it, unless many of their columns lie a multiple of 1 KB apart and collide.
 // Where they lie a multiple of 4 KB apart they drive each other out sooner, and packing pays sooner.
+
+// Do all operands stay in a near cache?
 RUV_INLINE bool is_small(const gemm_arguments<double>& g) {
   constexpr free_limit small_size = 128;
   return g.m <= small_size && g.n <= small_size && g.k <= small_size;

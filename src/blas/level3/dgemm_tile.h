@@ -28,13 +28,13 @@ template <tile_order Order, int Columns, int Vectors, int First = 0, int End = V
 RUV_INLINE void add_term(real_vector* s, const op_matrix<const double>& a, const op_matrix<const double>& b, int l) {
   const double *column = a.at(0, l), *row = b.at(l, 0);
   // Each crossed term has its factors in registers only while it is added: GCC would load those of all four first.
-  constexpr bool one_by_one = Order == tile_order::crossed;
-  if constexpr (one_by_one) __asm__ volatile("" : "+r"(row));
+  constexpr bool crossed = Order == tile_order::crossed;
+  if constexpr (crossed) __asm__ volatile("" : "+r"(row));
   for (int q = 0; q < Columns; ++q)
     for (int v = First; v < End; ++v) {
       real_vector& sum = s[q * Vectors + v];
       sum = sum + load<real_vector>(column, v * lanes) * spread<real_vector>(row + q * b.column_step);
-      if constexpr (one_by_one) sum = in_register(sum);
+      if constexpr (crossed) sum = in_register(sum);
     }
 }
 

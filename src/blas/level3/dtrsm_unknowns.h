@@ -56,9 +56,9 @@ struct unknowns {
       : a(a, p.trans), forward(p.depends_on_earlier()), unit(p.unit == diag::unit), x(x) {}
 
   // Solves n rows. Up to three are left over by the fours. They are solved apart: at the end, or first if the solve
-  // goes backwards. Between them and the others terms are subtracted in the order of a gemm. Where that has another one
-  // no rows are left over here: see has_order_of_gemm(). Not inline: beside the packing its loops would take up to a
-  // tenth longer.
+  // goes backwards. In between, the others lose the terms of what is solved. If these loops cannot do that in the order
+  // of a gemm, solve_on_left() calls gemm, and no rows are left over here: see has_order_of_gemm(). Not inline: beside
+  // the packing its loops would take up to a tenth longer.
   [[gnu::noinline]] void solve(index n) const {
     const index left_over = n % 4;
     range open{0, n};

@@ -59,14 +59,14 @@ RUV_INLINE V finished_product(const many<V, Terms>& x, const many<V, Terms>& y, 
 // The factors that element i of a column takes, or as many elements from i on as V has lanes: each those of its own row
 // ..
 template <class V, class T, int Terms>
-RUV_INLINE many<V, Terms> at(const many<const T*, Terms>& rows, index i) {
+RUV_INLINE many<V, Terms> factors_at(const many<const T*, Terms>& rows, index i) {
   many<V, Terms> x;
   for (int l = 0; l < Terms; ++l) x[l] = load<V>(rows[l], i);
   return x;
 }
 // .. or all those of a single row, which every lane has.
 template <class V, class T, int W, int Terms>
-RUV_INLINE many<V, Terms> at(const many<vec<T, W>, Terms>& row, index) {
+RUV_INLINE many<V, Terms> factors_at(const many<vec<T, W>, Terms>& row, index) {
   if constexpr (std::is_same_v<V, vec<T, W>>) {
     return row;
   } else {
@@ -211,9 +211,9 @@ class few_terms {
         y_2[l] = as_y(spread<all_lanes>(a.at(columns.first + j, l)), alpha_2);
       }
       update_rows(rectangle, j, {0, rows.count}, [&]<class V>(V c, index i) {
-        c = add_product<Plain>(c, at<V>(x, i), at<V>(y, i), alpha);
+        c = add_product<Plain>(c, factors_at<V>(x, i), factors_at<V>(y, i), alpha);
         if constexpr (Products == 1) return c;
-        return add_product<Plain>(c, at<V>(x_2, i), at<V>(y_2, i), alpha_2);
+        return add_product<Plain>(c, factors_at<V>(x_2, i), factors_at<V>(y_2, i), alpha_2);
       });
     }
   }
@@ -245,12 +245,13 @@ class few_terms {
   template <int Terms>
   RUV_INLINE void add_one_way(const diagonal_block<Terms>& d, index j, range rows, T alpha) const {
     const auto add = [&](const auto& x, const auto& y) {
-      update_rows(d.c, j, rows,
-                  [&]<class V>(V c, index i) { return c + finished_product<Plain>(at<V>(x, i), at<V>(y, i), alpha); });
+      update_rows(d.c, j, rows, [&]<class V>(V c, index i) {
+        return c + finished_product<Plain>(factors_at<V>(x, i), factors_at<V>(y, i), alpha);
+      });
     };
     if (fused && is_complex<T> && upper)
       add(row(d.x, j), d.y);
-    else  // the result is the same if x and y change places: so one loop does for both
+    else  // elsewhere it does not show if x and y change places: so one loop serves both triangles
       add(upper ? d.y : d.x, row(upper ? d.x : d.y, j));
   }
   // C takes the product both ways, but if it is Hermitian the conjugate of the mirrored one.
@@ -260,14 +261,14 @@ class few_terms {
     if constexpr (is_complex<T>)
       if (hermitian()) {  // on the diagonal z + conj(z) is twice the real part
         using V = one_number<T>;
-        const T z(finished_product<Plain>(at<V>(d.x, j), at<V>(y_j, j), alpha)[0]);
+        const T z(finished_product<Plain>(factors_at<V>(d.x, j), factors_at<V>(y_j, j), alpha)[0]);
         d.c(j, j) = (update.from_zero ? T(0) : d.c(j, j)) + T(z.re + z.re);
         rows.cut(1, !upper);
       }
     const T signs = hermitian() ? conj(T(0)) : T(0);  // -0 changes the sign of the imaginary part
     update_rows(d.c, j, rows, [&]<class V>(V c, index i) {
-      c = c + finished_product<Plain>(at<V>(d.x, i), at<V>(y_j, i), alpha);
-      const V mirrored = finished_product<Plain>(at<V>(x_j, i), at<V>(d.y, i), alpha);
+      c = c + finished_product<Plain>(factors_at<V>(d.x, i), factors_at<V>(y_j, i), alpha);
+      const V mirrored = finished_product<Plain>(factors_at<V>(x_j, i), factors_at<V>(d.y, i), alpha);
       if constexpr (is_complex<T>) return c + with_signs(mirrored, V(signs));
       return c + mirrored;
     });
@@ -277,13 +278,13 @@ class few_terms {
   RUV_INLINE void add_own_sums(const diagonal_block<Terms>& d, index j, range rows, T alpha) const {
     const auto x_j = row(d.x, j);
     const auto add = [&]<class V>(V c, index i) {
-      return madd(V(alpha), sum_of_terms(at<V>(d.x, i), at<V>(x_j, i)), c);
+      return madd(V(alpha), sum_of_terms(factors_at<V>(d.x, i), factors_at<V>(x_j, i)), c);
     };
     if constexpr (fused && !Plain) {
       const range fusing = fused_rows(update.half, j, d.n);
       update_rows(d.c, j, {rows.first, fusing.first - rows.first}, add);
       update_rows(d.c, j, fusing, [&]<class V>(V c, index i) {
-        return madd(V(alpha), add_in_turn(V(0.0), at<V>(d.x, i), at<V>(x_j, i)), c);
+        return madd(V(alpha), add_in_turn(V(0.0), factors_at<V>(d.x, i), factors_at<V>(x_j, i)), c);
       });
       rows = {fusing.end(), rows.end() - fusing.end()};
     }

@@ -98,7 +98,7 @@ struct hemm_products {
   // gets 1 for it.
   void diagonal(range d) const {
     const matrix<T> full{unfolded, spaced_column_step(d.count)};
-    unfold(a.behind(d.first), d.count, full, a.hermitian ? nullptr : &alpha);
+    unfold(a.from(d.first), d.count, full, a.hermitian ? nullptr : &alpha);
     // Few complex rows are multiplied faster by the transposed square, which is the same matrix. But zeros may get
     // other signs, so the limit is frozen.
     constexpr frozen few_rows = 2;
@@ -210,8 +210,8 @@ bool add_few_rows(index m, index n, T alpha, const symmetric_matrix<T>& a, matri
 }
 
 template <class T>
-void multiply(side at, index m, index n, const T& alpha, const symmetric_matrix<T>& a, const matrix<const T>& b,
-              const T& beta, const matrix<T>& c) {
+void multiply_symmetric(side at, index m, index n, const T& alpha, const symmetric_matrix<T>& a,
+                        const matrix<const T>& b, const T& beta, const matrix<T>& c) {
   const bool left = at == side::left;
   const index rows_of_a = left ? m : n, lines = left ? n : m;
   const hemm_order order = order_of(a, at);
@@ -230,18 +230,18 @@ void multiply(side at, index m, index n, const T& alpha, const symmetric_matrix<
 
 void dsymm(side at, uplo half, index m, index n, double alpha, matrix<const double> a, matrix<const double> b,
            double beta, matrix<double> c) {
-  multiply(at, m, n, alpha, {half, false, a}, b, beta, c);
+  multiply_symmetric(at, m, n, alpha, {half, false, a}, b, beta, c);
 }
 
 void zsymm(side at, uplo half, index m, index n, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, cplx beta,
            matrix<cplx> c) {
-  multiply(at, m, n, alpha, {half, false, a}, b, beta, c);
+  multiply_symmetric(at, m, n, alpha, {half, false, a}, b, beta, c);
 }
 
 void zhemm(side at, uplo half, index m, index n, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, cplx beta,
            matrix<cplx> c) {
   if (m <= 0 || n <= 0 || (alpha == cplx(0) && beta == cplx(1))) return;
-  multiply(at, m, n, alpha, {half, true, a}, b, beta, c);
+  multiply_symmetric(at, m, n, alpha, {half, true, a}, b, beta, c);
 }
 
 }  // namespace ruv::RUV_LEVEL

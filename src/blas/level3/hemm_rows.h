@@ -35,7 +35,7 @@ struct hemm_rows {
     for (range rest = d; rest.count > 0;) {
       const range done{d.first, rest.first - d.first}, columns = rest.cut(at_most(group, rest.count), true);
       if (upper) rectangle(done, columns);
-      unfold<T>(a.behind(columns.first), columns.count, {full, group}, nullptr);
+      unfold<T>(a.from(columns.first), columns.count, {full, group}, nullptr);
       take<V>(columns, columns, {full, 1, next, a.hermitian});
       if (!upper) rectangle(rest, columns);
     }
@@ -63,9 +63,9 @@ struct hemm_rows {
     return usual_order == row_order::quad && unpaired ? row_order::octet_tail : usual_order;
   }
   // How complex elements take a whole group.
-  static constexpr row_order complex_group = lanes == 2                ? row_order::halves
-                                             : fused && rows_of_x == 2 ? row_order::sums_of_two
-                                                                       : row_order::in_turn;
+  static constexpr row_order order_of_complex_group = lanes == 2                ? row_order::halves
+                                                      : fused && rows_of_x == 2 ? row_order::sums_of_two
+                                                                                : row_order::in_turn;
 
   // What x is multiplied by, for one or several elements of A.
   template <class E>
@@ -138,7 +138,7 @@ struct hemm_rows {
         for (int l = 0; l < group; ++l) row[l] = element<E>(e_i + l * next);
         row = factor(row, e.conjugated);  // as a whole, which asks once what is to be done
         const auto p = [&](int l) { return column_term(x_at<E>(x_from, l), row[l]); };
-        sum = add_group<complex_group, group>(sum, p, 0);
+        sum = add_group<order_of_complex_group, group>(sum, p, 0);
       } else {
         const auto p = [&](index l) __attribute__((always_inline)) {
           return column_term(x_at<E>(x_from, l), factor(element<E>(e_i + l * next), e.conjugated));

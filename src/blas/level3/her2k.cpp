@@ -10,8 +10,8 @@ namespace ruv::RUV_LEVEL {
 namespace {
 
 // The largest diagonal blocks.
-constexpr frozen real_block = 128;
-constexpr frozen complex_block = 64;
+constexpr frozen real_square = 128;
+constexpr frozen complex_square = 64;
 
 // C takes a product and its mirror image, of which a Hermitian C takes the conjugate.
 template <class T>
@@ -55,7 +55,7 @@ void dsyr2k(uplo half, op trans, index n, index k, double alpha, matrix<const do
   const bool from_zero = starts_from_zero(k, alpha, beta);
   if (!from_zero) scale(part_of(half), n, n, c, beta);
   if (alpha == 0) return;
-  add_both_products<double>({half, trans == op::none, op::trans, n, k, from_zero}, real_block, alpha, a, b, c);
+  add_both_products<double>({half, trans == op::none, op::trans, n, k, from_zero}, real_square, alpha, a, b, c);
 }
 
 void zher2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, double beta,
@@ -66,7 +66,7 @@ void zher2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx
   const auto products = [](index count) { return level_from(processor_type::avx) ? count % 4 : count; };
   if (!from_zero) scale_hermitian(half, n, c, beta, products);
   if (alpha == cplx(0)) return;
-  add_both_products<cplx>({half, trans == op::none, op::conj_trans, n, k, from_zero}, complex_block, alpha, a, b, c);
+  add_both_products<cplx>({half, trans == op::none, op::conj_trans, n, k, from_zero}, complex_square, alpha, a, b, c);
 }
 
 void zsyr2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx> a, matrix<const cplx> b, cplx beta,
@@ -75,7 +75,7 @@ void zsyr2k(uplo half, op trans, index n, index k, cplx alpha, matrix<const cplx
   const bool from_zero = starts_from_zero(k, alpha, beta);
   if (!from_zero) scale_always(part_of(half), n, n, c, beta);
   if (alpha == cplx(0)) return;
-  add_both_products<cplx>({half, trans == op::none, op::trans, n, k, from_zero}, complex_block, alpha, a, b, c);
+  add_both_products<cplx>({half, trans == op::none, op::trans, n, k, from_zero}, complex_square, alpha, a, b, c);
 }
 
 }  // namespace ruv::RUV_LEVEL

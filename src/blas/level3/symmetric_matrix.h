@@ -18,8 +18,8 @@ struct symmetric_matrix {
       if (hermitian) x.im = i == j ? 0 : here ? x.im : -x.im;
     return x;
   }
-  // What remains behind the first rows and columns.
-  RUV_INLINE symmetric_matrix behind(index first) const { return {half, hermitian, stored.block(first, first)}; }
+  // What remains from this row and column on.
+  RUV_INLINE symmetric_matrix from(index first) const { return {half, hermitian, stored.block(first, first)}; }
 
   // The first square on the diagonal.
   template <class V>
@@ -50,7 +50,7 @@ template <class T>
       (a.hermitian ? conj(image) : image).put(full, j, i);
     }
     // The square on the diagonal is stored by vectors, too: vectors that soon read it would wait for single elements.
-    a.behind(j).template corner<V>().each(value).put(full, j, j);
+    a.from(j).template corner<V>().each(value).put(full, j, j);
   }
   // The last columns and rows, which fill no square.
   for (index j = whole; j < n; ++j)

@@ -34,7 +34,8 @@ struct syrk_block {
   matrix<double> c;
 
   [[gnu::noinline]] void run() const {
-    // An empty sum is added only to an upper C with a plain A: -0 becomes +0, and an infinite alpha leaves NaN.
+    // An empty sum is added only to an upper C with a plain A: -0 becomes +0 unless alpha is negative, and an infinite
+    // alpha leaves NaN.
     if (k == 0 && !(Plain && half == uplo::upper)) return;
     index j = 0;
     for (; n - j >= 4; j += 4)

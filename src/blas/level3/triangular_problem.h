@@ -76,7 +76,8 @@ struct frozen_blocks {
   }
 };
 
-// What a gemm without terms does: it adds 0 alpha, which makes +0 of -0.
+// What a gemm without terms does: it adds 0 alpha. That makes +0 of -0 unless alpha is negative, and NaN if alpha is
+// infinite.
 template <class T>
 void add_nothing(index m, index n, T alpha, matrix<T> c) {
   join_columns(c, m, n);

@@ -1,5 +1,5 @@
 // The triangular solve of a whole matrix when the diagonal holds a subnormal number: without blocks, and every element
-// is divided by the diagonal, whose reciprocals would overflow.
+// is divided by the diagonal, whose reciprocals may overflow.
 #pragma once
 
 #include "blas/level3/triangular_problem.h"

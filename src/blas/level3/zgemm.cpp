@@ -101,9 +101,9 @@ bool multiply_from_ssse3(const gemm_arguments<cplx>& g, const complex_sum_order&
 }
 
 constexpr part_order level_parts = complex_slicing.parts;
-// Where memory for packed blocks is refused, sums still go in slices if A has no more elements than this: they fit on
-// the stack. With a larger A the product is then computed like those that don't go in slices. That is frozen; but from
-// avx on 101 elements give the same results as 100.
+// Without memory for packed blocks sums still go in slices if A has no more elements than this: multiply_few_rows() has
+// room for them on the stack. Other products are then computed like those that don't go in slices. That is frozen; but
+// from avx on 101 elements give the same results as 100.
 constexpr index most_without_memory = level_parts == part_order::parts_apart ? 100 : packed_on_stack<cplx>;
 
 // Are there too few rows to fill tiles, or to make up for the time that packing B takes?
@@ -125,15 +125,14 @@ RUV_INLINE bool suits_few_rows(const gemm_arguments<cplx>& g) {
   return g.m * g.k <= most_without_memory && !far_c;
 }
 
-// False if memory is refused; then C is as it was. From ssse3 on beta is 0 or 1, and the way for few rows has a second
-// use: it needs room for A only, and so also serves a small A where the blocks are refused.
+// False if memory is refused; then C is as it was. From ssse3 on beta is 0 or 1.
 RUV_INLINE bool multiply_in_slices(const gemm_arguments<cplx>& g, const complex_sum_order& order) {
   if constexpr (!upper_levels) return multiply_up_to_sse3(g, order.slices);
   if constexpr (asks_for_sse41)
     if (order.parts == part_order::mixed) return multiply_from_ssse3<part_order::mixed>(g, order, "xgemm");
   if (suits_few_rows(g)) return multiply_few_rows<level_parts>(g, order.slices.size);
-  // A small A has room on the stack even if the blocks are refused: then the sums keep their order, and nothing is
-  // reported.
+  // The way for few rows needs room for A only, and a small A has that on the stack. So it takes over where the blocks
+  // are refused: the sums keep their order, and nothing is reported.
   const bool small_a = g.m * g.k <= most_without_memory;
   return multiply_from_ssse3<level_parts>(g, order, small_a ? nullptr : "xgemm") ||
          (small_a && multiply_few_rows<level_parts>(g, order.slices.size));

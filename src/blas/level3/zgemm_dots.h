@@ -7,7 +7,7 @@
 //
 // A term is x y, with x from A and y from B. For each one a loop has to know:
 //
-//   Is it in a group?         dot_orders says how many terms are. They are dealt out to two partial sums, the others
+//   Is it in a group?         dot_orders says how many terms are. They are dealt out to partial sums, and the others
 //                             follow one by one
 //   Which factor leads it?    dot_orders says that, too, for groups and for single terms
 //   Is a factor conjugated?   It takes a sign for its imaginary part, -0.0 if it is: so one loop serves both
@@ -128,7 +128,7 @@ struct complex_dots : gemm_arguments<cplx> {
     if constexpr (lanes == 4)
       for (const index end : ends_of_groups)
         if (l < end) {
-          add_groups<Rows>(s, x, y, {l, end - l});
+          add_in_two_sums<Rows>(s, x, y, {l, end - l});
           l = end;
         }
     for (; l < k; ++l) {
@@ -141,7 +141,7 @@ struct complex_dots : gemm_arguments<cplx> {
   }
   // Adds groups of terms. Only a single row may have added others to s before; with more rows s is 0.
   template <int Rows, class V, int Vectors>
-  RUV_INLINE void add_groups(V (&s)[Vectors], const matrix<const cplx>& x, const cplx* y, range terms) const {
+  RUV_INLINE void add_in_two_sums(V (&s)[Vectors], const matrix<const cplx>& x, const cplx* y, range terms) const {
     complex_vector sums[Rows] = {};
     if (Rows == 1) sums[0] = complex_vector::first(s[0][0]);
     if (dot_orders::leader_of_groups(*this) == led_by_a)
@@ -190,8 +190,9 @@ struct complex_dots : gemm_arguments<cplx> {
     }
   }
 
-  // Few terms: up to four rows of C stand in lanes, and their factors are kept while the columns of B pass by. With
-  // more terms than these some orders have groups that this loop doesn't know.
+  // Few terms: up to four rows of C stand in lanes, and their factors are kept while the columns of B pass by. With so
+  // few terms all kinds of groups are alike: up to end_of_all() the even terms have one sum, the odd ones another. From
+  // eight terms on `more_sums` has four.
   static constexpr int most_kept_terms = lanes == 4 ? 7 : 3;
   [[gnu::noinline]] static void rows_kept(const gemm_arguments<cplx>& given) {
     const complex_dots g{given};

@@ -33,8 +33,8 @@ struct frozen_complex_slicing {
   part_order parts;
   index least_m, least_n, least_k;
   index deepest;  // the most terms of a slice
-  index granule =
-      1;  // from ssse3 on: slices that are halved are cut at a multiple of this, and padded ones filled up to one
+  // From ssse3 on: slices that are halved are cut at a multiple of this, and padded ones filled up to one.
+  index granule = 1;
 };
 inline constexpr frozen_complex_slicing complex_up_to_sse3{
     .parts = part_order::b_first, .least_m = 4, .least_n = 4, .least_k = 8, .deepest = 80};
