@@ -10,9 +10,8 @@
 //   up to sse2      an unpaired column goes by gemv, too: at once or in slices, see slices_unpaired_column()
 //
 // Products with few rows, columns or terms don't go in slices. Their loops are in dgemm_updates.h and dgemm_dots.h:
-//   A op(B)     C takes the columns of A by eights, by fours and one by one: see column_block in add_columns.h. Where
-//   the
-//               level fuses, columns of C that have a neighbour take them in other orders: see update_paired()
+//   A op(B)     C takes the columns of A by eights, by fours and one by one: see column_block in add_columns.h. Columns
+//               of C that have a neighbour take them in other orders where the level fuses: see update_paired()
 //   A^T B       an element has one accumulator, a vector of terms wide: see column_products.h. Rows and columns left
 //               over go in pairs: see pair_member in sums.h
 //   A^T B^T     terms are summed in groups of four: see sum_by_fours(); up to sse3 see rows_in_pairs()

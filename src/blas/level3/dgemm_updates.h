@@ -75,8 +75,7 @@ struct column_updates : gemm_arguments<double> {
 
   // Returns the first column that it leaves to by_columns(). It leaves
   //   of four rows, from avx on        up to seven last columns, as eight go at a time; or all, if the product is a
-  //   share
-  //                                    with fewer than four terms
+  //                                    share with fewer than four terms
   //   of two to four rows, at ssse3    an unpaired column, whose order may depend on its address
   template <int Rows>
   [[gnu::noinline]] index keep_in_registers() const {
