@@ -1,6 +1,8 @@
 // What the levels share in the real product, to the last bit, and where they differ.
 #include "support/judge.h"
 #include "support/levels.h"
+#include "support/memory.h"
+#include "support/output.h"
 
 namespace ruv::test {
 
@@ -49,6 +51,27 @@ TEST(gemm, upper_levels_form_the_textbook_sum_of_each_slice) {
           ASSERT_TRUE(same_bits(&got(0, j), &want(0, j), m)) << level.name << ", depth " << k << ", column " << j;
       }
     }
+}
+
+// At sse3 an unpaired row has no tile. Beside it a B of eight columns is small enough to be read in place, and what is
+// packed besides has room on the stack.
+TEST(gemm, unpaired_row_needs_no_memory) {
+  if (!level(sse3)) GTEST_SKIP() << no_level;
+  if (sizeof(void*) == 4) GTEST_SKIP() << "with eight registers every B is packed";
+  constexpr index m = 129, n = 8;
+  random_numbers numbers;
+  std::vector<double> a(m * n), b(n * n), c(m * n), without_memory(m * n);
+  numbers.fill(a, b);
+  const auto multiply = [&](std::vector<double>& c) {
+    level(sse3)->dgemm(op::none, op::none, m, n, n, 1, {a.data(), m}, {b.data(), n}, 0, {c.data(), m});
+  };
+  multiply(c);
+  const std::string said = printed([&] {
+    const memory_refused refused;
+    multiply(without_memory);
+  });
+  EXPECT_EQ(said, "");
+  EXPECT_TRUE(same_bits(c.data(), without_memory.data(), m * n));
 }
 
 // The last of an odd number of terms joins the lanes only where the depth is padded: for slices of B from 4 MB on, or
