@@ -23,6 +23,8 @@ struct column_updates : gemm_arguments<double> {
     scale(part::full, g.m, g.n, g.c, g.beta);
     index l = g.take_blocks<full_block<double>>(0);
     l = g.take_blocks<four_columns<double>>(l);
+    l = g.take_blocks<column_block{3, row_order::in_turn}>(l);
+    l = g.take_blocks<column_block{2, row_order::in_turn}>(l);
     g.take_blocks<one_column>(l);
   }
 
@@ -32,7 +34,9 @@ struct column_updates : gemm_arguments<double> {
     for (; k - l >= B.columns; l += B.columns)
       for (index j = 0; j < n; ++j)
         // The unpaired column may look at its address; up to sse3 every column may.
-        if (j == n / 2 * 2 || !upper_levels)
+        if constexpr (B.uniform())
+          update<B>({0, m}, l, j);
+        else if (j == n / 2 * 2 || !upper_levels)
           update<B>({0, m}, l, j, elements_before_boundary<real_boundary>(c.column(j)));
         else if constexpr (fused && B.columns > 1)
           update_paired<B.columns>(l, j);
