@@ -80,13 +80,14 @@ struct diagonal_block {
   }
   template <class Lines>
   RUV_INLINE void multiply_on_right(const Lines& lines, term_groups groups) const {
-    lines.in_pieces([&](const Lines& x) {
-      for (index i = 0; i < n; ++i) {
+    // Each element is computed in all these lines before the next one: a column of B comes sooner from memory in long
+    // runs than in turn with others.
+    for (index i = 0; i < n; ++i)
+      lines.in_pieces([&](const Lines& x) {
         many<decltype(x[0]), 1> s{own_term(i, x)};
         if (i + 1 < n) s = sum_of_products(groups, s, n - i - 1, a.block(i, i + 1), x.from_element(i + 1), leaders.sum);
         x.put(i, scaled_sum(s[0], alpha));
-      }
-    });
+      });
   }
 
   // `Count` elements of one group of four, from i on, with the triangle on the left.

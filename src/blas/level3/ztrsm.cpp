@@ -86,13 +86,13 @@ struct diagonal_block {
       lines.in_pieces([&](const Lines& x) { solve_one(i, solved, how, x); });
     }
   }
-  // Stores the results, times alpha now that no unknown needs another one any more.
+  // Stores the results, times alpha now that no unknown needs another one any more. Element by element here, too, lest
+  // the next lines come late from memory.
   template <class Lines>
   RUV_INLINE void put_results(const Lines& lines) const {
     const cplx factor = alpha ? *alpha : cplx(1);  // a copy, which no store to B can change
-    lines.in_pieces([&](const Lines& x) {
-      for (index i = 0; i < p.n; ++i) x.put(i, alpha ? scaled_sum(x[i], factor) : x[i]);
-    });
+    for (index i = 0; i < p.n; ++i)
+      lines.in_pieces([&](const Lines& x) { x.put(i, alpha ? scaled_sum(x[i], factor) : x[i]); });
   }
 
   // Solves for unknown i, which subtracts the terms of all solved ones as one sum.
