@@ -197,7 +197,8 @@ int tgsja(index m, index n, index p, pair_ranks ranks, matrix<T> a, matrix<T> b,
       if (v) rot(p, v.column(j), 1, v.column(i), 1, t.v.c, t.v.s);
       if (q) rot(n, q.column(first + j), 1, q.column(first + i), 1, t.q.c, t.q.s);
     });
-  } while (sweep % 2 == 1 || !(std::fabs(pair.error(work)) <= tolerance));
+    // Short rows may stay a rounding error above the tolerance, however many sweeps there are.
+  } while (sweep % 2 == 1 || !(std::fabs(pair.error(work)) <= (sweep < most_sweeps ? 1 : 32) * tolerance));
 
   const auto put = [&](index from, index end, double cosine, double sine) {
     std::fill(alpha + from, alpha + end, cosine);
