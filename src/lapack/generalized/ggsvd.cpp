@@ -96,6 +96,7 @@ struct first_step {
                                        double least_a, double least_b, const pair_factors<T>& factors,
                                        index rows_of_q) const {
     const auto& [k, l] = ranks;
+    if (k == 0 || l == 0) return ranks;
     const index both = k + l, rows_of_a = at_most(m, both), rows = rows_of_a + l;
     a = a.block(0, n - both);
     b = b.block(0, n - both);
