@@ -219,6 +219,13 @@ TYPED_TEST(eigenvectors, on_the_edge) {
   for (cplx& x : h.w) x = {x.re / 4, x.im / 4};
   EXPECT_TRUE(are_vectors(side::right, scaled(T(0.25), huge), h.w, h.right, 20));
 
+  // An eigenvalue 0 twice, found as a pair whose imaginary parts are too small for any number.
+  const auto subnormal = dense(2, 2, [](index i, index) { return T(i ? 0x1p-1040 : -0x1p-1040); });
+  const solved<T> pair(subnormal, 'V', 'V', false);
+  EXPECT_EQ(pair.info, 0);
+  EXPECT_TRUE(normalised(pair.w, pair.left));
+  EXPECT_TRUE(normalised(pair.w, pair.right));
+
   const dense<T> any = this->random(90, 90);
   std::optional<solved<T>> without;
   printed([&] {

@@ -286,6 +286,16 @@ TYPED_TEST(generalized, nearly_infinite_eigenvalues) {
   EXPECT_TRUE(solved(as_complex(as), as_complex(bs), w));
 }
 
+// A pair whose imaginary parts are too small for any number stays one.
+TYPED_TEST(generalized, subnormal_eigenvalues) {
+  using T = TypeParam;
+  const double a[] = {2, 1, 0, -1, 0, 1, -1, -1, -1};
+  const dense<T> as = dense(3, 3, [&](index i, index j) { return T(0x1p-1054 * a[i + 3 * j]); });
+  const eigensystem w = ggev(as, identity<T>(3), true);
+  ASSERT_EQ(w.info, 0);
+  for (index j = 0; j < 3; ++j) EXPECT_NEAR(largest(column(w.right, j)), 1, 0.3) << j;
+}
+
 // A NaN in a triangular pair spoils what depends on it, and nothing else.
 TYPED_TEST(generalized, no_numbers_in_triangles) {
   using T = TypeParam;

@@ -44,6 +44,15 @@ struct scaling {
   void undo(index n, T* x) const {
     undo<T>(n, 1, {x, n});
   }
+  // Imaginary parts of eigenvalues. Those that would become 0 are the smallest number instead: else a caller would take
+  // the two parts of a vector for those of two real eigenvalues.
+  void undo_imaginary(index n, double* x) const {
+    for (index i = 0; needed() && i < n; ++i) {
+      const double before = x[i];
+      undo(1, x + i);
+      if (x[i] == 0 && before != 0) x[i] = std::copysign(0x1p-1074, before);
+    }
+  }
 };
 // Does so for the bounds between which the iterations for eigenvalues and singular values are at ease. The matrix is
 // full, or square and upper Hessenberg.

@@ -16,7 +16,7 @@ struct pair_scaling {
   void undo(range places, const alpha_beta<double>& w) const {
     const auto [first, count] = places;
     of_a.undo(count, w.alpha_r + first);
-    of_a.undo(count, w.alpha_i + first);
+    of_a.undo_imaginary(count, w.alpha_i + first);
     of_b.undo(count, w.beta + first);
   }
   void undo(range places, const alpha_beta<cplx>& w) const {

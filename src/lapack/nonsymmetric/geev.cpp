@@ -43,7 +43,7 @@ double schur_work(bool with_q, double n) {
 
 void scale_back(const scaling& s, index n, eigenvalues<double> w) {
   s.undo(n, w.re);
-  s.undo(n, w.im);
+  s.undo_imaginary(n, w.im);
 }
 void scale_back(const scaling& s, index n, eigenvalues<cplx> w) { s.undo(n, w.values); }
 
