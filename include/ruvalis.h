@@ -71,9 +71,9 @@ RUV_API int RUV_CALL cblas_izamax(int n, const void* x, int incx);
 RUV_API int RUV_CALL cblas_izamin(int n, const void* x, int incx);
 
 /* Plane rotations: x := c x + s y, y := c y - s x. rotg makes the c and s that turn (a, b) into (r, 0), and a := r.
- * What drotg puts into b is for programs that store a rotation as one number. Of a complex rotation s is complex, and
- * its conjugate stands in the second row. zrotg_ works with squares: parts above 9e153 may give NaN, and those below
- * 1e-162 count as 0. */
+ * What drotg puts into b is for programs that store a rotation as one number; where |a| + |b| overflows it gives NaN.
+ * Of a complex rotation s is complex, and its conjugate stands in the second row. zrotg_ works with squares: parts
+ * above 9e153 may give NaN, and those below 1e-162 count as 0. */
 RUV_API void RUV_CALL cblas_drot(int n, double* x, int incx, double* y, int incy, double c, double s);
 RUV_API void RUV_CALL cblas_drotg(double* a, double* b, double* c, double* s);
 RUV_API void RUV_CALL zdrot(const int* n, void* zx, const int* incx, void* zy, const int* incy, const double* c,
@@ -447,7 +447,8 @@ RUV_API void RUV_CALL zunghr(const int* n, const int* ilo, const int* ihi, void*
  * u^H, else 'N'. Each has length 1 and a real largest element. Real: wr + i wi; a pair takes two columns, for the real
  * and the imaginary part of the vector of its first member, which has wi > 0. A is destroyed. info > 0: eigenvalues up
  * to that one were not found, but for some in front, and there are no vectors. lwork: at least 3 n, with vectors 4 n,
- * complex 2 n. rwork: 2 n. */
+ * complex 2 n. rwork: 2 n. Results are those of a matrix that differs from A by some 1e-16 of its norm: eigenvalues far
+ * smaller than that may have no correct digit, and vectors of equal ones may be parallel, even if A is symmetric. */
 RUV_API void RUV_CALL dgeev(const char* jobvl, const char* jobvr, const int* n, double* a, const int* lda, double* wr,
                             double* wi, double* vl, const int* ldvl, double* vr, const int* ldvr, double* work,
                             const int* lwork, int* info);
