@@ -1,6 +1,7 @@
 // Balancing of a pair (A, B). Rows and columns change places so that eigenvalues which can be read off stand at both
 // ends: (x x x; 0 block x; 0 0 x), with triangles around a block that is still to be solved. Rows and columns of the
 // block are multiplied by powers of 10 that bring its elements next to 1.
+#include <algorithm>
 #include <cmath>
 #include <initializer_list>
 #include <numeric>
@@ -12,11 +13,39 @@
 namespace ruv {
 namespace {
 
+// The column that goes away with a row of zeros: one for which others can stand in, as an eigenvalue of the rest would
+// go with any other. A column with a single element stands for the row that has it, and one without an element in the
+// other rows can go. That is so for a variable in no equation, as at a node without elements, and for x or v where
+// x' = v is all that is known of them. The last column, if none is found. elements, places: n numbers each.
+template <class Zero>
+index spare_column(index n, Zero zero, double* elements, double* places) {
+  for (index j = 0; j < n; ++j) {
+    elements[j] = places[j] = 0;
+    for (index i = 0; i < n; ++i)
+      if (!zero(i, j)) {
+        ++elements[j];
+        places[j] += static_cast<double>(i);
+      }
+  }
+  for (;;) {
+    const index j = std::find_if(elements, elements + n, [](double count) { return count <= 1; }) - elements;
+    if (j == n) return n - 1;
+    if (elements[j] == 0) return j;
+    const double row = places[j];
+    elements[j] = static_cast<double>(n + 1);  // never again the only one
+    for (index p = 0; p < n; ++p)
+      if (!zero(static_cast<index>(row), p)) {
+        --elements[p];
+        places[p] -= row;
+      }
+  }
+}
+
 template <class T>
 range permute(index n, matrix<T> a, matrix<T> b, double* rows, double* columns) {
   index first = 0, end = n;
   const auto zero = [&](index i, index j) { return a(i, j) == T(0) && b(i, j) == T(0); };
-  // Where a line has its only element other than 0: at its end if there is none, at -1 if there are several.
+  // Where a line has its only element other than 0: at `end` if there is none, at -1 if there are several.
   const auto single = [&](auto is_zero) -> index {
     index place = -1;
     for (index p = first; p < end; ++p) {
@@ -24,7 +53,7 @@ range permute(index n, matrix<T> a, matrix<T> b, double* rows, double* columns) 
       if (place >= 0) return -1;
       place = p;
     }
-    return place < 0 ? end - 1 : place;
+    return place < 0 ? end : place;
   };
   const auto exchange = [&](index i, index j, index to) {
     rows[to] = static_cast<double>(i);
@@ -39,12 +68,12 @@ range permute(index n, matrix<T> a, matrix<T> b, double* rows, double* columns) 
   // begins anew.
   for (index i = end - 1; i >= 0 && end > 1; --i)
     if (const index j = single([&](index p) { return zero(i, p); }); j >= 0) {
-      exchange(i, j, end - 1);
+      exchange(i, j < end ? j : spare_column(end, zero, rows, columns), end - 1);
       i = --end;
     }
   for (index j = 0; j < end && end > 1; ++j)
     if (const index i = single([&](index p) { return zero(p, j); }); i >= 0) {
-      exchange(i, j, first);
+      exchange(std::min(i, end - 1), j, first);
       j = first++;
     }
   return {first, end - first};
