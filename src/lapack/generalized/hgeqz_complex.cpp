@@ -51,11 +51,13 @@ cplx complex_qz::shift(cplx& start) const {
 void complex_qz::step(index first) {
   cplx start{0}, by;
   const bool exceptional = ++sweeps % 10 == 0;
-  if (exceptional)
+  if (exceptional) {
+    if (stuck()) exceptional_shift = quotient(mul(h_scale, h(last, last)), mul(t_scale, t(last, last)));
     by = exceptional_shift =
         exceptional_shift + quotient(mul(h_scale, h(last, last - 1)), mul(t_scale, t(last - 1, last - 1)));
-  else
+  } else {
     by = shift(start);
+  }
 
   // The sweep may begin below two small elements in a row.
   const auto shifted = [&](index j) { return mul(h_scale, h(j, j)) - cmul(by, mul(t_scale, t(j, j))); };

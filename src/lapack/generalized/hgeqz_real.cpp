@@ -28,8 +28,10 @@ reflector triangular_again(matrix<double> t, index j) {
     double size() const { return std::max(std::fabs(a), std::fabs(b)); }
   };
   equation first{t(j + 1, j + 1), t(j + 1, j + 2), t(j + 1, j)}, second{t(j + 2, j + 1), t(j + 2, j + 2), t(j + 2, j)};
+  // Smaller coefficients would leave nothing of the scale.
+  const double least = safe_minimum * std::max({1.0, std::fabs(first.c), std::fabs(second.c)});
   double scale = 0, u1 = 1, u2 = 0;
-  if (std::max(first.size(), second.size()) >= safe_minimum) {
+  if (std::max(first.size(), second.size()) >= least) {
     if (!(first.size() >= second.size())) std::swap(first, second);
     const bool exchanged = std::fabs(first.b) > std::fabs(first.a);
     if (exchanged) {
@@ -37,7 +39,7 @@ reflector triangular_again(matrix<double> t, index j) {
       std::swap(second.a, second.b);
     }
     const double factor = second.a / first.a, pivot = second.b - factor * first.b;
-    if (std::fabs(pivot) < safe_minimum) {
+    if (std::fabs(pivot) < least) {
       u2 = 1;
       u1 = -first.b / first.a;
     } else {
@@ -166,11 +168,13 @@ void real_qz::finish_complex_pair() {
 void real_qz::step(index first) {
   const double below = h(last, last - 1), b = t(last - 1, last - 1);
   if (++sweeps % 10 == 0) {
+    const auto in_range = [&](double x, double y) { return most_passes * safe_minimum * std::fabs(x) < std::fabs(y); };
     // Where the quotient would be too large a constant step serves, small enough to be added up in every pass.
-    if (most_passes * safe_minimum * std::fabs(below) < std::fabs(b))
+    if (in_range(below, b))
       exceptional_shift = below / b;
     else
       exceptional_shift += 1 / (safe_minimum * most_passes);
+    if (stuck() && in_range(h(last, last), t(last, last))) exceptional_shift += h(last, last) / t(last, last);
     return single_shift(first, 1, exceptional_shift);
   }
   const pair_eigenvalues w = last_pair();

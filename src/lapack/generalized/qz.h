@@ -3,6 +3,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <utility>
 
 #include "core/well_spaced.h"
 #include "lapack/auxiliary/norms.h"
@@ -44,6 +45,7 @@ struct qz_pair {
   index first_row = schur ? 0 : lowest, columns = schur ? n : lowest + order;
   index sweeps = 0;  // since the last eigenvalue
   T exceptional_shift{0};
+  double below_before = 0;                 // |H(last, last - 1)| at the last exceptional shift
   index passed[2] = {last + 1, last + 1};  // by bulges of one row and of two, from there to the end
 
   // Beside an infinity nothing is negligible: what comes of it shows.
@@ -89,11 +91,19 @@ struct qz_pair {
       sum += magnitude(x(0, 0)) + magnitude(x(1, 0)) + magnitude(x(0, 1)) + magnitude(x(1, 1));
     return std::isnan(sum);
   }
+  // Has the last exceptional shift left H(last, last - 1) as it was, but for rounding errors? That is so for c + P and
+  // 1 with a cyclic P: sweeps with the shift c change nothing there, and those with a shift far from a large c next to
+  // nothing. Then the next one must stand beside the last eigenvalue, as far away as H(last, last - 1) is large.
+  bool stuck() {
+    const double before = std::exchange(below_before, modulus(h(last, last - 1)));
+    return before != 0 && std::fabs(below_before - before) <= 8 * h_negligible;
+  }
   // Goes on with the rows before `end`: the eigenvalues from there on are known.
   void go_on(index end) {
     last = end - 1;
     sweeps = 0;
     exceptional_shift = T(0);
+    below_before = 0;
     if (schur) return;
     columns = end;
     if (first_row > last) first_row = lowest;  // the block is done, and the next one is still to be found
