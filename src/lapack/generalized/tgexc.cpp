@@ -76,6 +76,13 @@ rotation<cplx> turn_columns(cplx f, cplx g) {
   return {r.c, -conj(r.s)};
 }
 
+// An eigenvalue that is exactly 0 or infinite, by a 0 on the diagonal of A or B, is still so where it has gone:
+// rounding errors there would give it a sign, or make it finite.
+template <class T>
+void keep_zero(T before, T& after, double rounding) {
+  if (before == T(0) && magnitude(after) <= rounding) after = T(0);
+}
+
 // Exchanges the eigenvalues j and j + 1 (tgex2). False: refused.
 template <class T>
 bool exchange(index n, index j, matrix<T> a, matrix<T> b, matrix<T> q, matrix<T> z) {
@@ -87,7 +94,9 @@ bool exchange(index n, index j, matrix<T> a, matrix<T> b, matrix<T> q, matrix<T>
   // (f g) is the first row of S(1, 1) T - T(1, 1) S, and what is at right angles to it belongs to the second
   // eigenvalue.
   const T f = mul(s(1, 1), t(0, 0)) - mul(t(1, 1), s(0, 0)), g = mul(s(1, 1), t(0, 1)) - mul(t(1, 1), s(0, 1));
-  const bool by_s = modulus(s(1, 1)) >= modulus(t(1, 1));
+  // A matrix whose 0 goes down has only its second column, so that this says exactly how to turn the rows.
+  const auto zero_goes_down = [](matrix<T> x) { return x(0, 0) == T(0) && x(1, 1) != T(0); };
+  const bool by_s = zero_goes_down(s) || (!zero_goes_down(t) && modulus(s(1, 1)) >= modulus(t(1, 1)));
   const rotation<T> columns = turn_columns(f, g);
   for (const auto& x : {s, t}) rot(2, x.column(0), 1, x.column(1), 1, columns.c, columns.s);
   const rotation<T> rows = by_s ? lartg(s(0, 0), s(1, 0)) : lartg(t(0, 0), t(1, 0));
@@ -102,9 +111,13 @@ bool exchange(index n, index j, matrix<T> a, matrix<T> b, matrix<T> q, matrix<T>
   if (!back.restores(before, allowed)) return false;
 
   for (const auto& x : {a, b}) {
+    const T upper = x(j, j), lower = x(j + 1, j + 1);
+    const double rounding = 20 * precision * (magnitude(upper) + magnitude(x(j, j + 1)) + magnitude(lower));
     rot(j + 2, x.column(j), 1, x.column(j + 1), 1, columns.c, columns.s);
     rot(n - j, &x(j, j), x.ld, &x(j + 1, j), x.ld, rows.c, rows.s);
     x(j + 1, j) = T(0);
+    keep_zero(upper, x(j + 1, j + 1), rounding);
+    keep_zero(lower, x(j, j), rounding);
   }
   if (z) rot(n, z.column(j), 1, z.column(j + 1), 1, columns.c, columns.s);
   if (q) rot(n, q.column(j), 1, q.column(j + 1), 1, rows.c, conj(rows.s));
@@ -154,7 +167,7 @@ double make_triangular(side at, index n1, index n2, candidate& c) {
 // would cost accuracy.
 bool find_exchange(index n1, index n2, candidate& found) {
   const index m = n1 + n2;
-  const block_pair<double, 4> before = found.blocks;
+  block_pair<double, 4> before = found.blocks;
   const double allowed = before.allowed();
   const matrix<double> s = found.blocks.s(), t = found.blocks.t(), left = found.left, right = found.right;
   double tau[4], work[16];
@@ -193,6 +206,10 @@ bool find_exchange(index n1, index n2, candidate& found) {
   block_pair<double, 4> back = found.blocks;
   transform_both(op::none, back.s(), back.t());
   laset<double>(part::full, n1, n2, 0, 0, s.block(n2, 0));
+  for (const auto& [x, exchanged] : {std::pair{before.s(), s}, {before.t(), t}}) {
+    if (n1 == 1) keep_zero(x(0, 0), exchanged(m - 1, m - 1), allowed);
+    if (n2 == 1) keep_zero(x(m - 1, m - 1), exchanged(0, 0), allowed);
+  }
   return back.restores(before, allowed);
 }
 
