@@ -53,20 +53,23 @@ struct column_update {
 // Its loops stay out of line: they have many callers.
 template <class T>
 class factor_updates {
-  static constexpr index few = block_gghrd, most = 65536;
+  static constexpr index few = block_gghrd;
+  static constexpr free_limit for_each_row = 32, most = 65536;
+  static_assert(most >= few);
+  static index many(index n) { return at_most(most, for_each_row * n); }
 
   const matrix<T> x;
   const index n, strip;
   column_update<T> at_hand[few];
   const workspace<column_update<T>> memory;
   column_update<T>* const list = memory ? memory : at_hand;
-  const index room = memory ? at_most(most, 32 * n) : few;
+  const index room = memory ? many(n) : few;
   index count = 0;
 
  public:
   // Of a factor with n rows, or of none. Where all rows fit into a strip nothing waits.
   factor_updates(matrix<T> factor, index n, index strip)
-      : x(factor), n(n), strip(strip), memory(factor && strip < n ? at_most(most, 32 * n) : 0) {}
+      : x(factor), n(n), strip(strip), memory(factor && strip < n ? many(n) : 0) {}
 
   bool waits() const { return strip < n; }
   void add(const column_update<T>& u) {

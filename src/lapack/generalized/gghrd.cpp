@@ -21,7 +21,9 @@ class reduction {
   // Columns of small matrices are turned as a whole. In large ones only the rows of the window are turned at once.
   const bool whole = n < crossover_gghrd;
   // The steps of a window: as many as the columns that it adds. Where complex rows are cut is part of the results.
-  const index steps = is_complex<T> && !whole ? block_gghrd - 1 : 16;
+  static constexpr free_limit window = 16;
+  static_assert(window < block_gghrd);
+  const index steps = is_complex<T> && !whole ? block_gghrd - 1 : window;
   factor_updates<T> to_q, to_z;
 
   // The rotations of rows, from `low` + 1 up to `high`: all those for a column, or without memory those of a window.

@@ -110,7 +110,9 @@ struct qz_pair {
   }
 
   // So many rows of a sweep are in a window, and what so many do from the left is kept for the columns behind it.
-  static constexpr index window = 16, most_kept = 8 * window;
+  static constexpr free_limit window = 16, windows_kept = 8;
+  static constexpr index most_kept = windows_kept * window;
+  static_assert(window <= block_gghrd);  // Q and Z have room for the updates of one
 
   // Takes H(j + 1, j - 1) away.
   rotation<T> push(index j) const {

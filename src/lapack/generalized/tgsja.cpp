@@ -68,8 +68,8 @@ class waiting_turns {
   const workspace<T> sines;
 
  public:
-  static constexpr index rows = 16;    // as many columns of A and B are at work together
-  static constexpr index least = 128;  // from this order on waiting pays
+  static constexpr free_limit rows = 16;    // as many columns of A and B are at work together
+  static constexpr free_limit least = 128;  // from this order on waiting pays
 
   explicit waiting_turns(index l) : l(l), turns(rows * l), cosines(2 * l), sines(2 * l) {}
   explicit operator bool() const { return turns && cosines && sines; }

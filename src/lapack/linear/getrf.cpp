@@ -106,7 +106,7 @@ void divide_panels(index n, matrix<T> a, index width, matrix<T> l) {
 template <class T>
 void laswp(index n, matrix<T> a, index first, index last, const int* pivots, index inc) {
   if (inc == 0) return;
-  constexpr int group = 4;
+  constexpr free_limit group = 4;
   index j = 0;
   for (; n - j >= group; j += group) exchange_rows<group>(a.block(0, j), first, last, pivots, inc);
   for (; j < n; ++j) exchange_rows<1>(a.block(0, j), first, last, pivots, inc);

@@ -40,9 +40,13 @@ template <class T>
 int potri(uplo half, index n, matrix<T> a);  // the inverse from the factor, in place
 
 // Packed triangles: the columns of one triangle, one behind the other.
-// Free: inverses work on so many of them at a time, and have as many others meet them while a cache keeps both. They
-// come in whole groups of four, and a small triangle is one such block.
-constexpr index packed_columns_at_once(index n) { return n <= 128 ? 128 : at_least(8, 32768 / n / 4 * 4); }
+// Inverses work on so many of them at a time, and have as many others meet them while a cache keeps both. They come in
+// whole groups of four, and a small triangle is one such block.
+constexpr index packed_columns_at_once(index n) {
+  constexpr free_limit small = 128, elements_in_cache = 32768, least_fours = 2;
+  return n <= small ? small : 4 * at_least(least_fours, elements_in_cache / n / 4);
+}
+static_assert(packed_columns_at_once(all) > 0);  // no test has the time for a triangle that needs the least
 template <class T>
 int pptrf(uplo half, index n, T* ap);
 template <class T>

@@ -171,7 +171,7 @@ void solve_in_place(packed<const T> p, op trans, index nrhs, matrix<T> b) {
 
 // Limits between ways that take the same time there: fewer right-hand sides leave lanes empty, and larger triangles
 // have columns that fill vectors by themselves.
-constexpr index least_side_by_side = 6, largest_side_by_side = 64;
+constexpr free_limit least_side_by_side = 6, largest_side_by_side = 64;
 
 template <class T>
 void solve_columns(packed<const T> p, op trans, diag unit, index nrhs, matrix<T> b) {
@@ -190,7 +190,8 @@ void square_upper(packed<cplx> p) {
 }
 // Real ones take those of their block, and then the others together with their block.
 void square_upper(packed<double> p) {
-  for (const range block : blocks(p.n, 16)) {
+  constexpr free_limit width = 16;
+  for (const range block : blocks(p.n, width)) {
     for (index j = block.first; j < block.end(); ++j) {
       spr_columns(block.first, j - block.first, j, 1, p.a.base);
       scal(j + 1, p.a(j, j), p.a.column(j), 1);

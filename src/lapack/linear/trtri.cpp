@@ -20,6 +20,7 @@ namespace {
 // multiplies x by the triangle of order n that starts at row `first` and is done.
 template <class T, class Multiply>
 void invert_columns(uplo half, diag unit, index n, range steps, triangle<T> a, Multiply multiply) {
+  constexpr free_limit few = 32;
   const bool upper = half == uplo::upper;
   for (index done = steps.first; done < steps.end(); ++done) {
     const index j = upper ? done : n - 1 - done, first = upper ? 0 : j + 1;
@@ -31,7 +32,7 @@ void invert_columns(uplo half, diag unit, index n, range steps, triangle<T> a, M
     if (done == 0) continue;
     multiply(first, done, column + first);
     // A few go one by one, as with any increment but 1: a vector would wait for what has just been written in pieces.
-    scal(done, factor, column + first, done < 32 ? -1 : 1);
+    scal(done, factor, column + first, done < few ? -1 : 1);
   }
 }
 

@@ -79,7 +79,8 @@ index gehrd(index n, index first, index end, matrix<T> a, T* tau, work<T> w) {
   const index order = end - first, wanted = gehrd_work(n);
   if (order <= 1) return 1;
   // A few reflectors pass sooner than a copy is made of all that stands above their rows.
-  const index largest = order > 2 && 12 * order > end ? largest_copy : 0;
+  constexpr free_limit moved_meanwhile = 12;  // elements, while a reflector passes one
+  const index largest = order > 2 && moved_meanwhile * order > end ? largest_copy : 0;
   const well_spaced active(part::full, end, range{first, n - first}, a, largest);
   a = active.block;
 

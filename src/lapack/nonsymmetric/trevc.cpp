@@ -11,8 +11,10 @@
 namespace ruv {
 namespace {
 
-constexpr index most_vectors = 4, most_columns = 2 * most_vectors;  // at a time; a pair takes two columns
-constexpr index strip = 32;                                         // so many columns of Q stay in the cache
+constexpr free_limit most_vectors = 4;            // at a time
+constexpr index most_columns = 2 * most_vectors;  // a pair takes two
+constexpr free_limit eights_in_cache = 4;
+constexpr index strip = 8 * eights_in_cache;  // so many columns of Q stay in the cache
 
 // The first place in `room` as far from a boundary of 64 bytes as `model`: sums may depend on that.
 template <class T>
@@ -31,7 +33,8 @@ struct vectors_of {
   T* const work;
   double* const sums;
   T* const room;
-  // Each column lies like that of v, too.
+  // Each column lies like that of v, too: the eighth behind it does so again.
+  static constexpr index result_columns = round_up(most_columns, 8);
   const index results_ld = n + (v.ld - n) % 8;
   const matrix<T> x{room ? placed_like(work, room) : work, n};
   const matrix<T> results{room ? placed_like(v.data, x.column(most_columns)) : nullptr, results_ld};
@@ -43,7 +46,7 @@ struct vectors_of {
   index count = 0;
 
   // The 16 elements are for placed_like, twice.
-  static index room_wanted(index n) { return most_columns * (n + n + 7) + 16; }
+  static index room_wanted(index n) { return most_columns * n + result_columns * (n + 7) + 16; }
 
   // f(vector, its part, the column for it)
   template <class F>
@@ -62,7 +65,7 @@ struct vectors_of {
   // Each vector takes the place of a column of Q that the others still need. So they are collected in `results` first,
   // unless they go one by one.
   void multiply() const {
-    const auto result = [&](index column) { return room ? results.column(column % most_columns) : v.column(column); };
+    const auto result = [&](index column) { return room ? results.column(column % result_columns) : v.column(column); };
     const auto copy_columns = [&](bool back) {
       if (room)
         each([&](const auto&, index, index column) {

@@ -157,7 +157,8 @@ void larfb(side at, op trans, direction d, along v_lies, index m, index n, index
   const matrix<T> work = scratch.block;
   // Calls f(i, j) for all of W, beside rows of C: a few columns at a time, which may share the lines of the cache.
   const auto each_element = [=](auto f) {
-    for (const range group : blocks(k, 8))
+    constexpr free_limit few = 8;
+    for (const range group : blocks(k, few))
       for (index i = 0; i < lines; ++i)
         for (index j = group.first; j < group.end(); ++j) f(i, j);
   };

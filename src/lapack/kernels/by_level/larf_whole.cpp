@@ -58,9 +58,11 @@ template <int Rows>
 void dlarf_whole(side at, index m, index n, const double* v, index incv, double tau, matrix<double> c, double* work) {
   // Sums of more terms are split, or look at addresses. Larger matrices had better be read as gemv does it.
   if constexpr (upper_levels) {  // below, ger has sums in extended precision
-    if (at == side::left && incv == 1 && m <= (fused ? 16 : 4) && n <= 16) return from_left(m, n, v, tau, c);
-    if (at == side::right && (incv != 1 || n < 8) && m <= 12 && n <= 64)
-      return unrolled<12>([&](auto r) {
+    constexpr free_limit few_columns = 16, few_terms = 64, rows_in_registers = 12;
+    constexpr index few_rows = at_most(group_beside_four_columns - 1, rows_in_registers);
+    if (at == side::left && incv == 1 && m <= (fused ? 16 : 4) && n <= few_columns) return from_left(m, n, v, tau, c);
+    if (at == side::right && (incv != 1 || n < 8) && m <= few_rows && n <= few_terms)
+      return unrolled<few_rows>([&](auto r) {
         if (m == r + 1) from_right<r + 1>(n, v, incv, tau, c);
       });
   }
