@@ -48,7 +48,7 @@ void lasr(side at, bool forward, index m, index n, const double* c, const double
 // Applies several sweeps of rotations, the first one first: sweep k has its cosines in column 2 k and its sines in the
 // next. Lines that are not short are multiplied by what the sweeps amount to. work: 4 sweeps^2 numbers, and `sweeps`
 // lines.
-inline constexpr index short_line = 32;
+inline constexpr frozen short_line = 32;
 void lasr_sweeps(side at, bool forward, index m, index n, index sweeps, matrix<const double> rotations,
                  matrix<double> a, double* work);
 

@@ -8,7 +8,8 @@ namespace {
 // Quicksort, the shorter part first; short ranges by insertion. Both ends of a range belong to it.
 template <class Before>
 void sort(double* x, index first, index last, Before before) {
-  while (last - first > 20) {
+  constexpr frozen short_range = 20;  // equal numbers may be zeros of either sign, and keep their order there only
+  while (last - first > short_range) {
     const double a = x[first], b = x[last], c = x[(first + last) / 2];
     const double pivot = a < b ? (c < a ? a : c < b ? c : b) : (c < b ? b : c < a ? c : a);
     index i = first - 1, j = last + 1;

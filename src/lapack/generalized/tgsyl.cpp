@@ -10,7 +10,7 @@
 namespace ruv {
 namespace {
 
-constexpr index width = 2;  // of the blocks that are taken over by matrix products
+constexpr frozen width = 2;  // of the blocks that are taken over by matrix products
 
 // Cuts t into blocks of so many rows, or one more to keep a diagonal block of order 2 whole. Returns how many.
 index cut(index n, index size, matrix<const double> t, int* starts) {

@@ -40,8 +40,9 @@ RUV_INLINE void rotate(bool forward, index m, const double* c, const S* s, matri
 template <bool IsX, bool Moves>
 void rotate_all(bool forward, index m, index n, const double* c, const double* s, matrix<double> a) {
   constexpr unrounded last = IsX && !Moves ? unrounded::cosine : unrounded::shared_row;
+  constexpr frozen group = 16;
   index j = 0;
-  for (; j < n / 16 * 16; j += 8)
+  for (; j < n / group * group; j += 8)
     rotate<real_vector, 8 / lanes, unrounded::cosine, IsX, Moves>(forward, m, c, s, a.block(0, j));
   for (; j + 4 <= n; j += 4) rotate<double, 4, last, IsX, Moves>(forward, m, c, s, a.block(0, j));
   for (; j < n; ++j) rotate<double, 1, last, IsX, Moves>(forward, m, c, s, a.block(0, j));

@@ -127,8 +127,9 @@ void geqrf(index m, index n, matrix<T> a, T* tau, work<T> w) {
     width = at_most(width, block_geqrf(m - i, k - i));
   }
   if (i < k) {
+    constexpr frozen few = 64;
     const index columns = n - i;
-    if (n < m && columns > 64)
+    if (n < m && columns > few)
       one_pass<false>(m - i, columns, a.block(i, i), tau + i, {w.data, columns});
     else
       geqr2(m - i, columns, a.block(i, i), tau + i, w.data);

@@ -96,7 +96,8 @@ void apply(direction d, along v_lies, side at, op trans, index m, index n, index
     const range places = reached(d, order, k, i, count);
     larft(d, v_lies, places.count, count, all.at(places.first, i), tau + i, t.block(0, i));
   });
-  for (const range slice : blocks(lines, 256))
+  constexpr frozen lines_in_cache = 256;  // where few are left, gemm has other orders for them
+  for (const range slice : blocks(lines, lines_in_cache))
     each_block(k, width, first_first, [&](index i, index count) {
       const range places = reached(d, order, k, i, count), rows = left ? places : slice,
                   columns = left ? slice : places;

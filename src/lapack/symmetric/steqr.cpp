@@ -2,6 +2,7 @@
 #include "core/blas.h"
 #include "lapack/auxiliary/rotations.h"
 #include "lapack/auxiliary/sorting.h"
+#include "lapack/auxiliary/tuning.h"
 #include "lapack/symmetric/blocks.h"
 #include "lapack/symmetric/symmetric.h"
 
@@ -27,15 +28,14 @@ struct sweeps_over_columns {
   const matrix<T> z;
   const bool forward;
   double *const buffer, *const work;
-  const index most = most_sweeps(n);
+  const index most = block_steqr(n);
   const matrix<double> rotations{buffer ? buffer : work, n - 1};
   index count = 0, first = n, last = 0;
 
-  static constexpr index most_sweeps(index n) { return n < 1000 ? 32 : n <= 1500 ? 48 : n <= 7500 ? 80 : 160; }
   static bool is_short(index n) { return parts * n <= short_line; }
   matrix<double> real_columns(index from) const { return {reinterpret_cast<double*>(z.column(from)), parts * z.ld}; }
   static index buffer_size(index n) {
-    const index most = most_sweeps(n);
+    const index most = block_steqr(n);
     return !is_short(n) ? most * (2 * (n - 1) + parts * n + 4 * most) : 0;
   }
 
