@@ -27,7 +27,8 @@ RUV_INLINE constexpr index ceiling(index a, index b) { return (a + b - 1) / b; }
 RUV_INLINE constexpr index round_up(index n, index granule) { return ceiling(n, granule) * granule; }
 
 // A number that decides something has one of these types, by which scripts/limits finds and tries it; the few
-// exceptions say why. All others follow from these, from the registers, or from the room that an array has.
+// exceptions say why. All others follow from these, from the registers, or from the room that an array has. Tolerances,
+// and how long an iteration may take, need neither.
 using frozen = index;      // decides in which order terms are added, and so is part of the results
 using free_limit = index;  // chooses between ways to the same bits: whoever tunes for a processor may move it. Results
                            // may change with it only where memory is refused; if tests hold them fast even there, the
