@@ -238,7 +238,7 @@ void bulge_chase<T>::sweep() const {
   if constexpr (!is_complex<T>)  // pairs stand side by side
     for (index i = 0; i + 2 < 2 * count; i += 2)
       if (shift[i].im != -shift[i + 1].im) move_value(shift, i, i + 2);
-  if (top + 2 < end) h(top + 2, top) = T(0);
+  clear_margin(h, top, end);  // of reflectors and work space, which drop_negligible() would count
   for (index window = top - 3 * (count - 1); window <= end - 2; window += 3 * count - 2) {
     if (mode != gathered::no) laset(part::full, order, order, T(0), T(1), u);
     pass(window);
