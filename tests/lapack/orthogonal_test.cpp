@@ -348,11 +348,11 @@ TEST(orthogonal_real, asks_for_cores_only_where_they_count) {
   for (const auto& [level, order] : {std::pair{"3", 20000}, {"5", 1000}, {"6", 1000}, {"7", 20000}})
     expect_with_setting("RUV_DEBUG_CPU_TYPE", level, [level = level, order = order] {
       const int query = -1;
-      double length;
+      double length[2];  // or one complex number
       int info;
       if (svc_cpu_type() != *level - '0') return;
-      dorgqr(&order, &order, &order, nullptr, &order, nullptr, &length, &query, &info);
-      zungqr(&order, &order, &order, nullptr, &order, nullptr, &length, &query, &info);
+      dorgqr(&order, &order, &order, nullptr, &order, nullptr, length, &query, &info);
+      zungqr(&order, &order, &order, nullptr, &order, nullptr, length, &query, &info);
       restrict_to_one_processor();
       EXPECT_EQ(svc_cores_per_package(), -1) << level;
     });
