@@ -90,6 +90,21 @@ void solve_all(named_prints<T>& keep, random_numbers numbers) {
   for (const index n : {5, 33, 70, 300}) solve_systems<T>(n, keep_zeros, many_zeros);
 }
 
+// Few right-hand sides, which are solved together or one by one.
+template <class T>
+void solve_few_sides(named_prints<T>& keep, random_numbers numbers) {
+  constexpr index n = 20, kl = 3, ku = 4, rows = 2 * kl + ku + 1;
+  std::vector<T> ap(n * (n + 1) / 2), band(rows * n), b(5 * n);
+  std::vector<int> pivots(n);
+  numbers.fill(ap, band, b);
+  tptrs<T>(uplo::upper, op::none, diag::unit, n, 5, ap.data(), {b.data(), n});
+  keep("few sides", b);
+  gbtrf<T>(n, n, kl, ku, {band.data(), rows}, pivots.data());
+  numbers.fill(b);
+  gbtrs<T>(op::none, n, kl, ku, 2, {band.data(), rows}, pivots.data(), {b.data(), n});
+  keep("few sides", b);
+}
+
 // Triangular solves that keep all numbers finite: the sizes of the elements, of the first one on the diagonal and of
 // the right side call for every precaution.
 template <class T>
@@ -150,20 +165,23 @@ TEST(prints, of_linear_systems) {
   expect_prints(
       [](auto& keep, auto numbers) {
         solve_all(keep, numbers);
+        solve_few_sides(keep, numbers);
         solve_carefully(keep, numbers);
         estimate_conditions(keep, numbers);
         find_hard_sides(keep, numbers);
       },
-      "dgbtrf c26e\ndgbtrs 7723\ndgecon 89c3\ndgecon singular 0d13\ndgetrf f75c\ndgetri 45c1\ndgetrs 20b6\n"
-      "dgttrf b2b0\ndgttrs fb15\ndgttrs 6 3f2a\ndlatdf cbe4\ndlatrs 34f7\ndpotrf 8910\ndpotri f939\ndpotrs b2f3\n"
-      "dpptrf 8e38\ndpptri 84a7\ndpptrs 0e68\ndtptri 1e7e\ndtptrs e5dd\ndtrtri 9935\ndzeros 070f\nzgbtrf c441\n"
-      "zgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzlatrs a6e7\nzpotrf 7364\nzpotri 37e2\nzpotrs a7c3\n"
-      "zpptrf 9968\nzpptri caa9\nzpptrs 4fb6\nztptri d312\nztptrs 0d1c\nztrtri 17bf\nzzeros b481\n",
-      "dgbtrf 979f\ndgbtrs 498b\ndgecon b31f\ndgecon singular ce66\ndgetrf 5710\ndgetri f1c7\ndgetrs eaa9\n"
-      "dgttrf b2b0\ndgttrs fb15\ndgttrs 6 3f2a\ndlatdf 755d\ndlatrs 2d61\ndpotrf da8d\ndpotri 9fe9\ndpotrs 63f3\n"
-      "dpptrf 7646\ndpptri 2275\ndpptrs e6b7\ndtptri 1e7e\ndtptrs ea72\ndtrtri 3226\ndzeros 5d85\nzgbtrf c441\n"
-      "zgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzlatrs 0318\nzpotrf 7364\nzpotri 2326\nzpotrs a7c3\n"
-      "zpptrf 9ab1\nzpptri b103\nzpptrs c49b\nztptri d312\nztptrs e3c0\nztrtri 17bf\nzzeros 027b\n");
+      "dfew sides c38a\ndgbtrf c26e\ndgbtrs 7723\ndgecon 89c3\ndgecon singular 0d13\ndgetrf f75c\ndgetri 45c1\n"
+      "dgetrs 20b6\ndgttrf b2b0\ndgttrs fb15\ndgttrs 6 3f2a\ndlatdf cbe4\ndlatrs 34f7\ndpotrf 8910\ndpotri f939\n"
+      "dpotrs b2f3\ndpptrf 8e38\ndpptri 84a7\ndpptrs 0e68\ndtptri 1e7e\ndtptrs e5dd\ndtrtri 9935\ndzeros 070f\n"
+      "zfew sides 8915\nzgbtrf c441\nzgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzlatrs a6e7\nzpotrf 7364\n"
+      "zpotri 37e2\nzpotrs a7c3\nzpptrf 9968\nzpptri caa9\nzpptrs 4fb6\nztptri d312\nztptrs 0d1c\nztrtri 17bf\n"
+      "zzeros b481\n",
+      "dfew sides c38a\ndgbtrf 979f\ndgbtrs 498b\ndgecon b31f\ndgecon singular ce66\ndgetrf 5710\ndgetri f1c7\n"
+      "dgetrs eaa9\ndgttrf b2b0\ndgttrs fb15\ndgttrs 6 3f2a\ndlatdf 755d\ndlatrs 2d61\ndpotrf da8d\ndpotri 9fe9\n"
+      "dpotrs 63f3\ndpptrf 7646\ndpptri 2275\ndpptrs e6b7\ndtptri 1e7e\ndtptrs ea72\ndtrtri 3226\ndzeros 5d85\n"
+      "zfew sides 82fa\nzgbtrf c441\nzgbtrs ab98\nzgetrf c2fa\nzgetri 43fe\nzgetrs fd55\nzlatrs 0318\nzpotrf 7364\n"
+      "zpotri 2326\nzpotrs a7c3\nzpptrf 9ab1\nzpptri b103\nzpptrs c49b\nztptri d312\nztptrs e3c0\nztrtri 17bf\n"
+      "zzeros 027b\n");
 }
 
 }  // namespace ruv::test
