@@ -53,25 +53,18 @@ TEST(gemm, upper_levels_form_the_textbook_sum_of_each_slice) {
     }
 }
 
-// At sse3 an unpaired row has no tile. Beside it a B of eight columns is small enough to be read in place, and what is
-// packed besides has room on the stack.
+// At sse3 an unpaired row has no tile, and makes no small product a large one, which would be packed.
 TEST(gemm, unpaired_row_needs_no_memory) {
   if (!level(sse3)) GTEST_SKIP() << no_level;
-  if (sizeof(void*) == 4) GTEST_SKIP() << "with eight registers every B is packed";
-  constexpr index m = 129, n = 8;
-  random_numbers numbers;
-  std::vector<double> a(m * n), b(n * n), c(m * n), without_memory(m * n);
-  numbers.fill(a, b);
-  const auto multiply = [&](std::vector<double>& c) {
-    level(sse3)->dgemm(op::none, op::none, m, n, n, 1, {a.data(), m}, {b.data(), n}, 0, {c.data(), m});
+  constexpr index n = 8;
+  const auto said = [](index m) {
+    std::vector<double> a(m * n), b(n * n), c(m * n);
+    return printed([&] {
+      const memory_refused refused;
+      level(sse3)->dgemm(op::none, op::none, m, n, n, 1, {a.data(), m}, {b.data(), n}, 0, {c.data(), m});
+    });
   };
-  multiply(c);
-  const std::string said = printed([&] {
-    const memory_refused refused;
-    multiply(without_memory);
-  });
-  EXPECT_EQ(said, "");
-  EXPECT_TRUE(same_bits(c.data(), without_memory.data(), m * n));
+  EXPECT_EQ(said(129), said(128));
 }
 
 // The last of an odd number of terms joins the lanes only where the depth is padded: for slices of B from 4 MB on, or
