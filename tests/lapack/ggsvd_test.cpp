@@ -259,7 +259,8 @@ TYPED_TEST(generalized_svd, of_large_pairs_needs_no_memory) {
   EXPECT_TRUE(same_bits<double>(with.alpha, without.alpha, 140) && same_bits<double>(with.beta, without.beta, 140));
 }
 
-// A rounding error may count as a row of A where memory is refused. That is reported, and the factors are right.
+// A rounding error may count as a row of A where memory is refused. That is reported, and the factors are right. At
+// some levels this pair has no such error.
 TYPED_TEST(generalized_svd, of_what_both_lack_without_memory) {
   using T = TypeParam;
   const dense<T> a(1, 2, [](index, index) { return T(1); }), b(2, 2, [](index i, index) { return T(6 - i); });
@@ -268,7 +269,8 @@ TYPED_TEST(generalized_svd, of_what_both_lack_without_memory) {
     const memory_refused none_left;
     d.compute();
   });
-  EXPECT_NE(report.find(is_complex<T> ? "memory in function ZGGSVD" : "memory in function DGGSVD"), report.npos);
+  const char* const expected = is_complex<T> ? "memory in function ZGGSVD" : "memory in function DGGSVD";
+  EXPECT_EQ(report.find(expected) != report.npos, d.k != 0);
   d.check(a, b);
 }
 
