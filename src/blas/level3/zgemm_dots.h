@@ -3,6 +3,7 @@
 //
 //   sums_of_columns()   any number of terms; up to sse3 all products
 //   rows_kept()         few terms, several columns
+//   rows_kept_apart()   the same where columns of C collide
 //   rows_in_lanes()     many rows, up to three terms
 //
 // A term is x y, with x from A and y from B. For each one a loop has to know:
