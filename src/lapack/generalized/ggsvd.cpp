@@ -11,7 +11,7 @@
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/norms.h"
 #include "lapack/auxiliary/sorting.h"
-#include "lapack/orthogonal/orthogonal.h"
+#include "lapack/generalized/null_space.h"
 
 namespace ruv {
 namespace {
@@ -96,40 +96,23 @@ struct first_step {
                                        double least_a, double least_b, const pair_factors<T>& factors,
                                        index rows_of_q) const {
     const auto& [k, l] = ranks;
-    if (k == 0 || l == 0) return ranks;
-    const index both = k + l, rows_of_a = at_most(m, both), rows = rows_of_a + l;
+    const index both = k + l, rows_of_a = at_most(m, both);
     a = a.block(0, n - both);
     b = b.block(0, n - both);
     // In these units A is no larger than 1 / precision, and a column of Q that leans by 1 / exact is the same to B.
     const double row = least_on_diagonal(k, a) / least_a, exact = least_on_diagonal(l, b.block(0, k)) / least_b;
-    if (row * exact > 16 / precision) return ranks;
-    const workspace<int> order(both);
-    const workspace<T> memory(rows * both, is_complex<T> ? "ZGGSVD" : "DGGSVD");
-    if (!order || !memory) return ranks;
+    if (row * exact > 16 / precision && std::min(row, exact) > 2) return ranks;
+    const null_space<T> lacking(both, {rows_of_a, {a, op::none}, least_a}, {l, {b, op::none}, least_b},
+                                is_complex<T> ? "ZGGSVD" : "DGGSVD");
+    if (lacking.count == 0) return ranks;
 
-    const matrix<T> x{memory, rows}, b_in_x = x.block(rows_of_a, 0);
-    lacpy(part::full, rows_of_a, both, a, x);
-    lacpy(part::full, l, both, b, b_in_x);
-    lascl(part::full, least_a, 1, rows_of_a, both, x);
-    lascl(part::full, least_b, 1, l, both, b_in_x);
-    std::fill_n(+order, both, 0);
-    geqpf<T>(rows, both, x, order, tau, work, real_work);
-    index rank = 0;
-    while (rank < both && magnitude(x(rank, rank)) > 1) ++rank;
-    if (rank == both) return ranks;
-
-    const index unused = both - rank;
     const matrix<T> q = factors.q ? factors.q.block(0, n - both) : factors.q;
-    clear_below_diagonal(rank, rank, x);
-    gerq2(rank, both, x, tau, work);
-    for (const companion& c : {companion{rows_of_a, a}, {l, b}, {rows_of_q, q}}) {
-      lapmt<T>(c.rows, both, c.x, order);
-      orm2<T>(direction::backward, along::rows, side::right, adjoint<T>, c.rows, both, rank, x, tau, c.x, work);
-    }
-    laset(part::full, rows_of_a, unused, T(0), T(0), a);
-    laset(part::full, l, unused, T(0), T(0), b);
-    return reduce(m, rank, p, a.block(0, unused), b.block(0, unused), least_a, least_b,
-                  {factors.u, factors.v, q ? q.block(0, unused) : q}, rows_of_q, true);
+    for (const companion& c : {companion{rows_of_a, a}, {l, b}, {rows_of_q, q}})
+      lacking.turn(side::right, c.rows, both, c.x, {work, c.rows});
+    laset(part::full, rows_of_a, lacking.count, T(0), T(0), a);
+    laset(part::full, l, lacking.count, T(0), T(0), b);
+    return reduce(m, both - lacking.count, p, a.block(0, lacking.count), b.block(0, lacking.count), least_a, least_b,
+                  {factors.u, factors.v, q ? q.block(0, lacking.count) : q}, rows_of_q, true);
   }
 };
 
@@ -148,13 +131,7 @@ int ggsvd(index m, index n, index p, pair_ranks& ranks, matrix<T> a, matrix<T> b
   smaller.apply(m, n, a);
   smaller.apply(p, n, b);
 
-  // What counts as 0. The norm comes first where it is large, lest the product overflow.
-  const auto rounding_of = [n](index rows, matrix<T> x) {
-    const double size = std::min(lange<T>(norm::one, rows, n, x), largest_number),
-                 longer = static_cast<double>(at_least(rows, n));
-    return size > 1 ? longer * (size * precision) : longer * std::max(safe_minimum, size) * precision;
-  };
-  const double least_a = rounding_of(m, a), least_b = rounding_of(p, b);
+  const double least_a = rounding_of<T>(m, n, a), least_b = rounding_of<T>(p, n, b);
   // Next to a NaN or an infinity no row counts as 0, and in the end no value is known.
   const auto is_finite = [n](index rows, matrix<T> x) { return std::isfinite(lange<T>(norm::largest, rows, n, x)); };
   const bool finite_a = is_finite(m, a), finite_b = is_finite(p, b);

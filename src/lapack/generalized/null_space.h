@@ -1,0 +1,45 @@
+// Directions that both matrices of a pair lack, as where a constraint follows from others, or where an equation is left
+// out and a variable can do without. Beside them eigenvalues and ranks would be those of rounding errors.
+#pragma once
+
+#include "core/workspace.h"
+#include "lapack/orthogonal/orthogonal.h"
+
+namespace ruv {
+
+// Up to which size elements of an m by n matrix may be rounding errors. It is not 0.
+template <class T>
+double rounding_of(index m, index n, matrix<const T> a);
+
+// What the columns of A and B both take to 0: an orthogonal H, whose first `count` columns these directions are.
+template <class T>
+class null_space {
+  const workspace<T> memory;
+  T* tau = nullptr;
+  matrix<T> reflectors{};
+
+ public:
+  struct member {
+    index rows;
+    op_matrix<const T> x;
+    double rounding;  // as above
+  };
+  index count = 0;  // also where memory is refused, which is reported under a tag
+
+  // The members have n rows together, or more.
+  null_space(index n, const member& a, const member& b, const char* tag = nullptr);
+  // X := H^H X from the left, X H from the right, for an m by n matrix. work: at least n or m elements.
+  void turn(side at, index m, index n, matrix<T> x, work<T> space) const {
+    const op trans = at == side::left ? adjoint<T> : op::none;
+    ormqr<T>(at, trans, m, n, count, reflectors, tau, x, space);
+  }
+};
+
+// Gives the directions that both matrices lack eigenvalues 0 / 0, the first ones of the active block, and returns how
+// many there are. B is triangular there, with other data below, and full afterwards. Q and Z turn along, and with
+// `schur` what stands above and beside the block.
+template <class T>
+index remove_null_space(bool schur, index n, range active, matrix<T> a, matrix<T> b, matrix<T> q, matrix<T> z,
+                        work<T> space);
+
+}  // namespace ruv
