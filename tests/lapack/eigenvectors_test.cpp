@@ -105,7 +105,7 @@ TYPED_TEST(eigenvectors, do_not_depend_on_memory) {
     std::vector<argument<T>> v;
     for (int k = 0; k < 2; ++k) v.emplace_back(q, by_layout(CblasColMajor, ld));
     const matrix<T> left{v[0], ld}, right{v[1], ld};
-    std::vector<T> work(2 * n);
+    const guarded<T> work(2 * n);
     std::vector<double> sums(n);
     {
       const memory_refused none_left(refused ? 1 : SIZE_MAX);
