@@ -181,14 +181,48 @@ testing::AssertionResult normalised(const std::vector<cplx>& w, const dense<T>& 
   return testing::AssertionSuccess();
 }
 
+// How fast a molecule goes from state j to state i, over a barrier that is no lower than `barrier`. Columns have the
+// sum 0. Energies are in units of kT log 2.
+struct rates {
+  int energies[5], barrier;
+  double operator()(index i, index j, index n) const {
+    const auto energy = [&](index state) { return energies[state % 5] - static_cast<int>(state % 7); };
+    const auto leave = [&](index to) {
+      return std::ldexp(1, energy(j) - std::max({barrier, energy(to), energy(j)}) - static_cast<int>((to + j) % 3));
+    };
+    if (i != j) return leave(i);
+    double all = 0;
+    for (index k = 0; k < n; ++k) all += k == j ? 0 : leave(k);
+    return -all;
+  }
+};
+const hard_matrix uneven_matrices[] = {
+    {"rates", rates{{-115, 0, -58, -87, -1}, 0}},
+    {"rates between deep states", rates{{-419, -110, -218, -823, -47}, -999}},
+    {"steep columns", [](index i, index j, index n) { return mixed(i, j) * power_of_2(-1500 * j, n); }},
+    {"steep rows", [](index i, index j, index n) { return mixed(i, j) * power_of_2(-1500 * i, n); }}};
+
+// No vector is as good as parallel to another.
+template <class T>
+bool differ(const std::vector<cplx>& w, const dense<T>& v) {
+  const dense<cplx> whole = whole_vectors(w, v);
+  for (index j = 0; j < v.columns; ++j)
+    for (index k = 0; k < j; ++k) {
+      wide_complex product = 0;
+      for (index i = 0; i < v.rows; ++i) product += std::conj(widen(whole(i, j))) * widen(whole(i, k));
+      if (!(std::abs(product) < 0.999L)) return false;
+    }
+  return true;
+}
+
 TYPED_TEST(eigenvectors, of_general_matrices) {
   using T = TypeParam;
-  const auto check = [](const dense<T>& a, bool most) {
+  const auto check_within = [](index roundings, const dense<T>& a, bool most) {
     const bool left = a.rows % 2;
     const solved<T> both(a, 'V', 'v', most), one(a, left ? 'V' : 'N', left ? 'n' : 'V', !most), none(a, 'n', 'N', most);
     ASSERT_EQ(std::tuple(both.info, one.info, none.info), std::tuple(0, 0, 0));
     const auto check_side = [&](side which, const std::vector<cplx>& w, const dense<T>& v) {
-      EXPECT_TRUE(are_vectors(which, a, w, v, 20 + 4 * a.rows));
+      EXPECT_TRUE(are_vectors(which, a, w, v, roundings));
       EXPECT_TRUE(normalised(w, v));
     };
     check_side(side::right, both.w, both.right);
@@ -196,7 +230,21 @@ TYPED_TEST(eigenvectors, of_general_matrices) {
     check_side(left ? side::left : side::right, one.w, left ? one.left : one.right);
     EXPECT_TRUE(fit_trace(a, none.w));
   };
-  each_general_matrix<T>([&](index n) { return this->random(n, n); }, check);
+  each_general_matrix<T>([&](index n) { return this->random(n, n); },
+                         [&](const dense<T>& a, bool most) { check_within(20 + 4 * a.rows, a, most); });
+
+  // Once scaled these are even, and what is scaled back may have no correct digit.
+  for (const hard_matrix& m : uneven_matrices)
+    for (const index n : {3, 4, 10, 15, 76})
+      for (const double scale : {1.0, 1e-200, 1e290}) {
+        SCOPED_TRACE(testing::Message() << m.name << " times " << scale << ", " << n);
+        check_within(20 * n, made<T>(m, n, scale), n % 2);
+      }
+  // Most eigenvalues of rates are smaller than rounding errors. What is found anew for them does not become one vector.
+  for (const index n : {3, 10, 15}) {
+    const solved<T> rates(made<T>(uneven_matrices[0], n), 'V', 'N', false);
+    EXPECT_TRUE(differ(rates.w, rates.left));
+  }
 }
 
 TYPED_TEST(eigenvectors, on_the_edge) {
@@ -235,6 +283,11 @@ TYPED_TEST(eigenvectors, on_the_edge) {
   EXPECT_EQ(without->info, 0);
   EXPECT_TRUE(are_vectors(side::left, any, without->w, without->left, 400));
   EXPECT_TRUE(are_vectors(side::right, any, without->w, without->right, 400));
+  const std::string report = printed([&] {
+    const memory_refused none_left;
+    without.emplace(made<T>(uneven_matrices[0], 10), 'V', 'V', true);
+  });
+  EXPECT_NE(report.find(is_complex<T> ? "ZGEEV" : "DGEEV"), report.npos) << report;
 
   // A NaN ends it all at once, and an infinity soon; what stands alone in front of it and behind has been found.
   for (const T wrong : {nan_of<T>, T(infinity)})
