@@ -26,9 +26,9 @@ TYPED_TEST_SUITE(level2, scalar_types);
 
 TYPED_TEST(level2, general_multiply) {
   using T = TypeParam;
-  const int own_sizes[][2] = {{5, 15},   {9, 3},   {20, 13}, {40, 6}, {39, 6},
-                              {152, 15}, {270, 5}, {297, 2}, {600, 7}};  // beside those of all routines
-  const int increments[][2] = {{1, 1}, {-1, 1}, {1, -1}, {2, 1}, {1, 3}, {-2, -3}, {64, 1}};
+  const int own_sizes[][2] = {{5, 15},   {9, 3},   {20, 13}, {40, 6},  {39, 6},
+                              {152, 15}, {270, 5}, {297, 2}, {600, 7}, {1, 40}};  // beside those of all routines
+  const int increments[][2] = {{1, 1}, {-1, 1}, {1, -1}, {2, 1}, {1, 3}, {-2, -3}, {64, 1}, {1, 256}};
   for (const auto trans : transpositions) {
     const auto check = [&](CBLAS_LAYOUT layout, int m, int n, int incx, int incy, T alpha, T beta) {
       SCOPED_TRACE(testing::Message() << "trans " << trans << ", " << m << " by " << n << ", increments " << incx << ' '

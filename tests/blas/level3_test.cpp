@@ -238,13 +238,16 @@ TYPED_TEST(level3, distance_of_columns_shows_in_no_bit) {
   for (const auto half : halves)
     for (const auto trans : {CblasNoTrans, CblasTrans}) {
       std::vector<dense<T>> results[2];
-      for (const int ld : {256, 260}) {
+      for (const int ld : {512, 516}) {
         const placing columns = by_layout(CblasColMajor, ld);
         const argument<T> as(a, columns), bs(b, columns), cs(c, columns);
-        const auto keep = [&](const argument<T>& x) { results[ld % 256 / 4].push_back(x.now()); };
+        const auto keep = [&](const argument<T>& x) { results[ld % 512 / 4].push_back(x.now()); };
         call<T>(cblas_dsyrk, cblas_zsyrk, CblasColMajor, half, trans, n, n, alpha, as, ld, alpha, cs, ld);
         call<T>(cblas_dgemm, cblas_zgemm, CblasColMajor, trans, trans, 99, 101, 100, alpha, as, ld, bs, ld, alpha, cs,
                 ld);
+        for (const int k : {3, 5})  // few terms, for which C is cut into a few columns
+          call<T>(cblas_dgemm, cblas_zgemm, CblasColMajor, trans, CblasNoTrans, 2, 101, k, alpha, as, ld, bs, ld, alpha,
+                  cs, ld);
         keep(cs);
         for (const auto side : {CblasLeft, CblasRight})
           for (const auto unit : {CblasNonUnit, CblasUnit})

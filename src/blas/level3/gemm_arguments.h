@@ -78,6 +78,18 @@ void multiply_well_spaced(const gemm_arguments<T>& g, Multiply multiply) {
   }
 }
 
+// How many columns of C are computed before the next? All, or a few if short ones collide in the cache: the processor
+// would read on, and drive out those that wait to be written, see written_at_a_time(). With `several_passes` over C the
+// cache would have lost them for the next one, too. A call for a few columns begins slowly enough to need no fence.
+template <class T>
+RUV_INLINE index columns_together(const gemm_arguments<T>& g, bool several_passes) {
+  constexpr free_limit most_vectors = 36;  // with more vectors of A to read it does not come so far
+  const index few = written_at_a_time(g.n, g.c.ld * sizeof(T), tolerated_in_one);
+  const index vectors = several_passes ? 1 : ceiling(g.m, per_vector<T>);
+  if (few == g.n || g.k > most_vectors / few / vectors) return g.n;
+  return round_up(few, 2);  // an unpaired column would have another order
+}
+
 // The product if C is a single column and op(B) not conjugated: a matrix times a vector.
 template <class T>
 void multiply_by_gemv(const gemm_arguments<T>& g) {

@@ -36,8 +36,10 @@ way way_of_update(const gemm_arguments<cplx>& g) {
 way way_of_dot_products(const gemm_arguments<cplx>& g) {
   constexpr free_limit rows_for_lanes = 13;  // so many rows fill vectors well enough
   if (!upper_levels || g.k > complex_dots::most_kept_terms) return complex_dots::sums_of_columns;
-  // Where columns of C collide in the cache each should be passed once. With one, two or four rows it is anyway.
-  const bool crowded = collide(g.n, g.c.ld * sizeof(cplx)), passed_once = g.m <= 2 || g.m == 4;
+  // Where columns of C collide in the cache each should be passed once. With one, two or four rows it is anyway, and
+  // they collide only if the processor reads far ahead.
+  const bool passed_once = g.m <= 2 || g.m == 4;
+  const bool crowded = passed_once ? columns_together(g, false) < g.n : collide(g.n, g.c.ld * sizeof(cplx));
   const bool in_lanes = g.m >= rows_for_lanes || (crowded && !passed_once);
   if (in_lanes && g.k > 0 && g.k <= complex_dots::most_unrolled_terms) return complex_dots::rows_in_lanes;
   if (g.n == 1) return complex_dots::sums_of_columns;

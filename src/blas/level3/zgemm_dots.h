@@ -199,8 +199,7 @@ struct complex_dots : gemm_arguments<cplx> {
   // The same a few columns at a time. Neighbouring rows share cache lines of C, and where columns collide these would
   // be lost before the next rows write there.
   static void rows_kept_apart(const gemm_arguments<cplx>& g) {
-    constexpr free_limit colliding_columns = 8;
-    for (const range columns : blocks(g.n, colliding_columns)) pass_rows(g, columns);
+    for (const range columns : blocks(g.n, room_at(g.c.ld * sizeof(cplx)))) pass_rows(g, columns);
   }
   [[gnu::noinline]] static void pass_rows(const gemm_arguments<cplx>& given, range columns) {
     const complex_dots g{given};
