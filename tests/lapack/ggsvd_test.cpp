@@ -139,7 +139,7 @@ TYPED_TEST(generalized_svd, of_hard_pairs) {
     return j == first ? -stiffness : j == first + 2 ? stiffness : 0;
   };
   const auto centred = [](index i, index j) {
-    return i % 30 >= 20 ? 0 : std::ldexp(i % 30 == j ? 14 : (i + j) % 2 == 0 ? -1 : 0, -60);
+    return i % 30 >= 20 ? 0 : std::ldexp(i % 30 == j ? 14 : (i + j) % 2 == 0 ? -1 : 0, -100);
   };
   const auto small = [](double a, double b, double c, double d) {
     return [=](index i, index j) { return i == 0 ? (j == 0 ? a : b) : j == 0 ? c : d; };
@@ -274,6 +274,25 @@ TYPED_TEST(generalized_svd, of_what_both_lack_without_memory) {
   EXPECT_EQ(report.find(expected) != report.npos, d.k != 0);
   d.check(a, b);
   this->check(a, b, 0, 1);
+
+  // Others whose errors are larger, or stand beside one more direction, and more rows than there are directions.
+  struct {
+    int m, n, l;
+    std::vector<double> rows;  // of A, then of B
+  } const others[] = {
+      {0, 2, 1, {56, 63, 480, 540}},
+      {1, 2, 1, {348, 30, 232, 20}},
+      {1, 3, 2, {-4, 0, 2, 13, 7, 11, 18, 10, 16}},
+      {4, 3, 2, {8, 4, 4, 2, 5, -1, 4, 2, 2, 8, 0, 6, -18, 11, -19, -8, 4, -8}},
+  };
+  for (const auto& c : others) {
+    SCOPED_TRACE(c.rows[0]);
+    const auto from = [&](index first) {
+      return [&, first](index i, index j) { return T(c.rows[(first + i) * c.n + j]); };
+    };
+    const index all_rows = static_cast<index>(c.rows.size()) / c.n;
+    this->check(dense<T>(c.m, c.n, from(0)), dense<T>(all_rows - c.m, c.n, from(c.m)), 0, c.l);
+  }
 }
 
 // The second step by itself: factors that start from 1, and a pair that stays what it is.

@@ -162,7 +162,7 @@ testing::AssertionResult orthonormal(const dense<T>& q, index roundings = 0) {
 inline dense<cplx> whole_vectors(const std::vector<cplx>&, const dense<cplx>& v) { return v; }
 inline dense<cplx> whole_vectors(const std::vector<cplx>& w, const dense<double>& v) {
   return dense(v.rows, v.columns, [&](index i, index j) {
-    return w[j].im == 0 ? cplx(v(i, j)) : w[j].im > 0 ? cplx(v(i, j), v(i, j + 1)) : cplx(v(i, j - 1), -v(i, j));
+    return w[j].im > 0 ? cplx(v(i, j), v(i, j + 1)) : w[j].im < 0 ? cplx(v(i, j - 1), -v(i, j)) : cplx(v(i, j));
   });
 }
 
