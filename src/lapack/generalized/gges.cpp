@@ -41,7 +41,7 @@ int gges(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w, matr
     scaled.undo(places, w);
   };
   selected = 0;
-  if (const int missing = find_eigenvalues(true, n, active, a, b, w, vsl, vsr, space)) {
+  if (const int missing = find_eigenvalues("DGGES", true, n, active, a, b, w, vsl, vsr, space)) {
     undo_scaling({missing, n - missing});
     return missing;
   }

@@ -37,7 +37,7 @@ int ggev(index n, matrix<T> a, matrix<T> b, alpha_beta<T> w, matrix<T> vl, matri
   const pair_scaling scaled{bring_into_range(n, n, a), bring_into_range(n, n, b)};
   const range active = ggbal(balancing::permute, n, a, b, rows, columns);
   const bool vectors = vl || vr;
-  int info = find_eigenvalues(vectors, n, active, a, b, w, vl, vr, space);
+  int info = find_eigenvalues(is_complex<T> ? "ZGGEV" : "DGGEV", vectors, n, active, a, b, w, vl, vr, space);
   if (info == 0 && vectors) {
     const auto all = which_vectors::carried_back;
     if constexpr (is_complex<T>)

@@ -101,7 +101,7 @@ struct first_step {
     b = b.block(0, n - both);
     // In these units A is no larger than 1 / precision, and a column of Q that leans by 1 / exact is the same to B.
     const double row = least_on_diagonal(k, a) / least_a, exact = least_on_diagonal(l, b.block(0, k)) / least_b;
-    if (row * exact > 16 / precision && std::min(row, exact) > 2) return ranks;
+    if (row * exact > 16 / precision && std::min(row, exact) > 3) return ranks;
     const null_space<T> lacking(both, {rows_of_a, {a, op::none}, least_a}, {l, {b, op::none}, least_b},
                                 is_complex<T> ? "ZGGSVD" : "DGGSVD");
     if (lacking.count == 0) return ranks;

@@ -37,9 +37,9 @@ class null_space {
 
 // Gives the directions that both matrices lack eigenvalues 0 / 0, the first ones of the active block, and returns how
 // many there are. B is triangular there, with other data below, and full afterwards. Q and Z turn along, and with
-// `schur` what stands above and beside the block.
+// `schur` what stands above and beside the block. Where memory is refused they stay; that is reported under the tag.
 template <class T>
-index remove_null_space(bool schur, index n, range active, matrix<T> a, matrix<T> b, matrix<T> q, matrix<T> z,
-                        work<T> space);
+index remove_null_space(const char* tag, bool schur, index n, range active, matrix<T> a, matrix<T> b, matrix<T> q,
+                        matrix<T> z, work<T> space);
 
 }  // namespace ruv

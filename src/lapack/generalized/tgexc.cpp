@@ -115,12 +115,16 @@ bool is_none(index i, matrix<const T> a, matrix<const T> b) {
 template <class T>
 rounding_errors rounding_beside_none(index n, matrix<const T> a, matrix<const T> b, index from, index to) {
   index i = at_most(from, to);
-  const index end = at_most(n, at_least(from, to) + 2);  // the last of them may have two rows
-  while (i < end && !is_none<T>(i, a, b)) ++i;
-  if (i == end) return {0, 0};
-  const double a_size = is_complex<T> ? lanhe<T>(uplo::upper, n, a) : lanhs<T>(n, a, norm::largest),
-               share = static_cast<double>(20 + 2 * n) * precision;
-  return {std::fmax(share * a_size, safe_minimum), std::fmax(share * lanhe<T>(uplo::upper, n, b), safe_minimum)};
+  const index last = at_least(from, to);
+  while (i <= last && !is_none<T>(i, a, b)) ++i;
+  if (i > last) return {0, 0};
+  const auto rounding = [n](matrix<const T> x, index below) {
+    double size = 0;
+    for (index j = 0; j < n; ++j)
+      size = std::fmax(size, lange<T>(norm::largest, at_most(j + 1 + below, n), 1, x.block(0, j)));
+    return std::fmax(static_cast<double>(20 + 2 * n) * precision * size, safe_minimum);
+  };
+  return {rounding(a, !is_complex<T>), rounding(b, 0)};
 }
 
 // Exchanges 0 / 0 with the eigenvalue beside it. Both matrices have but a column there, if it is the upper one, or a
