@@ -348,11 +348,12 @@ RUV_API void RUV_CALL zggsvd(const char* jobu, const char* jobv, const char* job
                              double* alpha, double* beta, void* u, const int* ldu, void* v, const int* ldv, void* q,
                              const int* ldq, void* work, double* rwork, int* iwork, int* info);
 
-/* The eigenvalues alpha / beta of a pair, which solve A v = lambda B v, u^H A = lambda u^H B; beta may be 0. jobvl and
- * jobvr: 'V' the left and right eigenvectors, too, in the columns of vl and vr, else 'N'. The largest |Re| + |Im| in
- * each is 1. Real data have (alphar + i alphai) / beta; of a complex pair the first has alphai > 0, and its vector
- * fills two columns, the real and the imaginary part. A and B are destroyed. lwork: at least 2 n, for real data 8 n.
- * rwork: 8 n. info from 1 to n: so many eigenvalues at the front were not found, and no vectors; n + 2: no vectors. */
+/* The eigenvalues alpha / beta of a pair, which solve A v = lambda B v, u^H A = lambda u^H B. beta may be 0; alpha and
+ * beta both are for an equation that follows from others, if a variable does so, too. jobvl and jobvr: 'V' the left and
+ * right eigenvectors, too, in the columns of vl and vr, else 'N'. The largest |Re| + |Im| in each is 1. Real data have
+ * (alphar + i alphai) / beta; of a complex pair the first has alphai > 0, and its vector fills two columns, the real
+ * and the imaginary part. A and B are destroyed. lwork: at least 2 n, for real data 8 n. rwork: 8 n. info from 1 to n:
+ * so many eigenvalues at the front were not found, and no vectors; n + 2: no vectors. */
 RUV_API void RUV_CALL dggev(const char* jobvl, const char* jobvr, const int* n, double* a, const int* lda, double* b,
                             const int* ldb, double* alphar, double* alphai, double* beta, double* vl, const int* ldvl,
                             double* vr, const int* ldvr, double* work, const int* lwork, int* info);
