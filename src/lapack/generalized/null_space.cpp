@@ -18,7 +18,9 @@ double rounding_of(index m, index n, matrix<const T> a) {
   return size > 1 ? longer * (size * precision) : longer * std::max(safe_minimum, size) * precision;
 }
 
-// With A above B, each in units of its rounding errors, X P = W (R S; 0 0): X takes P (R^-1 S; -1) to 0.
+// With A above B, each in units of its rounding errors, X P = W (R S; 0 0): X takes P (R^-1 S; -1) to 0. The columns
+// that follow from others go first, and shares no larger than rounding errors count as 0. So the reflectors mix only
+// what has to be mixed, and most zeros of A and B stay exact, which is how infinite eigenvalues are known.
 template <class T>
 null_space<T>::null_space(index n, const member& a, const member& b, const char* tag)
     : memory((a.rows + b.rows + 5) * n, keep::if_small) {
@@ -29,7 +31,7 @@ null_space<T>::null_space(index n, const member& a, const member& b, const char*
   tau = x.column(n);
   T* const space = tau + n;
   double* const lengths = reinterpret_cast<double*>(space + n);
-  int* const columns = reinterpret_cast<int*>(lengths + 2 * n);
+  order = reinterpret_cast<int*>(lengths + 2 * n);
   index first = 0;
   for (const member& given : {a, b}) {
     const matrix<T> part_of_x = x.block(first, 0);
@@ -38,8 +40,8 @@ null_space<T>::null_space(index n, const member& a, const member& b, const char*
     lascl(part::full, given.rounding, 1, given.rows, n, part_of_x);
     first += given.rows;
   }
-  std::fill_n(columns, n, 0);
-  geqpf(rows, n, x, columns, tau, space, lengths);
+  std::fill_n(order, n, 0);
+  geqpf(rows, n, x, order, tau, space, lengths);
   index rank = 0;
   while (rank < n && !(magnitude(x(rank, rank)) <= 3)) ++rank;  // rounding may leave one unit of each, and more
   count = n - rank;
@@ -47,9 +49,28 @@ null_space<T>::null_space(index n, const member& a, const member& b, const char*
 
   reflectors = x.block(0, rank);
   trsm(side::left, uplo::upper, op::none, diag::non_unit, rank, count, T(1), x, reflectors);
-  laset(part::full, count, count, T(0), T(-1), reflectors.block(rank, 0));
-  for (index j = 0; j < count; ++j) lapmt<T>(1, n, {reflectors.column(j), 1}, columns, direction::backward);
+  for (index i = 0; i < rank; ++i) {
+    const double size = lange<T>(norm::largest, i + 1, 1, x.block(0, i));
+    for (index j = 0; j < count; ++j)
+      if (magnitude(reflectors(i, j)) * size <= 1) reflectors(i, j) = T(0);
+  }
+  for (index j = 0; j < count; ++j) {
+    T* const v = reflectors.column(j);
+    std::copy_backward(v, v + rank, v + n);
+    std::fill_n(v, count, T(0));
+    v[j] = T(-1);
+  }
+  std::rotate(order, order + rank, order + n);
   geqr2(n, count, reflectors, tau, space);
+}
+
+template <class T>
+void null_space<T>::turn(side at, index m, index n, matrix<T> x, work<T> space) const {
+  if (at == side::right)
+    lapmt(m, n, x, order);
+  else
+    for (index j = 0; j < n; ++j) lapmt<T>(1, m, {x.column(j), 1}, order);
+  ormqr<T>(at, at == side::left ? adjoint<T> : op::none, m, n, count, reflectors, tau, x, space);
 }
 
 namespace {

@@ -15,6 +15,7 @@ double rounding_of(index m, index n, matrix<const T> a);
 template <class T>
 class null_space {
   const workspace<T> memory;
+  int* order = nullptr;
   T* tau = nullptr;
   matrix<T> reflectors{};
 
@@ -29,10 +30,7 @@ class null_space {
   // The members have n rows together, or more.
   null_space(index n, const member& a, const member& b, const char* tag = nullptr);
   // X := H^H X from the left, X H from the right, for an m by n matrix. work: at least n or m elements.
-  void turn(side at, index m, index n, matrix<T> x, work<T> space) const {
-    const op trans = at == side::left ? adjoint<T> : op::none;
-    ormqr<T>(at, trans, m, n, count, reflectors, tau, x, space);
-  }
+  void turn(side at, index m, index n, matrix<T> x, work<T> space) const;
 };
 
 // Gives the directions that both matrices lack eigenvalues 0 / 0, the first ones of the active block, and returns how
