@@ -206,13 +206,11 @@ TYPED_TEST(generalized, no_eigenvalue_moved) {
 // What is a rounding error beside 0 / 0 depends on the largest element, also where only its imaginary part is large.
 TYPED_TEST(generalized, no_eigenvalue_beside_rounding_errors) {
   using T = TypeParam;
-  const dense<T> a(3, 3,
-                   [](index i, index j) {
-                     return i + j == 4 ? number<T>(is_complex<T> ? 0 : 1, 1) : T(i + 1 == j && j == 1 ? 1e-16 : 0);
-                   }),
-      b(3, 3, [](index i, index j) { return T(i + j == 4        ? 1
-                                              : i < 2 && j == 1 ? 0.1
-                                                                : 0); }), one = identity<T>(3);
+  const T large = number<T>(is_complex<T> ? 0 : 1, 1);
+  const T a_rows[][3] = {{T(0), T(1e-16), T(0)}, {T(0), T(0), T(0)}, {T(0), T(0), large}};
+  const double b_rows[][3] = {{0, 0.1, 0}, {0, 0.1, 0}, {0, 0, 1}};
+  const dense<T> a(3, 3, [&](index i, index j) { return a_rows[i][j]; }),
+      b(3, 3, [&](index i, index j) { return T(b_rows[i][j]); }), one = identity<T>(3);
   const argument<T> s(a, CblasColMajor), t(b, CblasColMajor), q(one, CblasColMajor), z(one, CblasColMajor);
   int from = 1, to = 2;
   ASSERT_EQ(tgexc(true, s, t, q, z, from, to), 0);

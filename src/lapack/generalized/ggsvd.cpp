@@ -7,11 +7,11 @@
 #include <numeric>
 
 #include "core/well_spaced.h"
-#include "core/workspace.h"
 #include "lapack/auxiliary/matrices.h"
 #include "lapack/auxiliary/norms.h"
 #include "lapack/auxiliary/sorting.h"
 #include "lapack/generalized/null_space.h"
+#include "lapack/orthogonal/orthogonal.h"
 
 namespace ruv {
 namespace {

@@ -113,9 +113,9 @@ index remove_null_space(const char* tag, bool schur, index n, range active, matr
                b_size = lange<T>(norm::one, order, order, active_b), shift = b_size > 0 ? 0.7 * (a_size / b_size) : 0;
   if (!std::isfinite(a_size + b_size) || !may_be_singular<T>(tag, order, active_a, active_b, shift)) return 0;
 
+  const double in_a = rounding_of<T>(order, order, active_a), in_b = rounding_of<T>(order, order, active_b);
   const auto lacking_in = [&](op trans) {
-    return null_space<T>(order, {order, {active_a, trans}, rounding_of<T>(order, order, active_a)},
-                         {order, {active_b, trans}, rounding_of<T>(order, order, active_b)}, tag);
+    return null_space<T>(order, {order, {active_a, trans}, in_a}, {order, {active_b, trans}, in_b}, tag);
   };
   const null_space<T> of_columns = lacking_in(op::none);
   if (of_columns.count == 0) return 0;

@@ -287,13 +287,11 @@ bool find_exchange_of_none(index n1, index n2, candidate& found, double rounding
     left(upper ? i : (i + m - 1) % m, i) = 1;
     right(i, upper ? (i + 1) % m : i) = 1;
   }
+  const side moved_at = upper ? side::right : side::left;
   double work[16];
   for (const matrix<double>& x : {turned.blocks.s(), turned.blocks.t()})
-    if (upper)
-      transform(side::right, op::trans, m, m, right, x, work);
-    else
-      transform(side::left, op::trans, m, m, left, x, work);
-  const double rest = make_triangular(upper ? side::left : side::right, n1, n2, turned);
+    transform(moved_at, op::trans, m, m, upper ? right : left, x, work);
+  const double rest = make_triangular(other(moved_at), n1, n2, turned);
   if (!(rest <= times_power_of_2(rounding_of_a, turned.blocks.s_exponent))) return false;
   laset<double>(part::lower, m - 1, m - 1, 0, 0, turned.blocks.t().block(1, 0));
   laset<double>(part::full, n1, n2, 0, 0, turned.blocks.s().block(n2, 0));
