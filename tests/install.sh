@@ -33,6 +33,9 @@ cat >with_cmake/CMakeLists.txt <<END
 cmake_minimum_required(VERSION 3.25)
 project(user C)
 find_package(ruvalis 1 REQUIRED)
+if(DEFINED PACKAGE_VERSION)
+  message(FATAL_ERROR "This variable belongs to the project")
+endif()
 add_executable(user "$here/../examples/demo.c")
 target_link_libraries(user ruvalis::ruvalis m)
 END
