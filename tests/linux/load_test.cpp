@@ -1,7 +1,9 @@
 // Loading the library leaves the arithmetic of its host as it was, whatever flags it was linked with. It stays when the
-// host closes it.
+// host closes it, and its reports reach a host that writes wide characters.
 #include <dlfcn.h>
 
+#include <cstdio>
+#include <cwchar>
 #include <limits>
 
 #include "ruvalis.h"
@@ -35,5 +37,14 @@ TEST(load, leaves_its_host_alone) {
 #else
 TEST(load, leaves_its_host_alone) { GTEST_SKIP() << "not linked with sanitizers"; }
 #endif
+
+TEST(reports, reach_a_host_that_writes_wide_characters) {
+  const outcome got = in_process({}, [] {
+    if (!std::freopen("/dev/stdout", "w", stdout)) return;  // it may have written others before
+    std::wprintf(L"host\n");
+    cblas_dgemv(CblasColMajor, CblasNoTrans, -1, 1, 1, nullptr, 1, nullptr, 1, 1, nullptr, 1);
+  });
+  EXPECT_EQ(got.output, "host\n\nVaren RUV ERROR: Parameter 3 was incorrect on entry to cblas_dgemv.\n");
+}
 
 }  // namespace ruv::test
