@@ -114,8 +114,7 @@ balanced gebal(balancing job, compared sizes, index n, matrix<T> a, double* scal
     std::fill_n(scale, n, 1.0);
     return {0, n, false};
   }
-  // To look for zeros seldom takes more than the first elements of a row or column.
-  const well_spaced whole(part::full, n, n, a, job == balancing::permute ? 0 : largest_copy);
+  const well_spaced whole(part::full, n, n, a);
   balance<T> b{n, whole.block, scale};
   if (job != balancing::scale) b.permute();
   std::fill(scale + b.first, scale + b.end, 1.0);
