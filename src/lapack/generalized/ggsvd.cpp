@@ -16,6 +16,15 @@
 namespace ruv {
 namespace {
 
+// Up to which size elements of an m by n matrix may be rounding errors. It is not 0. The norm comes first where it is
+// large, lest the product overflow.
+template <class T>
+double rounding_of(index m, index n, matrix<const T> a) {
+  const double size = std::min(lange<T>(norm::one, m, n, a), largest_number),
+               longer = static_cast<double>(at_least(m, n));
+  return size > 1 ? longer * (size * precision) : longer * std::max(safe_minimum, size) * precision;
+}
+
 template <class T>
 void clear_below_diagonal(index m, index n, matrix<T> a) {
   if (m > 1) laset(part::lower, m - 1, n, T(0), T(0), a.block(1, 0));
