@@ -437,6 +437,22 @@ TEST_F(generalized_real, redundant_parts_selected) {
       }
 }
 
+TEST_F(generalized_real, redundant_part_beside_tiny_numbers) {
+  const double others[] = {-2, 2, 2};
+  for (const double tiny : {1e-20, 0x1p-1030, 0x1p-1074})
+    for (const bool in_row : {false, true}) {
+      SCOPED_TRACE(testing::Message() << tiny << in_row);
+      const auto member = [&](double last) {
+        return dense(3, 3, [&](index i, index j) {
+          if (in_row) std::swap(i, j);
+          return j == 2 ? last : others[i];
+        });
+      };
+      int selected;
+      gges(member(tiny), member(0), "N", selected, nullptr).check(member(tiny), member(0));
+    }
+}
+
 // The complex eigenvalues of the last two rows are too close to that of the first. They stay behind it, in a form that
 // is right; what is told depends on whether they are still selected.
 TEST_F(generalized_real, schur_forms_with_a_refused_exchange) {

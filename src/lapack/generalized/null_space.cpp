@@ -19,7 +19,8 @@ void equalise(index n, matrix<T> x, double* units) {
   const auto largest = [](index rows, index columns, matrix<const T> part_of_x) {
     return lange<T>(norm::largest, rows, columns, part_of_x);
   };
-  const auto power_of_2_below = [](double size) { return size > 0 ? times_power_of_2(1, std::ilogb(size)) : 1; };
+  // A line smaller than a rounding error takes the factor of one as large as that: its own might leave the range.
+  const auto power_of_2_below = [](double size) { return times_power_of_2(1, std::ilogb(std::max(size, 1.0))); };
   const double most = power_of_2_below(largest(2 * n, n, x));
   for (index i = 0; i < n; ++i) {
     const matrix<T> in_a = x.block(i, 0), in_b = x.block(n + i, 0);
