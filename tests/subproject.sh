@@ -14,8 +14,13 @@ set(benchmark_FOUND TRUE)
 add_custom_target(bench)
 include_directories(own)
 add_compile_options(-Wshadow -Werror)
+add_library(other INTERFACE)
+link_libraries(other)
 add_subdirectory("$here/.." ruvalis)
 END
 cmake -G "$2" -S "$folder" -B "$folder/build" -DRUV_LEVELS= >/dev/null
-cmake --build "$folder/build" --parallel 8 >/dev/null
+cmake --build "$folder/build" --parallel 8 >"$folder/log" || {
+  tail -n 50 "$folder/log"
+  exit 1
+}
 "$here/install.sh" "$folder/build" "$2"
