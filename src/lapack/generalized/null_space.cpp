@@ -45,8 +45,7 @@ void equalise(index n, matrix<T> x, double* units) {
 template <class T>
 null_space<T>::null_space(index n, const member& a, const member& b, const char* tag, bool own_units)
     : memory((a.rows + b.rows + 6) * n, keep::if_small) {
-  if (tag) svc_report_alloc_failure(memory, tag);
-  if (!memory) return;
+  if (svc_report_alloc_failure(memory, tag)) return;
   const index rows = a.rows + b.rows;
   const matrix<T> x{memory, rows};
   tau = x.column(n);

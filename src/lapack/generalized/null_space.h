@@ -21,7 +21,7 @@ class null_space {
     op_matrix<const T> x;
     double rounding;  // up to this size elements may be rounding errors; not 0
   };
-  index count = 0;  // also where memory is refused, which is reported under a tag
+  index count = 0;  // also where memory is refused, which is reported under the tag
 
   // The members have n rows together, or more. own_units: they have n rows each, and what counts as 0 depends on the
   // size of each row and column.
