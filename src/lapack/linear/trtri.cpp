@@ -31,7 +31,7 @@ void invert_columns(uplo half, diag unit, index n, range steps, triangle<T> a, M
     }
     if (done == 0) continue;
     multiply(first, done, column + first);
-    // A few go one by one, as with any increment but 1: a vector would wait for what has just been written in pieces.
+    // A few go one by one, as with any increment but 1, for store forwarding: they have just been written in pieces.
     scal(done, factor, column + first, done < few ? -1 : 1);
   }
 }
