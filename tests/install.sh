@@ -1,6 +1,7 @@
 #!/bin/sh
-# An installed library ($1 is the build folder, $2 its generator) serves programs that find it with pkg-config and with
-# CMake. In /usr it names no folder that compilers search anyway: one that is searched twice hides the system's headers.
+# An installed library ($1 is the build folder, $2 its generator, $3 the configuration) serves programs that find it with
+# pkg-config and with CMake. In /usr it names no folder that compilers search anyway: one that is searched twice hides the
+# system's headers.
 set -eu
 here=$(CDPATH='' cd "$(dirname "$0")" && pwd)
 folder=$(mktemp -d)
@@ -13,7 +14,7 @@ if ! "$folder/program" 2>/dev/null; then  # no program may run where temporary f
   prefix=$folder/room  # CMake finds no package in a folder with brackets in its name, which the build may have
   ln -s "$room" "$prefix"
 fi
-cmake --install "$1" --prefix "$prefix/installed" >/dev/null
+cmake --install "$1" ${3:+--config "$3"} --prefix "$prefix/installed" >/dev/null
 cd "$prefix"
 libraries=$(dirname "$(find installed -name libruvalis.so)")  # a relative name, as the whole one may have blanks
 ls "$libraries/libruvalis.so.1" >/dev/null  # the name that programs linked with it ask for
@@ -23,7 +24,7 @@ export PKG_CONFIG_PATH="$libraries/pkgconfig"
 cc "$here/../examples/demo.c" -o with_pkgconfig $(pkg-config --cflags --libs ruvalis) -lm
 LD_LIBRARY_PATH=$libraries ./with_pkgconfig >/dev/null
 
-DESTDIR=$prefix/system cmake --install "$1" --prefix /usr >/dev/null
+DESTDIR=$prefix/system cmake --install "$1" ${3:+--config "$3"} --prefix /usr >/dev/null
 PKG_CONFIG_PATH=$(dirname "$(find system -name ruvalis.pc)")
 # shellcheck disable=SC2046
 [ "$(echo $(pkg-config --cflags --libs ruvalis))" = -lruvalis ]
@@ -38,7 +39,7 @@ if(DEFINED PACKAGE_VERSION)
 endif()
 add_executable(user "$here/../examples/demo.c")
 target_link_libraries(user ruvalis::ruvalis m)
+add_custom_command(TARGET user POST_BUILD COMMAND user)
 END
 cmake -G "$2" -S with_cmake -B with_cmake/build -DCMAKE_PREFIX_PATH="$prefix/installed" >/dev/null
 cmake --build with_cmake/build >/dev/null
-with_cmake/build/user >/dev/null
