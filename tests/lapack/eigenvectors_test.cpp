@@ -288,6 +288,20 @@ TYPED_TEST(eigenvectors, of_rates_that_lie_far_apart) {
   for (index i = 0; i < 4; ++i) EXPECT_NEAR(size(rates.left(i, j)), 0.5, 1e-3) << i;
 }
 
+// A constant source feeds four states, and what flows between them ends when all are alike. Its eigenvalue 0 stands
+// alone and comes last; two of those of the states, 0 and -1e-8, are as small as rounding errors of the largest.
+TYPED_TEST(eigenvectors, of_a_constant_source) {
+  using T = TypeParam;
+  const double a[5][5] = {
+      {-100.0000001, 1e-7, 0, 100}, {100, -1000100, 1e6, 0, 1000}, {0, 1e-5, -1e-5}, {10, 0, 0, -10, 10}};
+  int order[] = {0, 1, 2, 3, 4};
+  do {
+    const solved<T> s(dense<T>(5, 5, [&](index i, index j) { return T(a[order[i]][order[j]]); }), 'N', 'V', false);
+    ASSERT_EQ(s.info, 0);
+    for (index i = 0; i < 5; ++i) EXPECT_NEAR(size(s.right(i, 4)), order[i] == 4 ? 0 : 0.5, 0.02) << i;
+  } while (std::next_permutation(order, order + 5));
+}
+
 TYPED_TEST(eigenvectors, on_the_edge) {
   using T = TypeParam;
   // What leaves the range on the way to a vector does not end in it.
