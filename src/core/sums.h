@@ -39,9 +39,9 @@ struct fused_groups {
     using V = vec<double, W>;
     if (n - i < 4 * W) return i;
     V a = V::first(s), b(0.0);
-    // The same once more: Valgrind 3.19 ends programs at the short form of vmovq, which assemblers choose where a high
-    // register goes to a low one, and {vex3} asks for the other form. A constant needs neither.
-    if (!__builtin_constant_p(s)) __asm__("%{vex3%} vmovq %1, %x0" : "=x"(a.v) : "x"(s));
+    // The same once more in trsv, which alone subtracts: there Valgrind 3.19 would end the program at the short form of
+    // vmovq, which assemblers choose from a high register to a low one. {vex3} asks for the other form.
+    if constexpr (S == sign::minus) __asm__("%{vex3%} vmovq %1, %x0" : "=x"(a.v) : "x"(s));
     if (descends(step)) a = other_way_round(a);
     for (; n - i >= 4 * W; i += 4 * W) {
       const auto p = [&](int v) { return term{load<V>(step.x, i + v * W), load<V>(step.y, i + v * W)}; };
