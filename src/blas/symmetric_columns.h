@@ -62,7 +62,7 @@ RUV_INLINE auto both_ways(column_order<Columns...>, many<T, sizeof...(Columns)> 
 RUV_INLINE double column_both_ways(double s, index n, const double* a, double t, const double* x, double* y,
                                    index ahead = 0) {
   s = member_sum<pair_member::first>(s, n, a, x, ahead);
-  for (index i = 0; i < n; ++i) y[i] = madd(a[i], t, y[i]);
+  each_row<double, 1>(y, {0, n}, [=]<class V>(V yi, index i) { return madd(load<V>(a, i), V(t), yi); });
   return s;
 }
 RUV_INLINE cplx column_both_ways(cplx s, index n, const cplx* a, cplx t, const cplx* x, cplx* y, index ahead = 0) {
