@@ -537,10 +537,9 @@ TYPED_TEST(generalized, no_numbers) {
       };
       const std::string report = printed([&] {
         const eigensystem w = ggev(member(0), member(1), true);
-        const auto shows_in = [](const std::vector<cplx>& x) {
-          return std::any_of(x.begin(), x.end(), [](cplx each) { return !std::isfinite(each.re); });
-        };
-        EXPECT_TRUE(w.info > 0 || shows_in(w.alpha) || shows_in(w.beta)) << bad;
+        const auto is_bad = [](cplx x) { return !std::isfinite(x.re); };
+        const std::vector<cplx>& shown = std::isfinite(pair[1][0][2]) ? w.alpha : w.beta;  // in A, or in B
+        EXPECT_TRUE(w.info > 0 || std::any_of(shown.begin(), shown.end(), is_bad)) << bad;
       });
       EXPECT_EQ(report, "");
     }
