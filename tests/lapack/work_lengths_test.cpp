@@ -11,6 +11,7 @@ namespace ruv::test {
 // the library's own is a new one, behind which nothing can be written.
 const bool settled = [] {
   set_environment("RUV_CBWR=COMPATIBLE");
+  set_environment("RUV_DEBUG_CPU_TYPE=");  // it would win
   set_environment("RUV_DISABLE_FAST_MM=1");
   return true;
 }();

@@ -22,7 +22,13 @@ struct kernels {
 #undef RUV_KERNEL
 };
 
-// The levels that this machine can execute and this build has, from compat up.
+// Can this machine execute the level, and does this build have it? The level of the process stays open.
+inline bool is_here(int level) {
+  if (level == ssse3 && !svc_has_sse41()) return false;  // it has another form then, which the tests do not know
+  return level <= svc_instruction_level() && svc_built_level(level) == level;
+}
+
+// Those that are here, from compat up.
 inline std::vector<kernels> levels() {
   const char* const names[] = {"compat", "sse2", "sse3", "ssse3", "sse42", "avx", "avx2"};
   std::vector<kernels> list(std::size(names));
@@ -40,10 +46,7 @@ inline std::vector<kernels> levels() {
   list[6].name = ruv::avx2::name;
 #include "core/kernels.def"
 #undef RUV_KERNEL
-  std::erase_if(list, [](const kernels& k) {
-    if (k.number == ssse3 && !svc_has_sse41()) return true;  // it has another form then, which the tests do not know
-    return k.number > svc_instruction_level() || svc_built_level(k.number) != k.number;
-  });
+  std::erase_if(list, [](const kernels& k) { return !is_here(k.number); });
   return list;
 }
 // One of them; a test that cannot do without it is skipped: if (!level(avx2)) GTEST_SKIP() << no_level;
