@@ -12,6 +12,7 @@
 
 #include "core/blas.h"
 #include "service/service.h"
+#include "support/calls.h"
 #include "support/judge.h"
 #include "support/levels.h"
 #include "support/memory.h"
@@ -25,30 +26,6 @@ using dimensions = std::vector<index>;  // of a call, in the order of the parame
 // Some calls get many zeros, and some a few infinities as well: there signs of zero show, and whether a product with 0
 // or 1 is formed at all.
 enum class special { none, zeros, infinities };
-
-// Where results have changed, scripts/changes compares the calls of two builds. For it each call is a line in the file
-// RUV_CALLS, if there is one; behind those whose numbers stand in RUV_CALLS_IN_FULL, between blanks, comes what they
-// gave.
-class call_list {
-  std::FILE* const file = std::getenv("RUV_CALLS") ? std::fopen(std::getenv("RUV_CALLS"), "w") : nullptr;
-  const std::string in_full = std::getenv("RUV_CALLS_IN_FULL") ? std::getenv("RUV_CALLS_IN_FULL") : "";
-  index number = 0;
-
- public:
-  const char* kernel = "";
-
-  ~call_list() {
-    if (file) std::fclose(file);
-  }
-  // Its results are n doubles; `place` tells where number i of them stands.
-  template <class Place>
-  void add(index size, const std::string& arguments, const print& results, const double* x, index n, Place place) {
-    if (!file) return;
-    std::fprintf(file, "%td\t%s\t%td\t%04x\t%s\n", ++number, kernel, size, results.value(), arguments.c_str());
-    if (in_full.find(' ' + std::to_string(number) + ' ') == in_full.npos) return;
-    for (index i = 0; i < n; ++i) std::fprintf(file, "%s\t%.17g\n", place(i).c_str(), x[i] == x[i] ? x[i] : nan_value);
-  }
-} calls;
 
 // Makes the arguments of a call from the types of its parameters.
 class arguments {
