@@ -16,7 +16,7 @@
 namespace ruv::RUV_LEVEL {
 
 // All free limits here were measured, and choose between ways to the same bits. At a limit both ways take about the
-// same time, which `bench limits` shows.
+// same time, which `scripts/limits speed` shows.
 
 using way = void (*)(const gemm_arguments<double>&);
 

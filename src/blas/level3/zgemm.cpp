@@ -15,7 +15,7 @@ namespace ruv::RUV_LEVEL {
 namespace {
 
 // All free limits here were measured, and choose between ways to the same bits, signs of NaN apart. At a limit both
-// ways take about the same time, which `bench limits` shows.
+// ways take about the same time, which `scripts/limits speed` shows.
 
 using way = void (*)(const gemm_arguments<cplx>&);
 
