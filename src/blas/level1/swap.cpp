@@ -1,4 +1,4 @@
-// The exchange of x and y
+// Swaps x and y.
 #include "blas/level1/moved_elements.h"
 #include "core/batches.h"
 #include "core/kernels.h"
