@@ -45,7 +45,7 @@ void add_all() {
                 [=](auto& o) { trsm(at, half, trans, diag::non_unit, o.n, o.n, T(1), o.definite, o.copy(o.general)); });
       }
 
-  // Long and thin operands: the time goes into reading one matrix. `bench levels thin` shows them.
+  // Long and thin operands: the time goes into reading or writing one matrix. `bench levels thin` shows them.
   const auto thin = [=](const std::string& routine, const std::string& variant, auto run) {
     add<T>(z + routine + "/thin/" + variant, matrices(1), 1000, run);
   };

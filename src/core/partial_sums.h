@@ -109,7 +109,7 @@ RUV_INLINE bool descends(const Step& step) {
     return false;
 }
 
-// A accumulators of W lanes each, all +0 but for the start value s in the lane of the first term.
+// Holds A accumulators of W lanes. All lanes start as +0, except the lane of the first term: it starts as s.
 // step(v, i) adds the terms from i on to v, one to each lane, and returns the result.
 template <class T, int W, int A>
 class partial_sums {

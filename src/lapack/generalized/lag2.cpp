@@ -60,7 +60,7 @@ pair_eigenvalues lag2(matrix<const double> a, matrix<const double> b, double lea
   b12 *= b_scale;
   b22 *= b_scale;
 
-  // C = A B^-1 - shift, where the shift is the smaller quotient of diagonal elements.
+  // C = A B^-1 - shift, where the shift is the smaller quotient of diagonal elements. c21 is divided by b22, too.
   const double inverse11 = 1 / b11, inverse22 = 1 / b22, first = a11 * inverse11, last = a22 * inverse22;
   const bool by_first = std::fabs(first) <= std::fabs(last);
   const double shift = by_first ? first : last, c21 = a21 * (inverse11 * inverse22);
