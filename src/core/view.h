@@ -98,7 +98,7 @@ struct op_matrix {
 template <class T>
 struct triangle {
   T* base;
-  index step, bend;  // column j starts at j (step + bend j) / 2
+  index step, bend;  // row 0 of column j, even if it is not stored, is at base[j (step + bend j) / 2]
   RUV_INLINE static triangle full(matrix<T> a) { return {a.data, 2 * a.ld, 0}; }
   RUV_INLINE static triangle packed(uplo u, T* ap, index n) {
     return u == uplo::upper ? triangle{ap, 1, 1} : triangle{ap, 2 * n - 1, -1};

@@ -69,7 +69,7 @@ class progress : public testing::Test {
 };
 TYPED_TEST_SUITE(progress, scalar_types);
 
-TYPED_TEST(progress, is_told_after_each_panel) {
+TYPED_TEST(progress, is_reported_after_each_panel) {
   using T = TypeParam;
   const struct {
     kind k;
@@ -119,7 +119,7 @@ TYPED_TEST(progress, can_stop_a_factorization) {
 }
 
 // The panel that fails is still reported, and a stop there does not hide the failure.
-TYPED_TEST(progress, is_told_of_a_panel_that_fails) {
+TYPED_TEST(progress, is_reported_for_a_panel_that_fails) {
   auto a = this->matrix(300, 300);
   a(199, 199) = TypeParam(-1);
   for (const kind k : {upper_cholesky, lower_cholesky})

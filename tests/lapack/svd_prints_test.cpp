@@ -46,7 +46,8 @@ void decompose_all(named_prints<T>& keep, random_numbers numbers) {
   }
 }
 
-// A work array that is longer than needed is divided by the first dimension of A. Large matrices are scaled first.
+// The leading dimension of A determines how a real work array that is longer than needed is divided. Large matrices are
+// scaled first.
 template <class T>
 void decompose_with_room(named_prints<T>& keep, random_numbers numbers) {
   const index m = 30, n = 12, lda = 39, size = gesdd_work<T>(svd_job::overwrite, m, n).best + 600;

@@ -230,7 +230,7 @@ TEST(work_lengths, of_eigenvalues) {
   }
   {
     surroundings y(2);
-    const int order = 60;  // blocked from 50 on
+    const int order = 60;  // blocked above 50
     double *const a = y.other(2 * order * order), *const w = y.result(order, 1);
     expect_lengths(
         y, 61, 7,

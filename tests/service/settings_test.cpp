@@ -75,7 +75,7 @@ TEST(settings, decide_level_mode_and_variant) {
       {newest, {cbwr("AVX ")}, "7 2 1 avx2 32 256 4096"},
       {newest, {cbwr("AVX512_QOR")}, "7 2 1 avx2 32 256 4096"},
       {newest, {cbwr(std::string(127, 'X'))}, "7 2 1 avx2 32 256 4096"},
-      {newest, {cbwr(std::string(128, 'X'))}, "7 1 1 avx2 48 2048 30720"},
+      {newest, {cbwr(std::string(128, 'X'))}, "7 1 1 avx2 48 2048 30720"},  // too long: ignored
       {older, {cbwr("AVX2")}, "6 2 1 avx 32 256 4096"},
       {plain, {cbwr("SSE4_1")}, "4 2 0 compat 32 256"},
       {plain_sse41, {cbwr("SSE4_1")}, "4 7 1 compat 32 256"},

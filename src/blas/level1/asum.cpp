@@ -27,7 +27,8 @@ double dasum(index n, const double* x, index incx) {
   if (always_forward && incx < 0) incx = -incx;
   if (incx == 1 || (contiguous_forward && incx == -1)) {
     const index first = elements_before_boundary<real_boundary>(x);
-    // If no element is on a boundary (`all`), by_8 adds every term in turn; otherwise the order is `strided_order`.
+    // If no element is on a boundary (`all`), by_8 adds every term in turn; levels with another order use
+    // `strided_order`.
     if (first != all || contiguous == by_8) return sum<contiguous>(n, x, first);
   }
   const strided terms(x, n, incx);

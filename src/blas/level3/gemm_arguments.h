@@ -104,8 +104,8 @@ RUV_INLINE index slice_size(index depth, index most, index granule) {
   return depth <= most ? depth : depth < 2 * most ? round_up(depth / 2, granule) : most;
 }
 
-// The slices of a depth, in the order in which C takes them: every element takes one sum for each slice. A depth of 250
-// in slices of 100 is 0..99, 100..199, 200..249; or, with the rest first, 200..249, 0..99, 100..199.
+// The slices of a depth, in the order in which C takes them. A depth of 250 in slices of 100 is 0..99, 100..199,
+// 200..249; or, with the rest first, 200..249, 0..99, 100..199.
 struct slicing {
   index depth, size;
   bool rest_first = false;

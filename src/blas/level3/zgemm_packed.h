@@ -102,7 +102,7 @@ struct complex_blocks : block_operands<cplx> {
   }
 };
 
-// The unpaired row takes a slice, of which it reads `depth` terms.
+// The unpaired row takes a slice. It reads `depth` terms, including zeros after the last one if the slice is padded.
 template <part_order Parts>
 void multiply_unpaired_row(const complex_blocks<Parts>& operands, range rows, range columns, range slice, index depth,
                            bool from_zero) {

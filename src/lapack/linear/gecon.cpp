@@ -65,7 +65,8 @@ struct careful_solve {
     return by_columns ? found : std::min(rest, found);
   }
 
-  // Divides x(j) by a(j, j). If a(j, j) is 0, x becomes a null vector of op(A); a NaN counts as 0.
+  // Divides x(j) by a(j, j). If a(j, j) is 0, x becomes unit vector j, which later steps turn into a null vector of
+  // op(A); a NaN counts as 0.
   void divide(index j) {
     if (unit == diag::unit && shrunk == 1) return;
     const T d = diagonal(j);

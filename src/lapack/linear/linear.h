@@ -33,7 +33,7 @@ int trtri(uplo half, diag unit, index n, matrix<T> a);
 template <class T>
 int potrf(uplo half, index n, matrix<T> a);
 template <class T>
-int potf2(uplo half, index n, matrix<T> a);  // column by column
+int potf2(uplo half, index n, matrix<T> a);  // the same without blocks
 template <class T>
 void potrs(uplo half, index n, index nrhs, matrix<const T> factor, matrix<T> b);
 template <class T>

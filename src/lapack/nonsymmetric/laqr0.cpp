@@ -35,7 +35,7 @@ struct multishift {
   const eigenvalues<T> w = a.w;
   const index active = bottom - start, widest = (a.n - 1) / 3;
   index width = widest;  // of the window at the end of the block
-  index sweeps = 1;      // since the last eigenvalue
+  index sweeps = 1;      // counts from 1 since the last eigenvalue
   index narrower = -1;   // by how much the window shrinks
 
   void choose_window();
