@@ -29,6 +29,7 @@ RUV_INLINE V add(double c, V x, V p) {
     return madd_parts(V(cplx(c, c)), x, p);
 }
 
+// Returns a function that rotates u and v: they become c u + s v and c v - conj(s) u.
 template <bool FuseComplex = true, class S>
 RUV_INLINE auto rotation(double c, S s) {
   return [=](auto& u, auto& v) __attribute__((always_inline)) {

@@ -56,10 +56,10 @@ RUV_INLINE many<T, K> reversed(many<T, K> x) {
 template <class T, int W, int K>
 RUV_INLINE bool is_finite(const many<vec<T, W>, K>& x) {
   using V = vec<T, W>;
-  V none{};
-  for (int k = 0; k < K; ++k) none = none + (x[k] - x[k]);
+  V zeros{};  // x - x is 0 if x is finite, otherwise NaN
+  for (int k = 0; k < K; ++k) zeros = zeros + (x[k] - x[k]);
   double sum = 0;
-  for (int l = 0; l < int(sizeof(V) / sizeof(double)); ++l) sum += none.v[l];
+  for (int l = 0; l < int(sizeof(V) / sizeof(double)); ++l) sum += zeros.v[l];
   return sum == 0;
 }
 

@@ -13,7 +13,7 @@ using balancing_letter = option<balancing, 'N', 'P', 'S', 'B'>;
 template <class T>
 int gebal(const char* name, balancing_letter job, int n, T* a, int lda, int* ilo, int* ihi, double* scale) {
   if (const int info = checks().option(1, job).size(2, n).leading(4, lda, n).info(name)) return info;
-  const balanced found = ruv::gebal<T>(job, compared::sums, n, {a, lda}, scale);
+  const balanced found = ruv::gebal<T>(job, size_measure::sums, n, {a, lda}, scale);
   if (const int info = checks().reject(3, found.nan).info(name)) return info;
   *ilo = static_cast<int>(found.first + 1);
   *ihi = static_cast<int>(found.end);
@@ -61,7 +61,7 @@ int trexc(const char* name, vectors_letter with_q, int n, T* t, int ldt, T* q, i
   const moved block = ruv::trexc<T>(n, {t, ldt}, {with_q ? q : nullptr, ldq}, ifst - 1, ilst - 1);
   ifst = static_cast<int>(block.from + 1);
   ilst = static_cast<int>(block.to + 1);
-  return block.refused;
+  return block.rejected;
 }
 
 template <class T>

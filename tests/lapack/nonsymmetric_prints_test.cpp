@@ -9,7 +9,7 @@ template <class T>
 void solve_general(named_prints<T>& keep, random_numbers numbers) {
   for (const index n : {2, 9, 14, 60, 130})
     for (const hard_matrix* m = hard_matrices; m != std::end(hard_matrices); ++m) {
-      const dense<T> a = made<T>(*m, n);
+      const dense<T> a = matrix_of<T>(*m, n);
       std::vector<T> t(&a(0, 0), &a(0, 0) + n * n), left(n * n), right(n * n), space(40 * n);
       std::vector<double> scale(2 * n);
       std::vector<cplx> both(n);

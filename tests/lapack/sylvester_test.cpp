@@ -144,7 +144,7 @@ TYPED_TEST(sylvester, selected_eigenvalues_come_first) {
       if (choice >> rows.first & 1 || choice >> (rows.end() - 1) & 1) wanted.push_back(real(a(i, i)));
     }
     const cluster got = trsen<T>(n, t, q, selected);
-    EXPECT_FALSE(got.refused);
+    EXPECT_FALSE(got.rejected);
     ASSERT_EQ(got.size, static_cast<index>(wanted.size()));
     for (index i = 0; i < got.size; ++i) EXPECT_NEAR(real(t(i, i)), wanted[i], 1e-12);
     EXPECT_TRUE(orthonormal(q));

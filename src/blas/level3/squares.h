@@ -38,7 +38,7 @@ struct square {
   }
 };
 
-// Adds the squares x, .. to the one whose first element is to(i, j). `from_zero` stores 0 + x + .. without reading it.
+// Adds the squares x, .. to the one that begins at to(i, j). With `from_zero`, `to` counts as 0 and is not read.
 template <class T, class V, class... Squares>
 RUV_INLINE void add_squares(matrix<T> to, index i, index j, bool from_zero, const square<V>& x,
                             const Squares&... more) {

@@ -43,7 +43,7 @@ void by_squares(const rank_update<T>& update, T alpha, matrix<const T> a, matrix
     multiply(gemm_arguments<T>(first, second, b.count, b.count, update.k, alpha, x, x, T(0), w.square, true));
     add_lower_half<T>(w.square, update.half, b.count, block, update.from_zero);
   };
-  update.walk(w.size, c, inside, [&](range rows, range columns, matrix<T> block) {
+  update.for_each_block(w.size, c, inside, [&](range rows, range columns, matrix<T> block) {
     update.multiply_rows(a, rows, a, columns, alpha, T(1), block);
   });
 }

@@ -47,7 +47,7 @@ sylvester between(index m, index i, index n, index j, matrix<const double> a, ma
 projections projections_of(const cluster& first, index n, matrix<const double> a, matrix<const double> b, double* work,
                            int* integers) {
   const index m = first.size, others = n - m;
-  if (first.refused) return {0, 0};
+  if (first.rejected) return {0, 0};
   if (m == 0 || others == 0) return {1, 1};
   const sylvester s = between(m, 0, others, m, a, b, work);
   lacpy(part::full, m, others, a.block(0, m), s.c);
@@ -62,7 +62,7 @@ projections projections_of(const cluster& first, index n, matrix<const double> a
 separations separations_of(const cluster& first, norm how, index n, matrix<const double> a, matrix<const double> b,
                            double* work, int* integers) {
   const index m = first.size, others = n - m, elements = 2 * m * others;
-  if (first.refused) return {0, 0};
+  if (first.rejected) return {0, 0};
   if (elements == 0) {
     double scale = 0, sum = 1;
     for (index j = 0; j < n; ++j)

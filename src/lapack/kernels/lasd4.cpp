@@ -8,6 +8,7 @@ namespace {
 
 double root(double x) { return __builtin_sqrt(x); }
 
+// secular_search.h describes the functions.
 class search : public secular_search<search, true> {
   double *const value, *const difference, *const sum;  // sigma, d_j - sigma, d_j + sigma
   double sigma = 0, farthest = 0;

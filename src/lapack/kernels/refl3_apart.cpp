@@ -69,7 +69,8 @@ struct columns {
   }
 };
 
-// x, y, z := .. - (x + p y + q z) (tau, tau p, tau q) for n numbers of three lines; or x and y alone, for two.
+// Subtracts (x + p y + q z) (tau, tau p, tau q) from (x, y, z), for n numbers in each of three lines. With K = 2 there
+// is no z.
 template <int K, class Lines>
 RUV_INLINE void reflect(index n, double tau, const double (&w)[K], Lines lines) {
   sweep<double, 1>({0, n}, [&]<class V>(V, index i) {
@@ -123,7 +124,7 @@ void drefl_rounded(side at, int order, index n, double tau, double p, double q, 
   };
   at == side::left ? reflect_lines(rows<double>{a}) : reflect_lines(columns<double>{a});
 }
-// x, y := .. - (tau x + both y) (1, p)
+// Subtracts (tau x + both y) (1, p) from (x, y). From the left tau is conjugated first, from the right p.
 void zrefl_rounded(side at, index n, cplx tau, cplx p, matrix<cplx> a) {
   const double both = tau.re * p.re - tau.im * p.im;  // tau p, which is real
   cplx& conjugated = at == side::left ? tau : p;

@@ -22,14 +22,16 @@ void exchange_rows(matrix<T> a, index first, index last, const int* pivots, inde
   }
 }
 
-// Factors a matrix column by column (getf2). Returns false if the factorization is to stop.
+// Factors a matrix column by column (getf2); `offset` is its first column in the whole matrix. Returns false if the
+// factorization is to stop.
 template <class T>
 bool factor_columns(index m, index n, matrix<T> a, int* pivots, index offset, progress& course) {
   if (const index failed = getf2(m, n, a, pivots)) course.failed_at(offset + failed - 1);
   return course.advance(offset + n);
 }
 
-void count_from(index row, int* pivots, index n) {
+// The pivots of a panel count from its first row, `row`: makes them count from row 0.
+void shift_pivots(index row, int* pivots, index n) {
   for (index i = 0; i < n; ++i) pivots[i] += static_cast<int>(row);
 }
 
@@ -40,7 +42,7 @@ bool factor(index m, index n, matrix<double> a, int* pivots, index offset, progr
   for (index j = 0; j < steps; j += width) {
     const index w = at_most(width, steps - j), next = j + w, right = n - next;
     if (!factor(m - j, w, a.block(j, j), pivots + j, offset + j, course)) return false;
-    count_from(j, pivots + j, w);
+    shift_pivots(j, pivots + j, w);
     if (right <= 0) continue;
     laswp(right, a.block(0, next), j, next, pivots);
     trsm(side::left, uplo::lower, op::none, diag::unit, w, right, 1.0, a.block(j, j), a.block(j, next));
@@ -61,7 +63,7 @@ bool factor(index m, index n, matrix<cplx> a, int* pivots, index offset, progres
     const index w = at_most(width, steps - j), next = j + w, right = n - next;
     if (j > 0) gemm(op::none, op::none, m - j, w, j, minus_one, a.block(j, 0), a.block(0, j), one, a.block(j, j));
     if (!factor(m - j, w, a.block(j, j), pivots + j, offset + j, course)) return false;
-    count_from(j, pivots + j, w);
+    shift_pivots(j, pivots + j, w);
     laswp(j, a, j, next, pivots);
     if (right <= 0) continue;
     laswp(right, a.block(0, next), j, next, pivots);

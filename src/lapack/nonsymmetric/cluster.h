@@ -25,7 +25,7 @@ cluster bring_to_front(index n, matrix<const T> t, const int* selected, Move mov
     if (!is_selected(rows, selected)) continue;
     if (k != to) {
       const moved block = move(k, to);
-      if (block.refused) return {found.size, true};
+      if (block.rejected) return {found.size, true};
       to = block.to;
     }
     to += rows.count;

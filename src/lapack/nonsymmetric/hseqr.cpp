@@ -27,8 +27,8 @@ index retry(const hessenberg<T>& a, index first, index end, work<T> space) {
 template <class T>
 index hseqr(bool schur, index n, index first, index end, matrix<T> h, eigenvalues<T> w, matrix<T> z, work<T> space) {
   const bool triangular = end - first <= 1;
-  diagonal_values<T>(0, triangular ? end : first, h, w);
-  diagonal_values<T>(end, n, h, w);
+  read_eigenvalues<T>(0, triangular ? end : first, h, w);
+  read_eigenvalues<T>(end, n, h, w);
   if (triangular) return 0;
   const hessenberg<T> a{schur, n, h, w, z, {first, end - first}};
   index missing;

@@ -33,8 +33,8 @@ template <bool WithT, class T>
 void one_pass(index m, index n, matrix<T> a, T* tau, matrix<T> products) {
   for (index j = 0; j < n; ++j) {
     const index first = WithT ? 0 : j, below = m - j - 1;
-    T* const stored = products.column(WithT ? j : 0);
-    const auto product = [=](index c) -> T& { return stored[c - first]; };  // with column c
+    T* const current = products.column(WithT ? j : 0);
+    const auto product = [=](index c) -> T& { return current[c - first]; };  // with column c
     T &diagonal = a(j, j), *const x = &diagonal + 1, *const v = &diagonal;
 
     gemv(adjoint<T>, below, n - first, T(1), a.block(j + 1, first), x, 1, T(0), &product(first), 1);
@@ -54,7 +54,7 @@ void one_pass(index m, index n, matrix<T> a, T* tau, matrix<T> products) {
     diagonal = beta;
     if (WithT) {
       product(j) = tau[j];
-      trmv(uplo::upper, op::none, diag::non_unit, j, products, stored, 1);
+      trmv(uplo::upper, op::none, diag::non_unit, j, products, current, 1);
     }
   }
 }

@@ -105,6 +105,7 @@ bool solve(double* d, rows_of_v v, const merge_record& r, double* work) {
   }
   for (index i = 0; i < k; ++i) z[i] = with_sign(std::sqrt(std::fabs(product[i])), z[i]);
 
+  // The first and the last row of V for the whole block.
   double *const vector = work, *const first = work + k, *const last = work + 2 * k;
   for (index j = 0; j < k; ++j) {
     r.over_differences(j, z, vector);
