@@ -29,9 +29,13 @@ RUV_INLINE bool descends(const product_step<S, X, Y>& step) {
   return descends(step.x);
 }
 
-// Levels that fuse add a group of four vectors of products, p0 to p3, and round only the product that begins a chain.
-// Two accumulators become a + (p2 + p0) and b + (p3 + p1). A single one takes a quad() if products are added, and
-// becomes (a - p0 - p2) - (p1 + p3) if they are subtracted.
+// How levels that fuse add or subtract a group of four vectors of products, p0 to p3:
+//
+//   two accumulators    a + (p2 + p0) and b + (p3 + p1), or the same with - instead of the first +
+//   one, sign::plus     ((a + p2) + p0) + (p3 + p1), as in quad()
+//   one, sign::minus    ((a - p0) - p2) - (p1 + p3)
+//
+// Only a product that begins a sum in parentheses is rounded, such as p3 in the second line.
 template <int W, bool TwoSums>
 struct fused_groups {
   template <sign S, class X, class Y>

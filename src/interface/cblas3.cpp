@@ -35,7 +35,7 @@ void multiply(const char* name,
 }
 
 // The second factor of an update is transposed or, for complex matrices and a real beta (herk, her2k), conjugate
-// transposed. Callers may pass complex matrices only plain or transposed in the same way.
+// transposed. For complex matrices, callers may pass only this option or `none`.
 template <class T, class Beta>
 inline constexpr op transposed = is_complex<T> && !is_complex<Beta> ? op::conj_trans : op::trans;
 template <class T, class Beta>

@@ -68,9 +68,9 @@ struct modified {
   }
 };
 
-// Multiplies d by `up` or `down` until its size is between these bounds. In return, multiplies by 2^-12 or 2^12 the
-// component x that belongs to d, and (left, right), the row of H that computes x. If the size is not a positive finite
-// number, nothing is scaled.
+// Multiplies d by `up` or `down` until its size is between these bounds. To compensate, multiplies two things by 2^-12
+// or 2^12: the component x that belongs to d, and (left, right), the row of H that computes x. If the size is not a
+// positive finite number, nothing is scaled.
 void rescale(modified& h, double& d, double size, double& x, double& left, double& right) {
   constexpr double up = 0x1p24, down = 0x1.fffffffffffa2p-25;  // not quite the inverse
   if (size == 0 || (size > down && size < up)) return;

@@ -75,7 +75,7 @@ struct stored_columns {
     } else if constexpr (parts_apart<T>) {
       while (rows.count >= 4) {
         const range group = rows.cut(4, true);
-        both_ways(ascending, many<T, 4>{}, group, a, t, x, y, 0, next);  // for y alone
+        both_ways(ascending, many<T, 4>{}, group, a, t, x, y, 0, next);  // updates y; its sums are not used
         for (int k = 0; k < 4; ++k) s[k] = add_upwards(s[k], group, a[k], x);
       }
       return both_ways(ascending, s, rows, a, t, x, y, 0, next);

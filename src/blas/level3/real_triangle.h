@@ -46,8 +46,8 @@ template <task What>
 struct columns_in_order {
   index n;
   bool forward, unit;
-  // Does a column take the others in descending order of these numbers, which is their order in B? Only if columns are
-  // computed backwards and A is plain.
+  // Does a column take the others in descending order of their numbers? Only if A is plain and columns are computed
+  // backwards: then this is their order in B.
   bool last_first;
   op_matrix<const double> a;  // column j takes a(j, k) times column k
   matrix<double> b;

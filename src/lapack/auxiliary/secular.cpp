@@ -57,7 +57,8 @@ bool laed6(bool fresh, bool upper, double c, const double (&poles)[3], const dou
   }
 
   double f, slope, bend, error;
-  const auto evaluate = [&] {  // f(x) = f0 + x sum of z_j / (p_j (p_j - x)); true at a pole
+  // Computes f(x) = f0 + x sum of z_j / (p_j (p_j - x)). Returns true if x is a pole.
+  const auto evaluate = [&] {
     double sum = 0;
     slope = bend = error = 0;
     for (int i = 0; i < 3; ++i) {

@@ -6,9 +6,10 @@
 
 namespace ruv {
 
-// Finds the root x of c + sum of z_j / (p_j - x), which has three poles: between p[1] and p[2] if `upper`, otherwise
-// between p[0] and p[1]. Poles and root are relative to the current approximation, which is 0 here; f is the value
-// there. If `fresh`, looks for a better start than 0. Returns false if the root is not found to full precision.
+// Finds a root x of c + sum of z_j / (p_j - x), a function with three poles. If `upper`, the root is between p[1] and
+// p[2], otherwise between p[0] and p[1]. Poles and root are relative to the current approximation: that is x = 0, where
+// the function has the value f. If `fresh`, looks for a better start than 0. Returns false if the root is not found to
+// full precision.
 bool laed6(bool fresh, bool upper, double c, const double (&p)[3], const double (&z)[3], double f, double& x);
 
 }  // namespace ruv

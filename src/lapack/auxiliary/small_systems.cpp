@@ -48,7 +48,8 @@ small_solution<T> laln2(bool transposed, index order, double least, double a, ma
     return s;
   }
 
-  // The elements by columns. The pivot is element p, the largest: p ^ 2 is in its row, and p ^ 1 in its column.
+  // The matrix (c[0] c[2]; c[1] c[3]). The pivot is the largest element, c[p]: so c[p ^ 2] is in its row, c[p ^ 1] in
+  // its column, and c[p ^ 3] diagonally opposite.
   const T c[] = {first, T(a * (transposed ? block(0, 1) : block(1, 0))),
                  T(a * (transposed ? block(1, 0) : block(0, 1))), T(a * block(1, 1)) - mul(d2, w)};
   double size = 0;

@@ -81,7 +81,7 @@ void undo_exchanges(index n, range active, const double* rows, const double* col
 }
 
 // Returns `least`, and the best length: n more elements for each further column of a panel. It allows for panels as
-// wide as for a matrix with one column. That must stay: callers pass this length, and results depend on it.
+// wide as for a matrix with one column, not n. That must stay: callers pass this length, and results depend on it.
 template <class T>
 pair_work with_blocks(bool left, index n, long long least) {
   if (n == 0) return {1, 1};

@@ -9,16 +9,16 @@ namespace {
 // The product that stays unrounded in a sum of two, at levels that fuse.
 enum class unrounded {
   cosine,          // the one with the cosine
-  shared_row,      // the one with the row that a rotation shares with the next
+  shared_row,      // the one with the row that the rotation shares with the previous one
   none_of_complex  // none if the numbers are complex; otherwise the one with the cosine
 };
 
-// Rotates K vectors of columns at once, each column on its own. The row that each rotation shares with the next stays
-// in registers:
+// Rotates K vectors of columns at once, each column on its own. Each rotation shares a row with the previous one. This
+// row stays in registers:
 //
-//   IsX     it is the x of every rotation, otherwise the y
-//   Moves   rotations are of neighbouring rows, so it moves on through the matrix. Otherwise it is always the first row
-//           (IsX) or the last one
+//   IsX     the shared row is the x of the rotation, otherwise the y
+//   Moves   rotations are of neighbouring rows, so each shares another row. Otherwise all share the first row (IsX) or
+//           the last one
 template <class V, int K, unrounded Which, bool IsX, bool Moves, class S, class T>
 RUV_INLINE void rotate(bool forward, index m, const double* c, const S* s, matrix<T> a) {
   constexpr index W = lanes_of<V>;

@@ -9,9 +9,12 @@
 
 namespace ruv::RUV_LEVEL {
 
-// If there are rows, rotate() rotates columns k and k + 1 of `a`. Otherwise it only stores the rotation in `a`, if that
-// has data: the cosine in column 0, and the sine in column 1, both in row k or, if `step` is -1, in row -k. Sweeps with
-// step -1 visit columns in descending order, but the stored sine is for columns in ascending order.
+// If there are rows, rotate() rotates columns k and k + 1 of `a`, in the order of the sweep: if `step` is -1, `a`
+// begins at its last column, and its ld is negative.
+//
+// Otherwise, rotate() only stores the rotation in `a`, if that has data: the cosine in column 0 and the sine in column
+// 1, in row k or, if `step` is -1, in row -k. The stored sine is for columns in ascending order: so it changes its sign
+// if `step` is -1.
 struct rotated_columns {
   index rows, step;
   matrix<double> a;

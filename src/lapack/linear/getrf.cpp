@@ -73,7 +73,7 @@ bool factor(index m, index n, matrix<cplx> a, int* pivots, index offset, progres
   return true;
 }
 
-// One right-hand side of a real system is a vector.
+// Solves with L or U. If a real system has only one right-hand side, solves it as a vector.
 template <class T>
 void solve_triangle(uplo half, op trans, diag unit, index n, index nrhs, matrix<const T> a, matrix<T> b) {
   if (!is_complex<T> && nrhs == 1)

@@ -42,7 +42,8 @@ int gttrf(index n, const tridiagonal<double>& a, int* pivots) {
 
 void gttrs(op trans, index n, index nrhs, const tridiagonal<const double>& f, const int* pivots, matrix<double> b) {
   if (n == 0 || nrhs == 0) return;
-  // Small systems are solved column by column, because the kernel multiplies four columns or more by reciprocals.
+  // Small systems are solved column by column: given four columns or more, the kernel would multiply by reciprocals
+  // instead of dividing, which is rounded differently.
   const index columns = tiny(n, nrhs) ? 1 : nrhs;
   for (index j = 0; j < nrhs; j += columns) gtts2(trans, n, columns, f.dl, f.d, f.du, f.du2, pivots, b.block(0, j));
 }

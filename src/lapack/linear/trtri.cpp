@@ -62,7 +62,7 @@ int tptri(uplo half, diag unit, index n, T* ap) {
   if (const int info = first_zero<T>(unit, n, triangle<const T>::packed(half, ap, n))) return info;
   const triangle<T> a = triangle<T>::packed(half, ap, n);
   const bool upper = half == uplo::upper;
-  // Multiplies a column x beside the finished triangle by those columns of it that `steps` have inverted.
+  // Multiplies x, a column beside the finished triangle, by some columns of the triangle: those inverted in `steps`.
   const auto multiply = [=](range steps, index first, index done, T* x) {
     tpmv_columns(half, op::none, unit, done, upper ? steps.first : done - steps.end(), steps.count, &a(first, first),
                  x);

@@ -10,8 +10,8 @@
 namespace ruv {
 namespace {
 
-// Reduces a panel, the first `width` columns of p, by reflectors that start at row k. Also forms T and Y, for which p
-// continues with the columns after the panel. Only n rows of p are used. LAPACK's lahr2.
+// Reduces a panel, the first `width` columns of p, by reflectors that start at row k. Also forms T and Y; for Y, p
+// includes the columns after the panel. Only n rows of p are used. LAPACK's lahr2.
 template <class T>
 void reduce_panel(index n, index k, index width, matrix<T> p, T* tau, matrix<T> t, matrix<T> y) {
   const T one(1), zero(0);

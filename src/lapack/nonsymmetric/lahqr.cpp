@@ -179,9 +179,9 @@ void sweep(const hessenberg<cplx>& a, index top, index last, index number) {
     refl_rounded(side::right, at_most(k + 3, last + 1) - all.first, tau, p, h.block(all.first, k));
     if (a.z) refl_rounded(side::right, a.rows.count, tau, p, a.z.block(a.rows.first, k));
     if (k > start || start == top) continue;
-    // The sweep began inside the block. Its first reflector would only change the phase of H(k, k - 1), which stays
-    // real: instead, row k is multiplied by the opposite phase and column k by its conjugate, and so are those from
-    // k + 2 on.
+    // The sweep began inside the block, where its first reflector would multiply H(k, k - 1) by the phase conj(x). To
+    // keep that element real, row k is also multiplied by x, and column k by conj(x). Rows and columns from k + 2 on
+    // get the same factors, so that the bulge and the next subdiagonal elements stay real.
     const cplx x = phase(cplx(1.0) - tau);
     h(k + 1, k) = mul(h(k + 1, k), conj(x));
     if (k + 2 <= last) h(k + 2, k + 1) = mul(h(k + 2, k + 1), x);

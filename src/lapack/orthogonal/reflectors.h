@@ -28,7 +28,7 @@ T reflect_row(direction d, index m, index n, matrix<T> a, T* work);
 // diagonal, t is work space.
 template <class T>
 void qr_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t);
-// The same for a panel of any shape, by narrower ones. geqrf only needs panels with more rows than columns.
+// The same for a panel of any shape, which is cut into narrower ones. Panels of geqrf have more rows than columns.
 template <class T>
 void lapqr(index m, index n, matrix<T> a, T* tau, matrix<T> t);
 

@@ -37,8 +37,8 @@ triangle_values las2(double f, double g, double h) {
 
 namespace {
 
-// Transforms the array once without shift. An e that separates two blocks becomes 0: it stores the shift of the upper
-// block, which has none yet.
+// Transforms the array once without shift. An e that separates two blocks becomes 0. From now on, it stores the sum of
+// the shifts of the block above it, negated.
 void split_at_start(entry* z, index n, int now) {
   const int next = 1 - now;
   double d = z[n - 1].q[now];

@@ -69,8 +69,8 @@ struct merge {
     lacpy(part::full, n - kept, m, vt2.block(kept, 0), vt.block(kept, 0));
   }
 
-  // In a half with one more column, the last row of vt belongs to no value. The centre row has an element for it, too.
-  // If both halves have such a row, a rotation combines their elements in z[0].
+  // In a half with one more column, the last row of vt belongs to no value, but the centre row has an element for it.
+  // If both halves have such a row, a rotation combines the two elements in z[0].
   void join_last_rows(const centre_row& row, double tolerance) {
     const double z1 = row.alpha * vt(left, left);
     for (index i = 0; i < n; ++i) u2(i, 0) = i == left;

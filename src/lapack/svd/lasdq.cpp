@@ -22,8 +22,8 @@ int lasdq(uplo half, bool one_more, index n, double* d, double* e, lines vt, lin
   if (n == 0) return 0;
   const vectors rows(n + 1, vt, false), columns(n, u, true), more_rows(n, c, false);
   double *const cosines = work, *const sines = work + n;
-  // Makes a lower matrix upper by rotations of its rows, or an upper one lower by rotations of its columns. The last
-  // rotation moves the element of the additional line into the last one of the diagonal.
+  // Makes a lower matrix upper by rotations of its rows, or an upper one lower by rotations of its columns. If there is
+  // an additional row or column, one more rotation makes its element 0.
   const auto switch_triangle = [&](bool with_last) {
     lower_to_upper(n, d, e, cosines, sines);
     if (!with_last) return;

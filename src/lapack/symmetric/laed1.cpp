@@ -1,6 +1,6 @@
-// One merge of divide and conquer: D and Q have the eigenvalues and vectors of the two halves, and z consists of the
-// rows of Q next to the cut, the lower one times the sign of rho. The whole matrix has the eigenvalues of
-// D + |rho| z z^T. Its vectors are Q times those of D + |rho| z z^T, the small vectors.
+// One merge of divide and conquer. D and Q have the eigenvalues and vectors of the two halves. z is the row of Q above
+// the cut, plus the row below it times the sign of rho. The whole matrix has the eigenvalues of D + |rho| z z^T. Its
+// vectors are Q times those of D + |rho| z z^T, the small vectors.
 #include <algorithm>
 
 #include "core/blas.h"

@@ -19,20 +19,23 @@ template <class T>
 void ormtr(side at, uplo half, op trans, index m, index n, matrix<const T> a, const T* tau, matrix<T> c, work<T> w);
 
 // Symmetric to band, and on to tridiagonal: does what sytrd does, but through a band with `width` elements on either
-// side of the diagonal, 0 < width < n - 1. A is destroyed. If z is given, it becomes z Q; if z is A itself, it becomes
-// Q. work: at least (2 width + 1) n elements, and n more with z, or `width` more without it.
+// side of the diagonal, 0 < width < n - 1. A is destroyed, unless it is also passed as z: then it becomes Q. Any other
+// z becomes z Q. work: at least (2 width + 1) n elements, and n more with z, or `width` more without it.
 template <class T>
 void sytob(uplo half, index n, index width, matrix<T> a, double* d, double* e, T* tau, matrix<T> z, work<T> w);
 template <class T>
 double sytob_work(bool with_q, double n, double width);
 
-// Band to tridiagonal (sbtrd), the second half of sytob. The band storage has width - 1 spare rows, above an upper band
-// and below a lower one. work: at least n elements with z, or `width` without it.
+// Band to tridiagonal (sbtrd), the second half of sytob. The reduction creates elements outside the band. For these,
+// the band storage has width - 1 more rows: above an upper band, below a lower one. work: at least n elements with z,
+// or `width` without it.
 template <class T>
 void sbtot(uplo half, index n, index width, matrix<T> band, double* d, double* e, matrix<T> z, work<T> w);
 
-// Returns f = -tau/2 dot. A reflector changes A to A - v w^H - w v^H, where w is tau A v + f v in sytrd, and
-// tau (A v + f v) in sbtot, which passes conj(tau) for f.
+// Returns f = -tau/2 dot. A reflector changes A to A - v w^H - w v^H, and w needs such a factor f:
+//
+//   in sytrd   w = tau A v + f v     dot = (tau A v)^H v
+//   in sbtot   w = tau (A v + f v)   dot = v^H A v, and conj(tau) is passed as tau
 inline double minus_half(double tau, double dot) { return -(0.5 * tau * dot); }
 inline cplx minus_half(cplx tau, cplx dot) { return cmul(cmul(cplx(-0.5), tau), dot); }
 

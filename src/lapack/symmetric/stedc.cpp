@@ -11,8 +11,8 @@ namespace ruv {
 namespace {
 
 // Next to a NaN, only e = 0 splits the matrix. If other elements did, the eigenvalues of the part without the NaN would
-// look right, but ignore e. Other numbers are compared as in tridiagonal::negligible, except for the order of the
-// factors, which affects subnormal products: frozen.
+// look right, but ignore e. The comparison is that of tridiagonal::negligible with its factors in another order. This
+// order is frozen, because it affects subnormal products.
 bool splits(double e, double above, double below) {
   return e == 0 || std::fabs(e) <= rounding * std::sqrt(std::fabs(above)) * std::sqrt(std::fabs(below));
 }

@@ -28,8 +28,13 @@ void write_out(bool upper, index m, index unit, const T* column, T* v) {
   for (index i = 0; i < m; ++i) v[i] = i == unit ? T(1) : (i < unit) == upper ? column[i] : T(0);
 }
 
-// A = Q L for more rows than columns, in one pass: the products of a column with all columns give its norm, the update
-// of the columns before it, and its column of T. Above the diagonal, t is work space.
+// Computes A = Q L and T for more rows than columns, in one pass. Column j is multiplied by all columns:
+//
+//   by itself                gives its norm, and so its reflector
+//   by the columns before    gives their update
+//   by the columns after     gives column j of T, because these columns store finished reflectors
+//
+// Above the diagonal, t is work space.
 template <class T>
 void ql_panel_t(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
   for (index j = n - 1; j >= 0; --j) {

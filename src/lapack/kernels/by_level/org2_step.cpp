@@ -30,8 +30,8 @@ many<double, 4> update_and_multiply(index m, const double* v, many<double, 4> t,
 
 }  // namespace
 
-// Column 0 of a is x, column 1 is v below its first element, and the columns from 2 on are updated. At the end, v is
-// replaced by the first column of H.
+// Column 0 of a is x. Column 1 holds v, from row 1 on. The columns from 2 on are updated. At the end, v is replaced by
+// the first column of H.
 void dorg2_step(index m, index n, double tau, matrix<double> a, double* products) {
   assert(m > four_column_sums::rows_aligned && n >= 5);
   const double* const x = a.column(0);
