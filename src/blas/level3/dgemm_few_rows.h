@@ -11,7 +11,7 @@ namespace ruv::RUV_LEVEL {
 struct few_rows_product : gemm_arguments<double> {
   // The most terms that this way supports. From avx on, compute_last_rows() adds the terms of the last columns one by
   // one. In the frozen order, 16 terms would have partial sums, and so would 13, as slices are padded to a multiple of
-  // four: so 12 terms are the most. Below avx, slices of so small a B are not padded, and the number is free.
+  // four: so 12 terms are the most. Below avx, slices with so few terms are never padded, and the number is free.
   static constexpr free_limit most_unpadded_terms = 32;
   static constexpr index most_terms = always_padded ? 4 * lanes - 4 : most_unpadded_terms;
 
