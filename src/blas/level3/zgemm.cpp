@@ -83,7 +83,6 @@ bool multiply_from_ssse3(const gemm_arguments<cplx>& g, const complex_sum_order&
     const cplx beta = first ? g.beta : cplx(1);
     operands.fill_tiles({rows.first, rows.count - unpaired}, columns, slice, beta);
     if (unpaired == 0) return;
-    if (!operands.packs_a) operands.pack_panel_of_a(rows, rows.count - 1, slice);
     const index depth = may_be_padded ? round_up(slice.count, order.padded_to) : slice.count;
     multiply_unpaired_row(operands, rows, columns, slice, depth, beta == cplx(0));
   };
