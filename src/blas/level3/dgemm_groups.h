@@ -184,9 +184,8 @@ template <class Tile>
       sums s = sum[0] + sum[1];
       if constexpr (Tile::has_pairs) {
         if (groups > 0) s = s + tile.four(last_group);
-        unrolled<3>([&](auto l) __attribute__((always_inline)) {  // so that each load reads its own row of B
-          if (l < g.k % 4) s = s + tile.one();
-        });
+        RUV_NO_UNROLLING
+        for (index l = 0; l < g.k % 4; ++l) s = s + tile.one();
       }
       vector last = join(unpaired.s);
       if (Tile::has_unpaired && columns.count % 2 != 0) {
