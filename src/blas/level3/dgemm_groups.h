@@ -173,7 +173,7 @@ template <class Tile>
             unpaired[q] = unpaired[q] + s[vectors - 1];
           });
       Tile rest = tile;
-      RUV_NO_UNROLLING
+#pragma GCC unroll 1
       for (; Tile::has_pairs && groups >= 2; groups -= 2)
         unrolled<2>([&](auto q) __attribute__((always_inline)) { sum[q] = sum[q] + tile.four(group); });
       if (terms.end() < g.k) {
@@ -184,14 +184,14 @@ template <class Tile>
       sums s = sum[0] + sum[1];
       if constexpr (Tile::has_pairs) {
         if (groups > 0) s = s + tile.four(last_group);
-        RUV_NO_UNROLLING
+#pragma GCC unroll 3  // if B comes from memory, it is prefetched faster if each load has a row of its own
         for (index l = 0; l < g.k % 4; ++l) s = s + tile.one();
       }
       vector last = join(unpaired.s);
       if (Tile::has_unpaired && columns.count % 2 != 0) {
-        RUV_NO_UNROLLING
+#pragma GCC unroll 1
         for (index q = 0; q < last_groups; ++q) last = last + rest.four(last_group)[vectors - 1];
-        RUV_NO_UNROLLING
+#pragma GCC unroll 1
         for (index l = 0; l < g.k % 4; ++l) last = last + rest.one()[vectors - 1];
       }
       Tile::finish(g, i, j, columns.count, s, last);
