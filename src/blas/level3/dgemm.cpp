@@ -191,9 +191,10 @@ RUV_INLINE bool suits_two_vectors(const gemm_arguments<double>& g) {
   const bool few_terms = g.k <= two_vectors::most_terms_in_turn, from_memory = comes_from_memory<double>(g.n * g.k);
   if (g.m == 8) return few_terms && from_memory;
   if (few_terms) return true;
-  // Two columns of B are read at a time. Until then, a cache must keep the others. A single last row is faster alone.
-  const index next_term = g.transb == op::none ? 1 : g.b.ld;
-  return g.m > 5 && (g.n <= few_columns || !(from_memory || collide(g.k, next_term * sizeof(double))));
+  if (g.m == 5) return false;  // a single last row is faster alone
+  // Two columns of B are read at a time. That is slow if many of them come from memory, or if they are rows that
+  // collide.
+  return g.transb == op::none ? g.n <= few_columns || !from_memory : !collide(g.k, g.b.ld * sizeof(double));
 }
 
 // Returns whether to compute a few columns of C at a time. Last rows that fill no vector pass over C again. If it comes
