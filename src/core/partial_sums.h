@@ -14,6 +14,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <tuple>
 
 #include "core/many.h"
 #include "core/sweep.h"
@@ -225,31 +226,22 @@ struct steps {  // of[k] adds terms to sum k
 template <class... Orders>
 struct in_one_pass {
   static constexpr int size = (Orders::size, ...);
-  template <int k, class Sums>
-  struct numbered {
-    Sums sums;
-    template <class T>
-    RUV_INLINE explicit numbered(const T& s) : sums(s) {}
-  };
   template <class S, class T = std::decay_t<decltype(S()[0])>,
             class Numbers = std::make_integer_sequence<int, sizeof...(Orders)>>
   struct sums;
-  template <class S, class T, int... k>
-  struct sums<S, T, std::integer_sequence<int, k...>> : numbered<k, typename Orders::template sums<T>>... {
-    RUV_INLINE explicit sums(const S& s) : numbered<k, typename Orders::template sums<T>>(s[k])... {}
-    template <int i, class Sums>
-    RUV_INLINE static Sums& get(numbered<i, Sums>& of) {
-      return of.sums;
-    }
+  template <class S, class T, int... k>  // k numbers the sums
+  struct sums<S, T, std::integer_sequence<int, k...>> {
+    std::tuple<typename Orders::template sums<T>...> of;
+    RUV_INLINE explicit sums(const S& s) : of(typename Orders::template sums<T>(s[k])...) {}
     template <class F>
     RUV_INLINE void each(F f) {
-      (get<k>(*this).each(f), ...);
+      (std::get<k>(of).each(f), ...);
     }
     template <class Step>
     RUV_INLINE void add_group(index i, const steps<Step, sizeof...(k)>& step) {
-      (Orders::template add_to<T>(get<k>(*this), i, i + size, step.of[k]), ...);
+      (Orders::template add_to<T>(std::get<k>(of), i, i + size, step.of[k]), ...);
     }
-    RUV_INLINE S total() { return {get<k>(*this).total()...}; }
+    RUV_INLINE S total() { return {std::get<k>(of).total()...}; }
   };
   template <class S, class Steps>
   RUV_INLINE static index add_to(sums<S>& sums, index i, index n, const Steps& step) {
