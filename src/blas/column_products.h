@@ -110,7 +110,7 @@ RUV_INLINE many<double, 2 * Pairs> sums_of_pairs(index k, const double* x, matri
     return add_products(neighbouring_columns{{y.column(member), 2 * y.ld}}, neighbouring_columns{{x, 0}});
   };
   using order = in_one_pass<member_groups<pair_member::first>, member_groups<pair_member::second>>;
-  const auto of_members = lane_sum<order>(many<many<double, Pairs>, 2>{}, k, steps{{products(0), products(1)}}, ahead);
+  const auto of_members = lane_sum<order>(many<many<double, Pairs>, 2>{}, k, steps{products(0), products(1)}, ahead);
   many<double, 2 * Pairs> s;
   unrolled<2 * Pairs>([&](auto q) { s[q] = of_members[q % 2][q / 2]; });
   return s;

@@ -210,7 +210,7 @@ using grouped_from_left = grouped_and_joined<joining::left, W, To...>;
 // Several sums that are formed in one pass over their terms, each in an order of its own. This is faster than one after
 // the other, as no sum waits for its own additions. For example,
 //
-//   lane_sum<in_one_pass<grouped<2, 0, 1>, grouped<2, 0, 0>>>(many<double, 2>{s, t}, n, steps{{first, second}})
+//   lane_sum<in_one_pass<grouped<2, 0, 1>, grouped<2, 0, 0>>>(many<double, 2>{s, t}, n, steps{first, second})
 //
 // returns lane_sum<grouped<2, 0, 1>>(s, n, first) and lane_sum<grouped<2, 0, 0>>(t, n, second). All orders have groups
 // of the same size, and join their accumulators in pairs.
@@ -223,6 +223,8 @@ struct steps {  // of[k] adds terms to sum k
     return s;
   }
 };
+template <class Step, class... Others>
+steps(Step, Others...) -> steps<Step, 1 + sizeof...(Others)>;
 template <class... Orders>
 struct in_one_pass {
   static constexpr int size = (Orders::size, ...);
