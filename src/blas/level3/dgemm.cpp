@@ -147,7 +147,7 @@ inline bool multiply_up_to_sse3(gemm_arguments<double> g, const sum_order& order
   return true;
 }
 
-inline bool multiply_from_ssse3(const gemm_arguments<double>& g, const sum_order& order) {
+RUV_INLINE bool multiply_from_ssse3(const gemm_arguments<double>& g, const sum_order& order) {
   constexpr free_limit small_elements = 180;  // of B
   const index filled = g.m / lanes * lanes;   // rows that fill vectors
   real_blocks operands{g, packing_of(g, order)};
