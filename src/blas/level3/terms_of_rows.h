@@ -7,22 +7,23 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Some rows of op(A), with contiguous columns: A itself if it is stored like that, or a copy of up to `most` rows.
+// Some rows of op(A), with contiguous columns: A itself if it is stored like that, or a copy of up to `room` rows. A
+// product has blocks of `most` rows, and the last one has a few more if they would not fill a vector of their own.
 template <int Terms, class T>
 class terms_of_rows {
  public:
-  static constexpr index most = 128;
+  static constexpr index most = 128, room = most + 4;
 
   RUV_INLINE matrix<const T> contiguous(const op_matrix<const T>& a, range rows) {
     if (a.row_step == 1 && !a.conjugated) return {a.at(rows.first, 0), a.column_step};
-    assert(rows.count <= most);
+    assert(rows.count <= room);
     for (index i = 0; i < rows.count; ++i)
       for (int l = 0; l < Terms; ++l) copy[l][i] = a(rows.first + i, l);
-    return {copy[0], most};
+    return {copy[0], room};
   }
 
  private:
-  alignas(32) T copy[Terms][most];
+  alignas(32) T copy[Terms][room];
 };
 
 }  // namespace ruv::RUV_LEVEL
