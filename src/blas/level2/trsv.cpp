@@ -141,7 +141,10 @@ void solve_by_pairs(const triangle_and_vector<T>& p) {
 
 template <class T>
 void solve_band(const triangle_and_vector<T>& p) {
-  p.transposed ? solve_by_pairs(p) : solve_by_columns(p);
+  if constexpr (is_complex<T> && level_from(processor_type::sse42))
+    solve_by_columns(p);  // ztbsv() solves transposed bands in another way
+  else
+    p.transposed ? solve_by_pairs(p) : solve_by_columns(p);
 }
 
 template <class T>
