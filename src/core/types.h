@@ -17,6 +17,13 @@
 #define RUV_NO_UNROLLING
 #endif
 
+// For functions that GCC would compile several times, once for each constant argument.
+#ifdef __clang__
+#define RUV_COMPILE_ONCE [[gnu::noinline]]
+#else
+#define RUV_COMPILE_ONCE [[gnu::noinline, gnu::noclone]]
+#endif
+
 namespace ruv {
 
 using index = std::ptrdiff_t;              // sizes, strides and offsets, and their products: as wide as an address

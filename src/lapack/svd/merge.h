@@ -51,8 +51,8 @@ enum class direction_of_cuts { up, down };
 // one_more) for each leaf, and merge(node) for each cut: if the direction is `up`, after the calls for both halves,
 // otherwise before them. Stops at the first result that is not 0.
 template <direction_of_cuts Way, class Leaf, class Merge>
-int visit_cuts(index deepest, index n, bool one_more, const Leaf& leaf, const Merge& merge, index first = 0,
-               index depth = 0, index number = 1) {
+RUV_COMPILE_ONCE int visit_cuts(index deepest, index n, bool one_more, const Leaf& leaf, const Merge& merge,
+                                index first = 0, index depth = 0, index number = 1) {
   if (depth == deepest) return leaf(first, n, one_more);
   const cut_node node{{n, one_more}, first, depth, number};
   const index left = node.block.left;
