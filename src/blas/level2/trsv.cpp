@@ -58,8 +58,8 @@ RUV_INLINE void subtract_shared(const rows_in_order<double>& in_order, double& y
   y = member_sum<pair_member::first, sign::minus>(y, n, from_t(in_order.p.x), from_t(c[0]), ahead);
   z = member_sum<pair_member::second, sign::minus>(z, n, from_t(in_order.p.x), from_t(c[1]), ahead);
 }
-RUV_INLINE void subtract_shared(const rows_in_order<cplx>& in_order, cplx& y, cplx& z, const cplx* const* c, index t,
-                                index n, index) {
+[[maybe_unused]] RUV_INLINE void subtract_shared(const rows_in_order<cplx>& in_order, cplx& y, cplx& z,
+                                                 const cplx* const* c, index t, index n, index) {
   const auto sums = lane_sum<>(many<cplx, 2>{{y, z}}, n, in_order.terms<2>(c, t));
   y = sums[0];
   z = sums[1];
