@@ -38,13 +38,11 @@ way way_of_update(const gemm_arguments<cplx>& g) {
 }
 // Returns the loop for dot products: elements of C are sums over the columns of A.
 way way_of_dot_products(const gemm_arguments<cplx>& g) {
-  constexpr free_limit terms_for_pair = 4;  // with fewer, two rows are as fast as more rows
-  // With more terms, a plain B is read faster down its columns. This is also the most that few_rows() can add to such a
-  // B.
-  constexpr index few_terms = 7;
+  constexpr free_limit terms_for_pair = 4;  // with fewer, two rows are faster in the lanes than columns
   if (!from_ssse3) return complex_dots::sums_of_columns;
   const bool few_rows = g.m == 1 || (g.m == 2 && g.k >= terms_for_pair);
-  if (few_rows && g.n > 1 && (g.transb != op::none || g.k <= few_terms)) return complex_dots::few_rows;
+  const bool reads_b_once = g.transb != op::none && g.n > 1;
+  if (few_rows && (reads_b_once || g.k <= complex_dots::few_terms)) return complex_dots::few_rows;
   return g.k > 0 && g.k <= complex_dots::most_unrolled_terms ? complex_dots::rows_in_lanes
                                                              : complex_dots::sums_of_columns;
 }

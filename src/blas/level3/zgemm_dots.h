@@ -195,7 +195,9 @@ struct complex_dots : gemm_arguments<cplx> {
   }
 
   // One or two rows of C, with columns in the lanes: four columns take all their terms before the next four. So the
-  // cache needs each line of a transposed B only once.
+  // cache needs each line of a transposed B only once. If B is plain, there may be only a few terms: then `more_sums`
+  // are formed like smaller groups, as each of their four partial sums gets one term.
+  static constexpr int few_terms = 7;
   static void few_rows(const gemm_arguments<cplx>& g) { g.m == 1 ? sum_few_rows<1>(g) : sum_few_rows<2>(g); }
   template <int Rows>
   [[gnu::noinline]] static void sum_few_rows(const gemm_arguments<cplx>& given) {
@@ -215,9 +217,8 @@ struct complex_dots : gemm_arguments<cplx> {
     if constexpr (lanes == 2) {
       if (groups == term_groups::more_sums) l = more_partial_sums::add(s, 0, k, add_term);
     } else {
-      // Groups of every size have one sum of even terms and one of odd terms. With up to seven terms that includes
-      // `more_sums`: its four partial sums get one term each.
-      const bool a_leads = dot_orders::leader_of_groups(*this) == led_by_a;
+      // Groups of every size have one sum of even terms and one of odd terms.
+      const bool a_leads = fused && dot_orders::leader_of_groups(*this) == led_by_a;
       for (const index end : {end_of_first(groups, k), end_of_all(groups, k)})
         if (a_leads)
           l = grouped<1, 0, 1>::add(s, l, end, add_term_of_rows<led_by_a>{*this, add_term.y});
