@@ -79,7 +79,7 @@ RUV_INLINE bool pays_to_prefetch_b(const gemm_arguments<double>& g) {
 // Returns whether blocks should have few columns if B is in place. Last rows that fill no vector pass over C again. If
 // C comes from memory, or its columns collide, they should do so soon.
 RUV_INLINE bool suits_short_blocks(const gemm_arguments<double>& g) {
-  constexpr free_limit few_rows = 32, few_terms = 16;
+  constexpr free_limit few_rows = 32, few_terms = 10;
   return lanes == 4 && g.m % lanes != 0 && g.m < few_rows && g.k <= few_terms &&
          (collide(g.n, g.c.ld * sizeof(double)) || comes_from_memory<double>(g.m * g.n));
 }

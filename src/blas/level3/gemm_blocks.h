@@ -146,13 +146,14 @@ bool for_packed_blocks(Blocks& operands, index m, index n, const slicing& slices
   if (!space) return false;
   operands.packed_a = space;
   if (operands.packs_b) operands.packed_b = space + size_a;
+  const bool single_a = m <= rows_at_once && slices.depth <= slices.size;  // one block of A serves all columns
   for (const range columns : blocks(n, operands.packs_b ? block_columns<T> : operands.columns_in_place))
     for (index s = 0; s < slices.count(); ++s) {
       if (operands.packs_b)
         pack_block<Blocks::of_b>(operands.b.transposed(), columns, slices[s], operands.packed_b,
                                  [](auto x) { return x; });
       for (const range rows : blocks(m, rows_at_once)) {
-        if (operands.packs_a)
+        if (operands.packs_a && (columns.first == 0 || !single_a))
           pack_block<Blocks::of_a>(operands.a, rows, slices[s], operands.packed_a, operands.for_a());
         multiply(rows, columns, slices[s], s == 0);
       }
