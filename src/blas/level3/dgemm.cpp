@@ -69,6 +69,7 @@ RUV_INLINE way way_of_dot_products(const gemm_arguments<double>& g) {
                                       range terms) {
   gemm_arguments<double> share = share_of(g, rows, columns, terms);
   if (terms.first > 0) share.beta = 1;
+  share.part_of_large_c = comes_from_memory<double>(g.m * g.n);
   multiply_by(share);
 }
 
