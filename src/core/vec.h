@@ -388,7 +388,8 @@ RUV_INLINE V load(last_lanes<T> x, index) {
 template <class V>
 RUV_INLINE void store(last_lanes<double> x, index, V value) {
   double* const end = x.first + x.count;
-  const vec<double, 2> high = __builtin_shufflevector(value.v, value.v, 2, 3);
+  vec<double, 2> high{};
+  if constexpr (lanes == 4) high = _mm256_extractf128_pd(value.v, 1);  // GCC would turn a shuffle into a slow vpermpd
   if (x.count > 1)
     store(end, -2, high);
   else
