@@ -76,24 +76,24 @@ struct tile_of_rows : next_terms {
   }
 };
 
-// Neighbouring columns are in the lanes: their terms are contiguous in B. If the tile is Partial, its last vector is
-// not full.
+// Neighbouring columns are in the lanes: their terms are contiguous in B. If the tile is Partial, it has fewer columns:
+// then its last vector overlaps the one before it, and a single vector is not full.
 template <int Vectors, bool Partial = false>
 struct tile_of_columns : next_terms {
   static constexpr int vectors = Vectors, rows = 1, columns = Vectors * lanes;
   static constexpr bool has_pairs = true, has_unpaired = Partial;
   using sums = many<real_vector, vectors>;
-  index in_last;
+  index count;
 
   RUV_INLINE tile_of_columns(const gemm_arguments<double>& g, index i, index j, index count, index l)
-      : next_terms(g, i, j, l), in_last(count - (columns - lanes)) {}
+      : next_terms(g, i, j, l), count(count) {}
+  RUV_INLINE static index first(int v, index count) { return Partial && v > 0 ? count - lanes : v * lanes; }
   RUV_INLINE auto term_at(int l) const {
     term<sums, sums> factors;
     for (int v = 0; v < Vectors; ++v) {
-      const double* const from = y + l * next + v * lanes;
+      const double* const from = y + l * next + first(v, count);
       factors.left[v] = broadcast<real_vector>(x + l);
-      factors.right[v] =
-          Partial && v == Vectors - 1 ? load_first<real_vector>(from, in_last) : load<real_vector>(from, 0);
+      factors.right[v] = Partial && Vectors == 1 ? load_first<real_vector>(from, count) : load<real_vector>(from, 0);
     }
     return factors;
   }
@@ -105,8 +105,8 @@ struct tile_of_columns : next_terms {
   RUV_INLINE static void finish(const dot_products& g, index i, index j, index count, sums s, real_vector unpaired) {
     if constexpr (Partial) {
       double sum[columns];
-      for (int v = 0; v < Vectors; ++v) store(&sum[v * lanes], 0, s[v]);
-      if (count % 2 != 0) sum[count - 1] = unpaired[(count - 1) % lanes];
+      for (int v = 0; v < Vectors; ++v) store(&sum[first(v, count)], 0, s[v]);
+      if (count % 2 != 0) sum[count - 1] = unpaired[count - 1 - first(Vectors - 1, count)];
       for (index e = 0; e < count; ++e) g.finish(i, j + e, sum[e]);
     } else {
       for (int v = 0; v < Vectors; ++v) g.finish_vector(strided<double>(&g.c(i, j), g.c.ld), v * lanes, s[v]);
