@@ -51,7 +51,7 @@ RUV_INLINE way way_of_dot_products(const gemm_arguments<double>& g) {
   if (g.k <= (plain_b ? dot_products::most_unrolled_with_plain_b : dot_products::most_unrolled_terms)) {
     // With a transposed B and up to three terms, four and six rows are enough, too.
     const bool fill_vectors = g.m >= rows_for_lanes || (from_ssse3 && !plain_b && g.k < 4 && g.m >= 4 && g.m % 2 == 0);
-    if (fill_vectors || g.n == 1) return dot_products::rows_in_lanes;
+    if (fill_vectors || (g.n == 1 && (g.m >= lanes || !from_ssse3))) return dot_products::rows_in_lanes;
     return plain_b ? dot_products::terms_in_turn : dot_products::columns_in_lanes;
   }
   if (!plain_b) return from_ssse3 ? sums_in_groups : dot_products::rows_in_pairs;
