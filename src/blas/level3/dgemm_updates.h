@@ -224,12 +224,14 @@ struct column_updates : gemm_arguments<double> {
     return j;
   }
   static constexpr free_limit short_row = 32, cached = 32768;  // elements of op(B)
-  // Returns how far ahead a large op(B) is prefetched: the next columns or, if its rows are short, the next terms.
+  // Returns how far ahead a large op(B) is prefetched: the next columns or, if its rows are contiguous and either short
+  // or many, the next terms. In contiguous columns, unless they are of medium length, the processor itself reads ahead.
   RUV_INLINE index elements_ahead() const {
-    constexpr free_limit far = 64;
-    if (transb == op::none && k <= 8) return 0;  // the processor itself reads ahead in short columns
-    if (n <= short_row ? n * k <= cached : !comes_from_memory<double>(n * k)) return 0;
-    return (n <= short_row) == (transb == op::none) ? far : far * b.ld;
+    constexpr free_limit far = 64, short_column = 8, long_column = 512;
+    const bool short_rows = transb != op::none && n <= short_row;
+    if (short_rows ? n * k <= cached : !comes_from_memory<double>(n * k)) return 0;
+    if (transb == op::none) return k > short_column && k <= long_column ? far * b.ld : 0;
+    return short_rows || k > long_column ? far * b.ld : far;
   }
 
   // Two to four columns that take many terms, with an alpha of 1: keeps pairs of columns in registers while they take
