@@ -36,7 +36,9 @@ RUV_INLINE way way_of_update(const gemm_arguments<double>& g) {
     // by_columns() scales all of C before it adds terms, and does not prefetch it.
     const bool from_memory = g.k > 1 && g.n >= columns_from_memory && comes_from_memory<double>(g.m * g.n);
     const bool c_delays_columns = from_memory || (lanes == 4 && g.beta != 1 && g.n >= columns_to_scale);
-    const bool few_elements = g.m > column_updates::most_rows && g.n < 4 && g.beta == 1;  // of C: too few to start
+    // Too few to start, of C alone or with their terms.
+    const bool few_elements =
+        g.m > column_updates::most_rows && ((g.n < 4 && g.beta == 1) || (lanes == 2 && g.n * g.k < 6));
     // With a beta of 1 and one term, or two from avx on, by_columns() is faster, except for rows that fill no vector of
     // four.
     const bool suits_columns = g.beta == 1 && g.k <= lanes / 2 && (lanes == 2 || g.m % lanes == 0);
