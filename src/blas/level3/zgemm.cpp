@@ -41,7 +41,8 @@ way way_of_dot_products(const gemm_arguments<cplx>& g) {
   constexpr free_limit terms_for_pair = 4;  // with fewer, two rows are faster in the lanes than columns
   if (!from_ssse3) return complex_dots::sums_of_columns;
   const bool few_rows = g.m == 1 || (g.m == 2 && g.k >= terms_for_pair);
-  const bool reads_b_once = g.transb != op::none && g.n > 1;
+  // With fewer than four columns, reading B once only pays if it comes from memory.
+  const bool reads_b_once = g.transb != op::none && (g.n > 3 || (g.n > 1 && comes_from_memory<cplx>(g.n * g.k)));
   if (few_rows && (reads_b_once || g.k <= complex_dots::few_terms)) return complex_dots::few_rows;
   return g.k > 0 && g.k <= complex_dots::most_unrolled_terms ? complex_dots::rows_in_lanes
                                                              : complex_dots::sums_of_columns;

@@ -195,23 +195,27 @@ struct complex_dots : gemm_arguments<cplx> {
   }
 
   // One or two rows of C, with columns in the lanes: four columns take all their terms before the next four. So the
-  // cache needs each line of a transposed B only once. If B is plain, there may be only a few terms: then `more_sums`
-  // are formed like smaller groups, as each of their four partial sums gets one term.
+  // cache needs each line of a transposed B only once. If fewer columns remain, vectors can share some of them. If B is
+  // plain, there may be only a few terms: then `more_sums` are formed like smaller groups, as each of their four
+  // partial sums gets one term.
   static constexpr int few_terms = 7;
   static void few_rows(const gemm_arguments<cplx>& g) { g.m == 1 ? sum_few_rows<1>(g) : sum_few_rows<2>(g); }
   template <int Rows>
   [[gnu::noinline]] static void sum_few_rows(const gemm_arguments<cplx>& given) {
     const complex_dots g{given};
     const term_groups groups = Rows == 2 ? dot_orders::of_two_rows : dot_orders::of_unpaired_row(g);
+    const index least = comes_from_memory<cplx>(g.n * g.k) ? 2 : 3;  // with fewer, single columns are faster
     index j = 0;
-    for (; g.n - j >= 4; j += 4) g.sum_some_columns<Rows, 4>(j, groups);
+    for (; g.n - j >= least; j += 4) g.sum_some_columns<Rows, 4>(j, groups);
     for (; j < g.n; ++j) g.sum_some_columns<Rows, 1>(j, groups);
   }
   template <int Rows, int Columns>
   RUV_INLINE void sum_some_columns(index j, term_groups groups) const {
     using V = std::conditional_t<Columns == 1, one_number<cplx>, complex_vector>;
     constexpr int W = lanes_of<V>, vectors = Columns / W;
-    const add_term_of_rows<dot_orders::usual_leader> add_term{*this, column_of_b(j)};
+    index first[vectors];  // the column in lane 0, counted from j
+    for (int v = 0; v < vectors; ++v) first[v] = v == 0 ? 0 : at_most(n - j - W, v * W);
+    const add_term_of_rows<dot_orders::usual_leader, vectors> add_term{*this, column_of_b(j), first};
     many<many<V, vectors>, Rows> s{};
     index l = 0;
     if constexpr (lanes == 2) {
@@ -221,29 +225,29 @@ struct complex_dots : gemm_arguments<cplx> {
       const bool a_leads = fused && dot_orders::leader_of_groups(*this) == led_by_a;
       for (const index end : {end_of_first(groups, k), end_of_all(groups, k)})
         if (a_leads)
-          l = grouped<1, 0, 1>::add(s, l, end, add_term_of_rows<led_by_a>{*this, add_term.y});
+          l = grouped<1, 0, 1>::add(s, l, end, add_term_of_rows<led_by_a, vectors>{*this, add_term.y, first});
         else
           l = grouped<1, 0, 1>::add(s, l, end, add_term);
     }
     for (; l < k; ++l) s = add_term(s, l);
-    for (int r = 0; r < Rows; ++r)
-      for (int v = 0; v < vectors; ++v) {
-        const strided<cplx> to(&c(r, j + v * W), c.ld);
-        store(to, 0, finished(s[r][v], to));
-      }
+    const auto to = [&](int r, int v) { return strided<cplx>(&c(r, j + first[v]), c.ld); };
+    for (int r = 0; r < Rows; ++r) {
+      for (int v = 0; v < vectors; ++v) s[r][v] = finished(s[r][v], to(r, v));
+      for (int v = 0; v < vectors; ++v) store(to(r, v), 0, s[r][v]);
+    }
   }
   // Adds term l to the sums of some rows, with neighbouring columns in the lanes.
-  template <leader Leads>
+  template <leader Leads, int Vectors>
   struct add_term_of_rows {
     const complex_dots& g;
     const cplx* y;  // the first of these columns in B
-    template <class V, int Vectors, int Rows>
+    const index (&first)[Vectors];
+    template <class V, int Rows>
     RUV_INLINE many<many<V, Vectors>, Rows> operator()(many<many<V, Vectors>, Rows> s, index l) const {
       const cplx* const y_l = y + l * g.next_term;
       __builtin_prefetch(y_l + g.ahead);
       for (int v = 0; v < Vectors; ++v) {
-        const V factors =
-            with_im_sign(load_strided<V>(y_l + v * lanes_of<V> * g.next_column, g.next_column), g.sign_of_b);
+        const V factors = with_im_sign(load_strided<V>(y_l + first[v] * g.next_column, g.next_column), g.sign_of_b);
         for (int r = 0; r < Rows; ++r)
           s[r][v] = add(s[r][v], with_im_sign(broadcast<V>(&g.a(l, r)), g.sign_of_a), factors, Leads);
       }
