@@ -165,12 +165,13 @@ RUV_INLINE bool suits_pairs_of_columns(const gemm_arguments<double>& g) {
 }
 
 // Returns whether last rows that fill no vector take less time together with the four rows before them, in two vectors.
-// They do if they are three, or if terms are few. But if these four would be in a tile of eight rows otherwise, that
-// pays only in small blocks.
+// Three do, and with few terms also two. But if these four would be in a tile of eight rows otherwise, that pays only
+// for three rows and in small blocks.
 RUV_INLINE bool share_two_vectors(const gemm_arguments<double>& g, index columns) {
   constexpr free_limit small_elements = 180;  // of B
-  if (g.k > two_vectors::most_terms_in_turn) return g.m % 8 == 7 && columns >= 4 && suits_pairs_of_columns(g);
-  return g.m % lanes > 1 && (g.m % 8 > 4 || columns * g.k <= small_elements);
+  const index rows = g.m % 8;
+  if (g.k > two_vectors::most_terms_in_turn) return rows == 7 && columns >= 4 && suits_pairs_of_columns(g);
+  return rows > 5 || (rows == 3 && columns * g.k <= small_elements);
 }
 
 RUV_INLINE bool multiply_from_ssse3(const gemm_arguments<double>& g, const sum_order& order) {
