@@ -36,15 +36,14 @@ way way_of_update(const gemm_arguments<cplx>& g) {
     return complex_updates::long_row;
   return few_terms ? complex_updates::in_registers : complex_updates::by_eights;
 }
-// Returns the loop for dot products: elements of C are sums over the columns of A. For small products it is the one
-// that starts fastest.
+// Returns the loop for dot products: elements of C are sums over the columns of A.
 way way_of_dot_products(const gemm_arguments<cplx>& g) {
-  constexpr free_limit few_columns = 2, rows_for_lanes = 6, terms_of_column = 4, cached_b = 4096;
-  constexpr free_limit terms_for_pair = 4;  // with fewer, two rows are faster in the lanes than columns
+  constexpr free_limit few_columns = 2, rows_for_lanes = 6, cached_b = 4096;
+  constexpr free_limit many_terms = 4;  // with fewer, rows are faster in the lanes than columns
   const bool far_b = comes_from_memory<cplx>(g.n * g.k);
   const bool small = g.n <= few_columns && g.m < rows_for_lanes && !far_b;
-  if (!from_ssse3 || small || (g.n == 1 && g.k >= terms_of_column)) return complex_dots::sums_of_columns;
-  const bool few_rows = g.m == 1 || (g.m == 2 && g.k >= terms_for_pair);
+  if (!from_ssse3 || small || (g.n == 1 && g.k >= many_terms)) return complex_dots::sums_of_columns;
+  const bool few_rows = g.m == 1 || (g.m == 2 && g.k >= many_terms);
   // The farther away a transposed B is, the fewer columns make it pay to read it only once.
   const index enough = far_b ? 2 : lanes == 4 && g.n * g.k <= cached_b ? 8 : 4;
   const bool reads_b_once = g.transb != op::none && g.n >= enough;

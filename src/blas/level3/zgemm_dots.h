@@ -146,10 +146,8 @@ struct complex_dots : gemm_arguments<cplx> {
   RUV_INLINE void add_in_two_sums(V (&s)[Vectors], const matrix<const cplx>& x, const cplx* y, range terms) const {
     complex_vector sums[Rows] = {};
     if (Rows == 1) sums[0] = complex_vector::first(s[0][0]);
-    if (dot_orders::leader_of_groups(*this) == led_by_a)
-      add_pairs<led_by_a>(sums, x, y, terms);
-    else
-      add_pairs<led_by_b>(sums, x, y, terms);
+    const bool a_leads = dot_orders::leader_of_groups(*this) == led_by_a;
+    a_leads ? add_pairs<led_by_a>(sums, x, y, terms) : add_pairs<led_by_b>(sums, x, y, terms);
     for (int v = 0; v < Vectors; ++v) s[v] = joined_lanes<V>(sums + v * lanes_of<V>);
   }
   // Adds two terms at a time: one lane takes the even ones, the other the odd ones. That is the order of grouped<2, 0>,
