@@ -211,9 +211,8 @@ struct complex_dots : gemm_arguments<cplx> {
   RUV_INLINE void sum_some_columns(index j, term_groups groups) const {
     using V = std::conditional_t<Columns == 1, one_number<cplx>, complex_vector>;
     constexpr int W = lanes_of<V>, vectors = Columns / W;
-    index first[vectors];  // the column in lane 0, counted from j
-    for (int v = 0; v < vectors; ++v) first[v] = v == 0 ? 0 : at_most(n - j - W, v * W);
-    const add_term_of_rows<dot_orders::usual_leader, vectors> add_term{*this, column_of_b(j), first};
+    const index last = n - j - W;  // where the last vector can start, counted from j
+    const add_term_of_rows<dot_orders::usual_leader> add_term{*this, column_of_b(j), last};
     many<many<V, vectors>, Rows> s{};
     index l = 0;
     if constexpr (lanes == 2) {
@@ -223,29 +222,30 @@ struct complex_dots : gemm_arguments<cplx> {
       const bool a_leads = fused && dot_orders::leader_of_groups(*this) == led_by_a;
       for (const index end : {end_of_first(groups, k), end_of_all(groups, k)})
         if (a_leads)
-          l = grouped<1, 0, 1>::add(s, l, end, add_term_of_rows<led_by_a, vectors>{*this, add_term.y, first});
+          l = grouped<1, 0, 1>::add(s, l, end, add_term_of_rows<led_by_a>{*this, add_term.y, last});
         else
           l = grouped<1, 0, 1>::add(s, l, end, add_term);
     }
     for (; l < k; ++l) s = add_term(s, l);
-    const auto to = [&](int r, int v) { return strided<cplx>(&c(r, j + first[v]), c.ld); };
+    const auto to = [&](int r, int v) { return strided<cplx>(&c(r, j + (v == 0 ? 0 : at_most(last, v * W))), c.ld); };
     for (int r = 0; r < Rows; ++r) {
       for (int v = 0; v < vectors; ++v) s[r][v] = finished(s[r][v], to(r, v));
       for (int v = 0; v < vectors; ++v) store(to(r, v), 0, s[r][v]);
     }
   }
   // Adds term l to the sums of some rows, with neighbouring columns in the lanes.
-  template <leader Leads, int Vectors>
+  template <leader Leads>
   struct add_term_of_rows {
     const complex_dots& g;
     const cplx* y;  // the first of these columns in B
-    const index (&first)[Vectors];
-    template <class V, int Rows>
+    index last;     // where the last vector can start
+    template <class V, int Vectors, int Rows>
     RUV_INLINE many<many<V, Vectors>, Rows> operator()(many<many<V, Vectors>, Rows> s, index l) const {
       const cplx* const y_l = y + l * g.next_term;
       __builtin_prefetch(y_l + g.ahead);
       for (int v = 0; v < Vectors; ++v) {
-        const V factors = with_im_sign(load_strided<V>(y_l + first[v] * g.next_column, g.next_column), g.sign_of_b);
+        const index first = v == 0 ? 0 : at_most(last, v * lanes_of<V>);
+        const V factors = with_im_sign(load_strided<V>(y_l + first * g.next_column, g.next_column), g.sign_of_b);
         for (int r = 0; r < Rows; ++r)
           s[r][v] = add(s[r][v], with_im_sign(broadcast<V>(&g.a(l, r)), g.sign_of_a), factors, Leads);
       }
