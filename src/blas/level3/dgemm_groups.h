@@ -67,12 +67,14 @@ struct tile_of_rows : next_terms {
   }
   RUV_INLINE static void finish(const dot_products& g, index i, index j, index, sums s, real_vector unpaired) {
     if (has_unpaired) s[0] = unpaired;
-    const up_to_four_rows to{g.c.block(i, 0), at_most(4, g.m - i)};
-    for (int c = 0; c < Columns; ++c)
+    for (int c = 0; c < Columns; ++c) {
       if constexpr (lanes == 4)
-        g.finish_vector(to.column(j + c), 0, s[c]);
-      else
-        g.finish(i, j + c, s[c]);
+        if (const index count = g.m - i; count < 4) {
+          g.finish_vector(last_lanes<double>{&g.c(i, j + c), count}, 0, s[c]);
+          continue;
+        }
+      g.finish(i, j + c, s[c]);
+    }
   }
 };
 
