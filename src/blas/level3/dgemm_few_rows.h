@@ -64,6 +64,4 @@ struct few_rows_product : gemm_arguments<double> {
   };
 };
 
-RUV_INLINE void multiply_few_rows(const gemm_arguments<double>& g) { few_rows_product{g}.compute_all(); }
-
 }  // namespace ruv::RUV_LEVEL
