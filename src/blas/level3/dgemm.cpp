@@ -170,6 +170,7 @@ RUV_INLINE bool suits_pairs_of_columns(const gemm_arguments<double>& g) {
 RUV_INLINE bool share_two_vectors(const gemm_arguments<double>& g, index columns) {
   constexpr free_limit small_elements = 180;  // of B
   const index rows = g.m % 8;
+  if (g.k > two_vectors::most_terms_beside_blocks) return false;
   if (g.k > two_vectors::most_terms_in_turn) return rows == 7 && columns >= 4 && suits_pairs_of_columns(g);
   return rows > 5 || (rows == 3 && columns * g.k <= small_elements);
 }
