@@ -55,6 +55,7 @@ struct tile_of_rows : next_terms {
     for (int c = 0; c < Columns; ++c) {
       const auto p = [&](int l) { return term{a[l], broadcast<real_vector>(b[l] + c)}; };
       s[c] = add(p(0), p(1), p(2), p(3));
+      __asm__ volatile("" : "+x"(s[c].v));  // or Clang mixes the columns, and runs out of registers
     }
     return after(4, s);
   }
