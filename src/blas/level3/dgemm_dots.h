@@ -96,6 +96,8 @@ struct dot_products : gemm_arguments<double> {
   void single_column(index j) const {
     const index ahead = elements_before_boundary<real_boundary>(b.column(j));
     index i = 0;
+    if (from_ssse3 && lanes == 2)  // four sums would wait for their own additions
+      for (; i + 8 <= m; i += 8) sum_together<8, 1>(i, j, ahead);
     for (; i + 4 <= m; i += 4) sum_together<4, 1>(i, j, ahead);
     if (i + 2 <= m) {
       if constexpr (from_ssse3) {
