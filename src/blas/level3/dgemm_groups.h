@@ -184,8 +184,10 @@ struct part_of_terms {
   RUV_INLINE void add(range rows, range columns) {
     if (rows.count > 0 && columns.count > 0) kept = sum_tiles<Tile>(g, rows, columns, terms, kept);
   }
-  // Rows are in the lanes. The last rows, which fill no vector, have columns there, unless these are too few.
+  // Rows are in the lanes. The last rows, which fill no vector, have columns there, unless these are too few; a column
+  // that would be alone in a vector is too few.
   void add(range rows, range columns) {
+    if (lanes == 4 && columns.count % 4 == 1) add<tile_of_rows<1>>(rows, columns.cut(1, false));
     const index last = rows.count % lanes;
     const bool few_columns = lanes == 4 && g.n < 2 * last;
     const range in_lanes = rows.cut(few_columns ? rows.count : rows.count - last, true);
