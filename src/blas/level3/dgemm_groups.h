@@ -28,27 +28,23 @@ struct next_terms {
 // Neighbouring rows are in the lanes: squares of A are transposed.
 template <int Columns>
 struct tile_of_rows : next_terms {
-  static constexpr int vectors = Columns, rows = lanes, columns = Columns;
+  static constexpr int vectors = Columns, rows = 4, columns = Columns;
   static constexpr bool has_pairs = Columns > 1, has_unpaired = !has_pairs;
   using sums = many<real_vector, vectors>;
   index second, third, fourth;  // rows in A, from the first one on
 
   // If rows are missing at the end of C, the others are in the last lanes. The first of them fills the other lanes.
   RUV_INLINE tile_of_rows(const gemm_arguments<double>& g, index i, index j, index, index l) : next_terms(g, i, j, l) {
-    const index unused = lanes == 4 ? at_least(0, i + rows - g.m) : 0;
+    const index unused = at_least(0, i + rows - g.m);
     const auto row = [&](int lane) { return lane > unused ? (lane - unused) * g.a.ld : 0; };
     second = row(1), third = row(2), fourth = row(3);
   }
   RUV_INLINE index row(int r) const { return r == 0 ? 0 : r == 1 ? second : r == 2 ? third : fourth; }
   template <class Group>
   RUV_INLINE sums four(Group add) {
-    real_vector a[4];
-    for (int q = 0; q < 4; q += rows) {
-      real_vector square[rows];
-      for (int r = 0; r < rows; ++r) square[r] = in_register(load<real_vector>(x + row(r), q));
-      transpose(square);
-      for (int r = 0; r < rows; ++r) a[q + r] = square[r];
-    }
+    real_vector a[lanes];
+    for (int r = 0; r < rows; ++r) a[r] = in_register(load<real_vector>(x + row(r), 0));
+    transpose(a);
     const double* b[4] = {y, y + next, y + 2 * next, y + 3 * next};
     __asm__("" : "+r"(b[1]), "+r"(b[2]), "+r"(b[3]));  // or GCC computes an offset for each element
     sums s;
@@ -70,7 +66,7 @@ struct tile_of_rows : next_terms {
     if (has_unpaired) s[0] = unpaired;
     for (int c = 0; c < Columns; ++c) {
       if constexpr (lanes == 4)
-        if (const index count = g.m - i; count < 4) {
+        if (const index count = g.m - i; count < rows) {
           g.finish_vector(last_lanes<double>{&g.c(i, j + c), count}, 0, s[c]);
           continue;
         }
@@ -187,25 +183,51 @@ struct part_of_terms {
   // Rows are in the lanes. The last rows, which fill no vector, have columns there, unless these are too few; a column
   // that would be alone in a vector is too few.
   void add(range rows, range columns) {
-    if (lanes == 4 && columns.count % 4 == 1) add<tile_of_rows<1>>(rows, columns.cut(1, false));
-    const index last = rows.count % lanes;
-    const bool few_columns = lanes == 4 && g.n < 2 * last;
-    const range in_lanes = rows.cut(few_columns ? rows.count : rows.count - last, true);
+    if (columns.count % 4 == 1) add<tile_of_rows<1>>(rows, columns.cut(1, false));
+    const index last = rows.count % 4;
+    const range in_lanes = rows.cut(g.n < 2 * last ? rows.count : rows.count - last, true);
     range rest = columns;
-    if (lanes == 4) add<tile_of_rows<4>>(in_lanes, rest.cut(rest.count / 4 * 4, true));
+    add<tile_of_rows<4>>(in_lanes, rest.cut(rest.count / 4 * 4, true));
     add<tile_of_rows<2>>(in_lanes, rest.cut(rest.count / 2 * 2, true));
     add<tile_of_rows<1>>(in_lanes, rest);
-    add<tile_of_columns<8 / lanes>>(rows, columns.cut(columns.count / 8 * 8, true));
-    if (lanes == 2) add<tile_of_columns<2>>(rows, columns.cut(columns.count / 4 * 4, true));
-    if (lanes == 4 && columns.count > 4) return add<tile_of_columns<2, true>>(rows, columns);
-    add<tile_of_columns<1>>(rows, columns.cut(columns.count / lanes * lanes, true));
+    add<tile_of_columns<2>>(rows, columns.cut(columns.count / 8 * 8, true));
+    if (columns.count > 4) return add<tile_of_columns<2, true>>(rows, columns);
+    add<tile_of_columns<1>>(rows, columns.cut(columns.count / 4 * 4, true));
     add<tile_of_columns<1, true>>(rows, columns);
   }
 };
 
+// With two lanes, C has few rows or few columns: larger products have slices. C^T := alpha B A + beta C^T has columns
+// of C in the lanes. Computes `Columns` of them at a time, from j on, and returns the first one that remains.
+template <int Columns, int... Rows>
+[[gnu::noinline]] index sum_columns(const gemm_arguments<double>& given, index j) {
+  struct transposed_c {
+    matrix<double> c;
+    RUV_INLINE strided<double> column(index i) const { return {&c(i, 0), c.ld}; }
+  };
+  using order = std::conditional_t<Columns == 1, interleaved<4, 8>, grouped<1, 0, 1>>;
+  const dot_products g{given};
+  const auto sum = [&](auto s, auto read, auto term_at) __attribute__((always_inline)) {
+    s = lane_sum<order>(
+        s, g.k / 4, [&](auto s, index q) __attribute__((always_inline)) {
+          return joined(s, term_at(4 * q), term_at(4 * q + 1), term_at(4 * q + 2), term_at(4 * q + 3));
+        });
+    for (index l = g.k / 4 * 4; l < g.k; ++l) s = s + product(term_at(l));
+    return g.finished(times(s, g.alpha), read);
+  };
+  const op_matrix<const double> a(g.a, op::none);
+  for (; g.n - j >= Columns; j += Columns)
+    compute_columns<Columns, Rows...>(g.b.block(j, 0), a, transposed_c{g.c.block(0, j)}, 0, g.m, sum);
+  return j;
+}
+
 // Columns of C and terms are cut so that the first-level cache still has a part of B when the next rows need it. The
 // last part is not short: it would store many results at once, which is slow if columns of C collide.
 inline void sums_in_groups(const gemm_arguments<double>& g) {
+  if constexpr (lanes == 2) {
+    sum_columns<1, 4, 1>(g, sum_columns<2, 4, 1>(g, sum_columns<4, 1>(g, sum_columns<8, 1>(g, 0))));
+    return;  // the rest is for four lanes
+  }
   constexpr index most_columns = 64, eight_groups = 32;
   constexpr free_limit nearest = 4096;       // elements of B that stay in the first-level cache
   real_vector kept[4 * (most_columns + 4)];  // for four rows
