@@ -198,17 +198,17 @@ struct part_of_terms {
 };
 
 // With two lanes, C has few rows or few columns: larger products have slices. C^T := alpha B A + beta C^T has columns
-// of C in the lanes. Computes `Columns` of them at a time, from j on, and returns the first one that remains.
-template <int Columns, int... Rows>
+// of C in the lanes. Computes `Columns` of them at a time, from j on, and returns the first one that remains. `Partial`
+// sums take the groups.
+template <class Partial, int Columns, int... Rows>
 [[gnu::noinline]] index sum_columns(const gemm_arguments<double>& given, index j) {
   struct transposed_c {
     matrix<double> c;
     RUV_INLINE strided<double> column(index i) const { return {&c(i, 0), c.ld}; }
   };
-  using order = std::conditional_t<Columns == 1, interleaved<4, 8>, grouped<1, 0, 1>>;
   const dot_products g{given};
   const auto sum = [&](auto s, auto read, auto term_at) __attribute__((always_inline)) {
-    s = lane_sum<order>(
+    s = lane_sum<Partial>(
         s, g.k / 4, [&](auto s, index q) __attribute__((always_inline)) {
           return joined(s, term_at(4 * q), term_at(4 * q + 1), term_at(4 * q + 2), term_at(4 * q + 3));
         });
@@ -225,7 +225,10 @@ template <int Columns, int... Rows>
 // last part is not short: it would store many results at once, which is slow if columns of C collide.
 inline void sums_in_groups(const gemm_arguments<double>& g) {
   if constexpr (lanes == 2) {
-    sum_columns<1, 4, 1>(g, sum_columns<2, 4, 1>(g, sum_columns<4, 1>(g, sum_columns<8, 1>(g, 0))));
+    // The registers hold both partial sums of a group of columns, unless it has eight.
+    using together = grouped<1, 0, 1>;
+    const index eights = sum_columns<interleaved<2>, 8, 1>(g, 0), fours = sum_columns<together, 4, 1>(g, eights);
+    sum_columns<interleaved<4, 8>, 1, 4, 1>(g, sum_columns<together, 2, 4, 1>(g, fours));
     return;  // the rest is for four lanes
   }
   constexpr index most_columns = 64, eight_groups = 32;
