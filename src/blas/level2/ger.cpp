@@ -158,8 +158,6 @@ template <class T>
 [[gnu::noinline, gnu::used]] void update_few(index m, index n, T alpha, double sign, const T* x, index,
                                              const T* y_array, index incy, matrix<T> a) {
   if (m <= 0 || n <= 0 || alpha == T(0)) return;
-  constexpr free_limit long_column = 32;  // from here on, three columns share x
-  if (!is_complex<T> && n == 3 && m >= long_column) return update_many(m, n, alpha, sign, x, 1, y_array, incy, a);
   const strided y(y_array, n, incy);
   for (index j = 0; j < n; ++j)
     if (const T t = factor(y[j], alpha, sign); !untouched<const T*>(y[j], t))
@@ -172,7 +170,7 @@ template <class T>
 template <class T>
 RUV_INLINE void update(index m, index n, T alpha, double sign, const T* x, index incx, const T* y, index incy,
                        matrix<T> a) {
-  if (incx != 1 || n >= 4 || extended<T> || (is_complex<T> && keeps_ssse3_form()))
+  if (incx != 1 || n >= (is_complex<T> ? 4 : 3) || extended<T> || (is_complex<T> && keeps_ssse3_form()))
     update_many(m, n, alpha, sign, x, incx, y, incy, a);
   else
     update_few(m, n, alpha, sign, x, incx, y, incy, a);
