@@ -59,15 +59,26 @@ struct dot_products : gemm_arguments<double> {
     const dot_products g{given};
     index j = 0;
     if constexpr (from_ssse3) {
-      // If B comes from memory, four of its columns are read side by side. The cache holds them for the next two rows.
-      constexpr free_limit cached_terms = 8192;
-      if (lanes == 4 && g.m == 4 && g.k <= cached_terms && comes_from_memory<double>(g.n * g.k))
-        for (; j + 4 <= g.n; j += 4)
-          for (const range rows : blocks(g.m, 2)) sums_of_columns(share_of(given, rows, {j, 4}, {0, g.k}));
       for (; j + 4 <= g.n; j += 4) g.column_pairs<4>(j);
       for (; j + 2 <= g.n; j += 2) g.column_pairs<2>(j);
     }
     for (; j < g.n; ++j) g.single_column(j);
+  }
+  // The same for a few elements of C at a time. Meanwhile, later columns of A or B are prefetched.
+  static void sums_from_memory(const gemm_arguments<double>& g) {
+    constexpr free_limit rows_at_once = 8, columns_at_once = 4, distance = 1024;  // elements of A or B
+    const auto prefetch_after = [&](const matrix<const double>& x, range columns) {
+      const index skipped = at_least(0, distance / g.k - columns.count);
+      for (index l = 0; l < g.k; l += 8)
+        prefetch_next<8, double>({x, op::none}, l, columns.first + skipped, columns.count);
+    };
+    for (const range rows : blocks(g.m, rows_at_once)) {
+      if (rows.end() < g.m) prefetch_after(g.a, rows);
+      for (const range columns : blocks(g.n, columns_at_once)) {
+        if (columns.end() < g.n) prefetch_after(g.b, columns);
+        sums_of_columns(share_of(g, rows, columns, {0, g.k}));
+      }
+    }
   }
   // Computes an even number of columns. An element in row i of C is a sum over column i of A. Only ssse3 depends on
   // addresses here: the vectors of a sum start at the first term that is on a boundary in its column of A. But rows are
