@@ -80,7 +80,7 @@ struct tile_of_rows : next_terms {
 template <int Vectors, bool Partial = false>
 struct tile_of_columns : next_terms {
   static constexpr int vectors = Vectors, rows = 1, columns = Vectors * lanes;
-  static constexpr bool has_pairs = true, has_unpaired = Partial;
+  static constexpr bool has_unpaired = Partial, has_pairs = lanes == 4 || !Partial;
   using sums = many<real_vector, vectors>;
   index count;
 
@@ -180,27 +180,30 @@ struct part_of_terms {
   RUV_INLINE void add(range rows, range columns) {
     if (rows.count > 0 && columns.count > 0) kept = sum_tiles<Tile>(g, rows, columns, terms, kept);
   }
-  // Rows are in the lanes. The last rows, which fill no vector, have columns there, unless these are too few; a column
+  // Rows are in four lanes. The last rows, which fill no vector, have columns there, unless these are too few; a column
   // that would be alone in a vector is too few.
   void add(range rows, range columns) {
-    if (columns.count % 4 == 1) add<tile_of_rows<1>>(rows, columns.cut(1, false));
-    const index last = rows.count % 4;
-    const range in_lanes = rows.cut(g.n < 2 * last ? rows.count : rows.count - last, true);
-    range rest = columns;
-    add<tile_of_rows<4>>(in_lanes, rest.cut(rest.count / 4 * 4, true));
-    add<tile_of_rows<2>>(in_lanes, rest.cut(rest.count / 2 * 2, true));
-    add<tile_of_rows<1>>(in_lanes, rest);
-    add<tile_of_columns<2>>(rows, columns.cut(columns.count / 8 * 8, true));
-    if (columns.count > 4) return add<tile_of_columns<2, true>>(rows, columns);
-    add<tile_of_columns<1>>(rows, columns.cut(columns.count / 4 * 4, true));
+    if constexpr (lanes == 4) {
+      if (columns.count % 4 == 1) add<tile_of_rows<1>>(rows, columns.cut(1, false));
+      const index last = rows.count % 4;
+      const range in_lanes = rows.cut(g.n < 2 * last ? rows.count : rows.count - last, true);
+      range rest = columns;
+      add<tile_of_rows<4>>(in_lanes, rest.cut(rest.count / 4 * 4, true));
+      add<tile_of_rows<2>>(in_lanes, rest.cut(rest.count / 2 * 2, true));
+      add<tile_of_rows<1>>(in_lanes, rest);
+    }
+    add<tile_of_columns<8 / lanes>>(rows, columns.cut(columns.count / 8 * 8, true));
+    if (lanes == 2) add<tile_of_columns<2>>(rows, columns.cut(columns.count / 4 * 4, true));
+    if (lanes == 4 && columns.count > 4) return add<tile_of_columns<2, true>>(rows, columns);
+    add<tile_of_columns<1>>(rows, columns.cut(columns.count / lanes * lanes, true));
     add<tile_of_columns<1, true>>(rows, columns);
   }
 };
 
-// With two lanes, C has few rows or few columns: larger products have slices. C^T := alpha B A + beta C^T has columns
-// of C in the lanes. Computes `Columns` of them at a time, from j on, and returns the first one that remains. `Partial`
-// sums take the groups.
-template <class Partial, int Columns, int... Rows>
+// With two lanes, a C with more than three rows has few columns, as others have slices. These columns are in the lanes:
+// C^T := alpha B A + beta C^T. Computes `Columns` of them at a time, from j on, and returns the first one that remains.
+// `Partial` sums take the groups.
+template <class Partial, int Columns>
 [[gnu::noinline]] index sum_columns(const gemm_arguments<double>& given, index j) {
   struct transposed_c {
     matrix<double> c;
@@ -217,20 +220,19 @@ template <class Partial, int Columns, int... Rows>
   };
   const op_matrix<const double> a(g.a, op::none);
   for (; g.n - j >= Columns; j += Columns)
-    compute_columns<Columns, Rows...>(g.b.block(j, 0), a, transposed_c{g.c.block(0, j)}, 0, g.m, sum);
+    compute_columns<Columns, 4, 1>(g.b.block(j, 0), a, transposed_c{g.c.block(0, j)}, 0, g.m, sum);
   return j;
 }
 
 // Columns of C and terms are cut so that the first-level cache still has a part of B when the next rows need it. The
 // last part is not short: it would store many results at once, which is slow if columns of C collide.
 inline void sums_in_groups(const gemm_arguments<double>& g) {
-  if constexpr (lanes == 2) {
-    // The registers hold both partial sums of a group of columns, unless it has eight.
-    using together = grouped<1, 0, 1>;
-    const index eights = sum_columns<interleaved<2>, 8, 1>(g, 0), fours = sum_columns<together, 4, 1>(g, eights);
-    sum_columns<interleaved<4, 8>, 1, 4, 1>(g, sum_columns<together, 2, 4, 1>(g, fours));
-    return;  // the rest is for four lanes
-  }
+  if constexpr (lanes == 2)
+    if (g.m > 3) {
+      const index paired = sum_columns<grouped<1, 0, 1>, 2>(g, 0);
+      sum_columns<interleaved<4, 8>, 1>(g, paired);
+      return;
+    }
   constexpr index most_columns = 64, eight_groups = 32;
   constexpr free_limit nearest = 4096;       // elements of B that stay in the first-level cache
   real_vector kept[4 * (most_columns + 4)];  // for four rows
