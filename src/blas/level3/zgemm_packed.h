@@ -10,10 +10,10 @@ namespace {
 
 // Packing A pays if C has many columns, as each of them reads A. Without packing, each tile has to check its sums. That
 // takes long compared with a few terms: so packing also pays if C has more columns than there are terms. From avx on,
-// four columns of C are enough if those of A are a multiple of 4 KB apart, as they evict each other.
+// seven columns of C are enough if those of A are a multiple of 4 KB apart, as they evict each other.
 template <part_order Parts>
 RUV_INLINE bool pays_to_pack_a(const gemm_arguments<cplx>& g) {
-  constexpr free_limit columns_for_a = 24, columns_for_colliding_a = 3;
+  constexpr free_limit columns_for_a = 24, columns_for_colliding_a = 6;
   constexpr index page = 4096 / sizeof(cplx);
   constexpr bool x_is_a = tile_shape<Parts>::x_is_a;  // then columns of op(A) have to be contiguous
   const bool readable = g.transa == op::none || (g.transa == op::trans && !x_is_a);
