@@ -38,18 +38,15 @@ way way_of_update(const gemm_arguments<cplx>& g) {
 }
 // Returns the loop for dot products: elements of C are sums over the columns of A.
 way way_of_dot_products(const gemm_arguments<cplx>& g) {
-  constexpr free_limit few_columns = 2, rows_for_lanes = 6, cached_b = 4096;
-  constexpr free_limit many_terms = 4;  // with fewer, rows are faster in the lanes than columns
-  const bool far_b = comes_from_memory<cplx>(g.n * g.k);
-  const bool small = g.n <= few_columns && g.m < rows_for_lanes && !far_b;
-  if (!from_ssse3 || small || (g.n == 1 && g.k >= many_terms)) return complex_dots::sums_of_columns;
-  const bool few_rows = g.m == 1 || (g.m == 2 && g.k >= many_terms);
-  // The farther away a transposed B is, the fewer columns make it pay to read it only once.
-  const index enough = far_b ? 2 : lanes == 4 && g.n * g.k <= cached_b ? 8 : 4;
-  const bool reads_b_once = g.transb != op::none && g.n >= enough;
-  if (few_rows && (reads_b_once || g.k <= complex_dots::few_terms)) return complex_dots::few_rows;
-  return g.k > 0 && g.k <= complex_dots::most_unrolled_terms ? complex_dots::rows_in_lanes
-                                                             : complex_dots::sums_of_columns;
+  if (!from_ssse3) return complex_dots::sums_of_columns;
+  if (g.k > complex_dots::few_terms) {
+    // Tiles read a transposed B only once, which pays for fewer columns if it comes from memory.
+    const index enough = comes_from_memory<cplx>(g.n * g.k) ? 2 : 4;
+    return g.m <= 2 && g.transb != op::none && g.n >= enough ? complex_dots::in_tiles : complex_dots::sums_of_columns;
+  }
+  const bool many_rows = g.m >= (g.k == 1 ? 4 : 6);  // enough to make copies of the columns of op(A) pay
+  return many_rows && g.k > 0 && g.k <= complex_dots::most_unrolled_terms ? complex_dots::rows_in_lanes
+                                                                          : complex_dots::in_tiles;
 }
 
 RUV_INLINE void apply_beta(gemm_arguments<cplx>& g) {
