@@ -38,15 +38,14 @@ way way_of_update(const gemm_arguments<cplx>& g) {
 }
 // Returns the loop for dot products: elements of C are sums over the columns of A.
 way way_of_dot_products(const gemm_arguments<cplx>& g) {
+  constexpr free_limit rows_for_lanes = 6, columns_for_tiles = 4, columns_from_memory = 2;
   if (!from_ssse3) return complex_dots::sums_of_columns;
-  if (g.k > complex_dots::few_terms) {
-    // Tiles read a transposed B only once, which pays for fewer columns if it comes from memory.
-    const index enough = comes_from_memory<cplx>(g.n * g.k) ? 2 : 4;
+  if (g.k > complex_dots::few_terms) {  // then tiles pay only if they save reading a transposed B several times
+    const index enough = comes_from_memory<cplx>(g.n * g.k) ? columns_from_memory : columns_for_tiles;
     return g.m <= 2 && g.transb != op::none && g.n >= enough ? complex_dots::in_tiles : complex_dots::sums_of_columns;
   }
-  const bool many_rows = g.m >= (g.k == 1 ? 4 : 6);  // enough to make copies of the columns of op(A) pay
-  return many_rows && g.k > 0 && g.k <= complex_dots::most_unrolled_terms ? complex_dots::rows_in_lanes
-                                                                          : complex_dots::in_tiles;
+  const bool in_lanes = g.m >= rows_for_lanes && g.k > 0 && g.k <= complex_dots::most_unrolled_terms;
+  return in_lanes ? complex_dots::rows_in_lanes : complex_dots::in_tiles;
 }
 
 RUV_INLINE void apply_beta(gemm_arguments<cplx>& g) {
