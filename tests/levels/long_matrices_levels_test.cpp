@@ -62,4 +62,20 @@ TEST(long_matrices, keep_their_pairs) {
   }
 }
 
+// The last part of a long A may be a single row. Its elements are the same as in a product of the last rows alone, and
+// nothing is written below it.
+TEST(long_matrices, end_in_a_single_row) {
+  constexpr index m = 16 * 1056 + 1, n = 9, depth = 4, ld = m + 3, first = m - 17;
+  random_numbers numbers;
+  std::vector<double> a(m * depth), b(depth * n);
+  numbers.fill(a, b);
+  for (const kernels& k : levels()) {
+    std::vector<double> c(ld * n, 7), last = c;
+    k.dgemm(op::none, op::none, m, n, depth, 0.7, {a.data(), m}, {b.data(), depth}, 0, {c.data(), ld});
+    k.dgemm(op::none, op::none, m - first, n, depth, 0.7, {&a[first], m}, {b.data(), depth}, 0, {&last[first], ld});
+    for (index j = 0; j < n; ++j)
+      EXPECT_TRUE(same_bits(&c[first + j * ld], &last[first + j * ld], ld - first)) << k.name << ", column " << j;
+  }
+}
+
 }  // namespace ruv::test
