@@ -196,10 +196,9 @@ RUV_INLINE bool multiply_from_ssse3(const gemm_arguments<double>& g, const sum_o
 // also if columns of C collide. It never does if B is small.
 RUV_INLINE bool suits_few_rows(const gemm_arguments<double>& g, const sum_order& order) {
   constexpr free_limit few_rows = 8, few_terms = 16, small_elements = 400;  // of C, and of B
-  constexpr free_limit few_in_a = 8;                                        // elements, for which one pass is enough
   if (order.in_tiles != tile_order::in_turn || g.m >= few_rows || g.k > few_rows_product::most_terms) return false;
   if (g.n * g.k <= small_elements) return true;
-  const bool far_rows = g.transb != op::none && g.m * g.k > few_in_a && comes_from_memory<double>(g.n * g.k);
+  const bool far_rows = g.transb != op::none && g.m > 2 && comes_from_memory<double>(g.n * g.k);
   return g.k <= few_terms && !far_rows && !collide(g.n, g.c.ld * sizeof(double));
 }
 
