@@ -18,7 +18,10 @@ class terms_of_rows {
     if (a.row_step == 1 && !a.conjugated) return {a.at(rows.first, 0), a.column_step};
     assert(rows.count <= room);
     for (index i = 0; i < rows.count; ++i)
-      for (int l = 0; l < Terms; ++l) copy[l][i] = a(rows.first + i, l);
+      for (int l = 0; l < Terms; ++l) {  // as a vector: compilers copy a complex number in two pieces
+        const one_number<T> x = load<one_number<T>>(a.at(rows.first + i, l), 0);
+        store(&copy[l][i], 0, a.conjugated ? conj(x) : x);
+      }
     return {copy[0], room};
   }
 

@@ -38,7 +38,7 @@ way way_of_update(const gemm_arguments<cplx>& g) {
 }
 // Returns the loop for dot products: elements of C are sums over the columns of A.
 way way_of_dot_products(const gemm_arguments<cplx>& g) {
-  constexpr free_limit rows_for_lanes = 6, columns_for_tiles = 4, columns_from_memory = 2;
+  constexpr free_limit rows_for_lanes = lanes == 4 ? 6 : 2, columns_for_tiles = 4, columns_from_memory = 2;
   if (!from_ssse3) return complex_dots::sums_of_columns;
   if (g.k > complex_dots::few_terms) {  // then tiles pay only if they save reading a transposed B several times
     const index enough = comes_from_memory<cplx>(g.n * g.k) ? columns_from_memory : columns_for_tiles;

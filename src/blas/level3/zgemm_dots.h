@@ -220,7 +220,8 @@ struct complex_dots : gemm_arguments<cplx> {
     constexpr int W = lanes_of<V>, vectors = Rows / W;
     using elements = many<many<V, vectors>, Columns>;
     const cplx* const x = a.column(i);
-    const cplx* const y = column_of_b(j);
+    const cplx* y = column_of_b(j);
+    __asm__("" : "+r"(y));  // or GCC increments a dozen pointers for each tile, most of them in memory
     const auto add = [&](elements s, index l) __attribute__((always_inline)) { return add_term<led_by_b>(s, x, y, l); };
     elements s{};
     index l = 0;
