@@ -149,9 +149,10 @@ void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer)
   range fours{0, p.width};
   const range left_over = fours.cut(p.width % 4, false);
   const term_groups last_groups = groups_of_left_over(p);
-  compute_on_right<largest_block>(p, fours, left_over, forward, [=](const auto& x, bool is_left_over) {
-    b.multiply_on_right(x, is_left_over ? last_groups : level_groups);
-  });
+  constexpr free_limit longest_in_place = 18;
+  compute_on_right<largest_block>(
+      p, fours, left_over, forward, longest_in_place,
+      [=](const auto& x, bool is_left_over) { b.multiply_on_right(x, is_left_over ? last_groups : level_groups); });
 }
 
 }  // namespace
