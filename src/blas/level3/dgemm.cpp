@@ -41,6 +41,9 @@ RUV_INLINE bool suits_few_terms(const gemm_arguments<double>& g) {
 RUV_INLINE way way_of_update(const gemm_arguments<double>& g) {
   constexpr free_limit rows_for_pairs = 23, terms_for_each_row = 4;  // for few_columns()
   constexpr free_limit terms_for_octets = 64;                        // for odd_columns()
+  // gemv keeps a short vector in registers. For longer ones, its order depends on their address.
+  const bool is_vector = g.n == 1 && (g.transb == op::none || g.b.ld == 1);
+  if (fused && is_vector && g.k > 0 && g.m < group_beside_four_columns) return multiply_by_gemv<double>;
   if (suits_few_terms(g)) return column_updates::few_terms;
   const bool odd_columns = g.m == 1 && g.n % 2 != 0 && g.n > 1 && g.n < 10 && g.k >= terms_for_octets && g.alpha == 1;
   if (fused && odd_columns) return column_updates::odd_columns;
