@@ -58,7 +58,7 @@ RUV_INLINE way way_of_dot_products(const gemm_arguments<double>& g) {
   const bool plain_b = g.transb == op::none;
   if (g.k == 0) return dot_products::no_terms;
   if (g.k <= (plain_b ? dot_products::most_unrolled_with_plain_b : dot_products::most_unrolled_terms)) {
-    if (g.m >= rows_for_lanes || g.n == 1) return dot_products::rows_in_lanes;
+    if (g.m >= rows_for_lanes || (g.n == 1 && g.m >= lanes)) return dot_products::rows_in_lanes;
     return plain_b ? dot_products::terms_in_turn : dot_products::columns_in_lanes;
   }
   if (!plain_b) return from_ssse3 ? sums_in_groups : dot_products::rows_in_pairs;
