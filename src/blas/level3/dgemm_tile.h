@@ -28,9 +28,12 @@ template <tile_order Order, int Columns, int Vectors, int First = 0, int End = V
 RUV_INLINE void add_term(real_vector* s, const op_matrix<const double>& a, const op_matrix<const double>& b, int l) {
   const double *column = a.at(0, l), *row = b.at(l, 0);
   // GCC would load the factors of all four crossed terms before it adds any, and run out of registers. The statements
-  // with `crossed` prevent that. With a single vector, Clang would reach the columns by a chain of slow additions.
+  // with `crossed` prevent that.
   constexpr bool crossed = Order == tile_order::crossed;
-  if constexpr (crossed || Vectors == 1) __asm__ volatile("" : "+r"(row));
+  if constexpr (crossed) __asm__ volatile("" : "+r"(row));
+#ifdef __clang__  // it would reach the columns for a single vector by a chain of slow additions
+  if constexpr (Vectors == 1) __asm__ volatile("" : "+r"(row));
+#endif
   for (int q = 0; q < Columns; ++q)
     for (int v = First; v < End; ++v) {
       real_vector& sum = s[q * Vectors + v];
