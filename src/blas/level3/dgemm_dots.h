@@ -251,9 +251,8 @@ struct dot_products : gemm_arguments<double> {
       if constexpr (PartialSums)
         if (few > 0) store(last_lanes<double>{to + rows - few, few}, 0, in_turn);
     } else if constexpr (from_ssse3 && lanes == 2) {  // written out: processors fetch the loop of sweep() slowly
-      index i = 0;
-      for (; i + 2 <= rows; i += 2) store(to, i, sum(real_vector(), i, order));
-      if (i < rows) store(to, i, sum(0.0, i, order));
+      for (index i = 0; i < rows / 2 * 2; i += 2) store(to, i, sum(real_vector(), i, order));
+      if (rows % 2 != 0) store(to, rows - 1, sum(0.0, rows - 1, order));
     } else {
       sweep<double, 1>({0, rows}, [&]<class V>(V, index i) { store(to, i, sum(V(), i, order)); });
     }
