@@ -14,11 +14,11 @@ class terms_of_rows {
  public:
   static constexpr index most = 128, room = most + 4;
 
-  RUV_INLINE matrix<const T> contiguous(const op_matrix<const T>& a, range rows) {
+  RUV_INLINE matrix<const T> contiguous(const op_matrix<const T>& a, range rows, index terms = Terms) {
     if (a.row_step == 1 && !a.conjugated) return {a.at(rows.first, 0), a.column_step};
     assert(rows.count <= room);
     for (index i = 0; i < rows.count; ++i)
-      for (int l = 0; l < Terms; ++l) {  // as a vector: compilers copy a complex number in two pieces
+      for (index l = 0; l < terms; ++l) {  // as a vector: compilers copy a complex number in two pieces
         const one_number<T> x = load<one_number<T>>(a.at(rows.first + i, l), 0);
         store(&copy[l][i], 0, a.conjugated ? conj(x) : x);
       }
