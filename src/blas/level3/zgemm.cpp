@@ -38,14 +38,13 @@ way way_of_update(const gemm_arguments<cplx>& g) {
 }
 // Returns the loop for dot products: elements of C are sums over the columns of A.
 way way_of_dot_products(const gemm_arguments<cplx>& g) {
-  constexpr free_limit rows_for_lanes = lanes == 4 ? 6 : 2, columns_for_tiles = 4, columns_from_memory = 2;
+  constexpr free_limit rows_for_lanes = lanes == 4 ? 6 : 2, columns_for_tiles = 4, few_columns = 2;
   if (!from_ssse3) return complex_dots::sums_of_columns;
-  if (g.k > complex_dots::few_terms) {  // then tiles pay only if they save reading a transposed B several times
-    const index enough = comes_from_memory<cplx>(g.n * g.k) ? columns_from_memory : columns_for_tiles;
-    return g.m <= 2 && g.transb != op::none && g.n >= enough ? complex_dots::in_tiles : complex_dots::sums_of_columns;
-  }
-  const bool in_lanes = g.m >= rows_for_lanes && g.k > 0 && g.k <= complex_dots::most_unrolled_terms;
-  return in_lanes ? complex_dots::rows_in_lanes : complex_dots::in_tiles;
+  if (g.m >= rows_for_lanes && g.k > 0 && g.k <= complex_dots::most_unrolled_terms) return complex_dots::rows_in_lanes;
+  // Tiles are fast for a few terms, or if they save reading a transposed B several times.
+  const bool few_terms = g.k <= complex_dots::few_terms, suits_tiles = few_terms || (g.m <= 2 && g.transb != op::none);
+  const index enough = few_terms || comes_from_memory<cplx>(g.n * g.k) ? few_columns : columns_for_tiles;
+  return suits_tiles && g.n >= enough ? complex_dots::in_tiles : complex_dots::sums_of_columns;
 }
 
 RUV_INLINE void apply_beta(gemm_arguments<cplx>& g) {
