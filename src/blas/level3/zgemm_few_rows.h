@@ -20,6 +20,7 @@ RUV_INLINE many<V, K> sum_as_in_tile(many<V, K> s, index depth, bool conjugated,
       if constexpr (Parts == part_order::parts_apart) {
         s[e] = with_part(s[e], p.left[e], &p.right[e]->re);
         cross[e] = with_part(cross[e], p.left[e], &p.right[e]->im);
+        if (e % 2 != 0) __asm__ volatile("" :);  // or Clang mixes too many elements, and runs out of registers
       } else {
         const V b = broadcast<V>(p.right[e]);
         s[e] = with_product(s[e], p.left[e], conjugated ? conj(b) : b);
