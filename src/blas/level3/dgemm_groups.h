@@ -224,8 +224,8 @@ template <class Partial, int Columns>
   return j;
 }
 
-// Columns of C and terms are cut so that the first-level cache still has a part of B when the next rows need it. The
-// last part is not short: it would store many results at once, which is slow if columns of C collide.
+// Many terms, and columns of C, are cut so that the first-level cache still has a part of B when the next rows need it.
+// The last part is not short: it would store many results at once, which is slow if columns of C collide.
 inline void sums_in_groups(const gemm_arguments<double>& g) {
   if constexpr (lanes == 2)
     if (g.m > 3) {
@@ -234,7 +234,8 @@ inline void sums_in_groups(const gemm_arguments<double>& g) {
       return;
     }
   constexpr index most_columns = 64, eight_groups = 32;
-  constexpr free_limit nearest = 4096;       // elements of B that stay in the first-level cache
+  constexpr free_limit nearest = 4096;  // elements of B that stay in the first-level cache
+  if (g.k <= nearest / most_columns) return part_of_terms{g, {0, g.k}, nullptr}.add({0, g.m}, {0, g.n});
   real_vector kept[4 * (most_columns + 4)];  // for four rows
   for (const range columns : blocks(g.n, most_columns)) {
     index most_terms = g.k;
