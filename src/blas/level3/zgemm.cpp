@@ -40,7 +40,9 @@ way way_of_update(const gemm_arguments<cplx>& g) {
 way way_of_dot_products(const gemm_arguments<cplx>& g) {
   constexpr free_limit rows_for_lanes = lanes == 4 ? 6 : 2, columns_for_tiles = 4, few_columns = 2;
   if (!from_ssse3) return complex_dots::sums_of_columns;
-  if (g.m >= rows_for_lanes && g.k > 0 && g.k <= complex_dots::most_unrolled_terms) return complex_dots::rows_in_lanes;
+  // Tiles pass over C once for each kind of rows, which takes long if it comes from memory.
+  const bool in_lanes = g.m >= rows_for_lanes || (g.m > 2 && comes_from_memory<cplx>(g.m * g.n));
+  if (in_lanes && g.k > 0 && g.k <= complex_dots::most_unrolled_terms) return complex_dots::rows_in_lanes;
   // Tiles are fast for a few terms, or if they save reading a transposed B several times.
   const bool few_terms = g.k <= complex_dots::few_terms, suits_tiles = few_terms || (g.m <= 2 && g.transb != op::none);
   const index enough = few_terms || comes_from_memory<cplx>(g.n * g.k) ? few_columns : columns_for_tiles;
