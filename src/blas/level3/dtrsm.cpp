@@ -168,7 +168,7 @@ RUV_INLINE way way_of(const triangular_problem<double>& p) {
   }
   // solve_few_rows() subtracts the terms of the nearest columns last: so it serves only triangles whose results have
   // that order.
-  constexpr free_limit many_rows = from_ssse3 ? 3 * lanes : 3;  // up to sse3, more rows would change signs of NaN
+  constexpr index many_rows = from_ssse3 ? 3 * lanes : 3;  // up to sse3, another number would change signs of NaN
   const bool nearest_last = p.trans != op::none || p.depends_on_earlier();
   if (!nearest_last || p.width >= many_rows) return solve_many_rows;
   if (p.width <= lanes) return solve_few_rows;
