@@ -64,10 +64,11 @@ struct dot_products : gemm_arguments<double> {
     }
     for (; j < g.n; ++j) g.single_column(j);
   }
-  // The same for a few elements of C at a time. Meanwhile, later columns of A or B are prefetched.
-  static void sums_from_memory(const gemm_arguments<double>& g) {
-    constexpr index rows_at_once = 8, columns_at_once = 4;  // even, so that pairs stay together
-    constexpr free_limit distance = 1024;                   // elements of A or B
+  // Computes a few elements of C at a time. Meanwhile, later columns of A or op(B) are prefetched.
+  static void from_memory(const gemm_arguments<double>& g, void (*multiply)(const gemm_arguments<double>&)) {
+    const bool plain_b = g.transb == op::none;
+    const index rows_at_once = 8, columns_at_once = plain_b ? 4 : 8;  // even, so that pairs stay together
+    constexpr free_limit distance = 1024;                             // elements of A or B
     const auto prefetch_after = [&](const matrix<const double>& x, range columns) {
       const index skipped = at_least(0, distance / g.k - columns.count);
       for (index l = 0; l < g.k; l += 8)
@@ -76,8 +77,10 @@ struct dot_products : gemm_arguments<double> {
     for (const range rows : blocks(g.m, rows_at_once)) {
       if (rows.end() < g.m) prefetch_after(g.a, rows);
       for (const range columns : blocks(g.n, columns_at_once)) {
-        if (columns.end() < g.n) prefetch_after(g.b, columns);
-        sums_of_columns(share_of(g, rows, columns, {0, g.k}));
+        const index next = columns.end();
+        if (plain_b && next < g.n) prefetch_after(g.b, columns);
+        for (index l = 0; !plain_b && next < g.n && l < g.k; ++l) __builtin_prefetch(&g.b(next + columns_at_once, l));
+        multiply(share_of(g, rows, columns, {0, g.k}));
       }
     }
   }
