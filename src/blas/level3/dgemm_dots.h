@@ -201,8 +201,7 @@ struct dot_products : gemm_arguments<double> {
         continue;
       }
       // If c comes from memory, each pair of columns first prefetches its rows below, which are next.
-      const bool prefetches =
-          columns > 8 && block.end() < rows && (g.from_memory || comes_from_memory<double>(g.m * g.n));
+      const bool prefetches = block.end() < rows && (g.from_memory || comes_from_memory<double>(g.m * g.n));
       for (const range some : blocks(columns, prefetches ? 2 : columns)) {
         const op_matrix<double> to = c.block(block.first, some.first);
         for (index j = 0; prefetches && j < some.count; ++j)
