@@ -193,7 +193,7 @@ RUV_INLINE bool suits_few_rows(const gemm_arguments<double>& g, const sum_order&
   constexpr free_limit few_rows = 8, few_terms = 16, small_elements = 400;  // of C, and of B
   if (order.in_tiles != tile_order::in_turn || g.m >= few_rows || g.k > few_rows_product::most_terms) return false;
   if (g.n * g.k <= small_elements) return true;
-  const bool far_rows = g.transb != op::none && g.m > 2 && comes_from_memory<double>(g.n * g.k);
+  const bool far_rows = g.transb != op::none && comes_from_memory<double>(g.n * g.k);
   return g.k <= few_terms && !far_rows && !collide(g.n, g.c.ld * sizeof(double));
 }
 

@@ -228,7 +228,7 @@ template <class Partial, int Columns>
 // The last part is not short: it would store many results at once, which is slow if columns of C collide.
 inline void sums_in_groups(const gemm_arguments<double>& g) {
   if constexpr (lanes == 2)
-    if (g.m > 3) {
+    if (g.m > 3 && !comes_from_memory<double>(g.m * g.k)) {
       const index paired = sum_columns<grouped<1, 0, 1>, 2>(g, 0);
       sum_columns<interleaved<4, 8>, 1>(g, paired);
       return;
