@@ -50,8 +50,9 @@ TEST(zgemm, few_elements_of_a_need_no_memory) {
   std::vector<cplx> a(most), b(n * most), c(most * n), without_memory(c);
   numbers.fill(a, b);
   for (const kernels& level : levels())
-    for (const auto& [m, k] : {std::pair<index, index>(9, 9), {3, 60}}) {
+    for (const index m : {9, 3}) {
       if (level.number < ssse3) continue;
+      const index k = m == 3 ? 60 : 9;
       const auto multiply = [&](std::vector<cplx>& to) {
         level.zgemm(N, N, m, n, k, cplx(1), {a.data(), m}, {b.data(), k}, cplx(0), {to.data(), m});
       };

@@ -100,9 +100,9 @@ void multiply_without_slices(const gemm_arguments<double>& g) {
   const way multiply_by = is_update ? way_of_update(g) : way_of_dot_products(g);
   // Small products need no cuts, and should not take long to see that.
   if (g.k == 0 || (g.k <= granule && g.n <= granule && g.m <= near / granule)) return multiply_by(g);
-  // Whether A or B comes from memory, and from_memory() can prefetch its columns.
+  // Whether A or B comes from memory, and with_prefetching() can read ahead in it.
   const bool far = g.k <= longest_prefetched && comes_from_memory<double>(at_least(g.m, g.n) * g.k);
-  if (far && multiply_by == dot_products::sums_of_columns) return dot_products::from_memory(g, multiply_by);
+  if (far && multiply_by == dot_products::sums_of_columns) return dot_products::with_prefetching(g, multiply_by);
   // by_columns() passes over C several times, and with a single term, loops do little but read and write C. All others
   // slow down only if C comes from memory and has many columns.
   const bool passes_over_c = g.k == 1 || multiply_by == column_updates::by_columns;
@@ -120,7 +120,7 @@ void multiply_without_slices(const gemm_arguments<double>& g) {
     if (!is_update) return multiply_well_spaced(g, multiply_by);
     k = granule;
   } else if (lanes == 4 && far && multiply_by == sums_in_groups && g.k > few) {
-    return dot_products::from_memory(g, multiply_by);
+    return dot_products::with_prefetching(g, multiply_by);
   } else if (short_side * g.k > near) {
     k = near / short_side / granule * granule;
   } else if (large_c && g.n > granule && multiply_by != column_updates::in_registers) {

@@ -65,7 +65,7 @@ struct dot_products : gemm_arguments<double> {
     for (; j < g.n; ++j) g.single_column(j);
   }
   // Computes a few elements of C at a time. Meanwhile, later columns of A or op(B) are prefetched.
-  static void from_memory(const gemm_arguments<double>& g, void (*multiply)(const gemm_arguments<double>&)) {
+  static void with_prefetching(const gemm_arguments<double>& g, void (*multiply)(const gemm_arguments<double>&)) {
     const bool plain_b = g.transb == op::none;
     const index rows_at_once = 8, columns_at_once = plain_b ? 4 : 8;  // even, so that pairs stay together
     constexpr free_limit distance = 1024;                             // elements of A or B
