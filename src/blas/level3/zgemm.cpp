@@ -44,8 +44,9 @@ way way_of_dot_products(const gemm_arguments<cplx>& g) {
   const bool in_lanes = g.m >= rows_for_lanes || (g.m > 2 && comes_from_memory<cplx>(g.m * g.n));
   if (in_lanes && g.k > 0 && g.k <= complex_dots::most_unrolled_terms) return complex_dots::rows_in_lanes;
   // Tiles are fast for a few terms, or if they save reading a transposed B several times.
-  const bool few_terms = g.k <= complex_dots::few_terms, suits_tiles = few_terms || (g.m <= 2 && g.transb != op::none);
-  const index enough = few_terms || comes_from_memory<cplx>(g.n * g.k) ? few_columns : columns_for_tiles;
+  const bool few_terms = g.k <= complex_dots::few_terms, far_b = comes_from_memory<cplx>(g.n * g.k);
+  const bool suits_tiles = few_terms || (g.transb != op::none && (g.m <= 2 || far_b));
+  const index enough = few_terms || far_b ? few_columns : columns_for_tiles;
   return suits_tiles && g.n >= enough ? complex_dots::in_tiles : complex_dots::sums_of_columns;
 }
 
