@@ -38,7 +38,7 @@ way way_of_update(const gemm_arguments<cplx>& g) {
 }
 // Returns the loop for dot products: elements of C are sums over the columns of A.
 way way_of_dot_products(const gemm_arguments<cplx>& g) {
-  constexpr free_limit rows_for_lanes = lanes == 4 ? 6 : 2, columns_for_tiles = 4, few_columns = 2;
+  constexpr free_limit rows_for_lanes = lanes == 4 ? 6 : 2, columns_for_row = 4, few_columns = 2;
   if (!from_ssse3) return complex_dots::sums_of_columns;
   // Tiles pass over C once for each kind of rows, which takes long if it comes from memory.
   const bool in_lanes = g.m >= rows_for_lanes || (g.m > 2 && comes_from_memory<cplx>(g.m * g.n));
@@ -46,7 +46,7 @@ way way_of_dot_products(const gemm_arguments<cplx>& g) {
   // Tiles are fast for a few terms, or if they save reading a transposed B several times.
   const bool few_terms = g.k <= complex_dots::few_terms, far_b = comes_from_memory<cplx>(g.n * g.k);
   const bool suits_tiles = few_terms || (g.transb != op::none && (g.m <= 2 || far_b));
-  const index enough = few_terms || far_b ? few_columns : columns_for_tiles;
+  const index enough = few_terms || far_b || g.m > 1 ? few_columns : columns_for_row;
   return suits_tiles && g.n >= enough ? complex_dots::in_tiles : complex_dots::sums_of_columns;
 }
 

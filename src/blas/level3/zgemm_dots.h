@@ -206,7 +206,8 @@ struct complex_dots : gemm_arguments<cplx> {
       for (; end - j >= columns; j += columns) sum_tile<Rows, columns>(i, j, ends_of_groups);
     };
     if constexpr (Rows < 4) sum_columns(std::integral_constant<int, 4>());
-    if constexpr (lanes == 4) sum_columns(std::integral_constant<int, 2>());
+    if constexpr (Rows < 4) sum_columns(std::integral_constant<int, 3>());
+    if constexpr (Rows < 4 || lanes == 4) sum_columns(std::integral_constant<int, 2>());
     sum_columns(std::integral_constant<int, 1>());
   }
   template <int Rows, int Columns>
