@@ -49,6 +49,7 @@ template <class V, int Vectors>
     rows.store(column, updated);
   }
 }
+// For rows that fit in this number of vectors: in_pieces() makes a single piece of them.
 constexpr int vectors_of_few_rows = 6;
 template <class T>
 [[gnu::noinline, gnu::used]] void update_few_rows(index m, index n, T alpha, double, const T* x, index,
@@ -165,8 +166,8 @@ template <class T>
                      [=]<class V>(V a, index i) { return plus_multiple<const T*>(a, t, load<V>(x, i)); });
 }
 
-// Both functions have the same parameters as this one, so that it can simply jump to them. With `used`, compilers do
-// not remove the parameter that update_few() ignores.
+// Both functions have the same parameters as this one, so that it can simply jump to them; so does update_few_rows().
+// With `used`, compilers do not remove the parameters that a function ignores.
 template <class T>
 RUV_INLINE void update(index m, index n, T alpha, double sign, const T* x, index incx, const T* y, index incy,
                        matrix<T> a) {
