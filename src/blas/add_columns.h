@@ -4,7 +4,6 @@
 #pragma once
 
 #include "blas/row_order.h"
-#include "core/partial_sums.h"
 #include "core/prefetch.h"
 #include "core/sweep.h"
 
