@@ -1,4 +1,4 @@
-// Loops over elements that do not depend on each other: whole vectors first, then single elements.
+// Loops over elements that do not depend on each other, in whole vectors as far as possible.
 #pragma once
 
 #include <utility>

@@ -98,8 +98,8 @@ void solve_many_columns(const triangular_problem<double>& p) {
                      [&](auto vectors) { solve_side_by_side<vectors>(p, a.block, columns, x); });
 }
 
-// Solves some columns from `first` on, in as many rows of B as V has lanes, from `row` on, or in `Three` rows. They
-// first take the terms of the columns solved before them, and then those of each other.
+// Solves some columns from `first` on, in the rows of B from `row` on: as many as V has lanes, or three if `Three`. The
+// columns first take the terms of those solved before them, and then those of each other.
 template <int Columns, bool Three, class V>
 RUV_INLINE void solve_some(const columns_in_order<task::solve>& columns, index row, index first, V* solved) {
   const op_matrix<const double>& a = columns.a;
