@@ -62,20 +62,25 @@ TEST(long_matrices, keep_their_pairs) {
   }
 }
 
-// The last part of a long A may be a single row. Its elements are the same as in a product of the last rows alone, and
-// nothing is written below it.
+// The last part of a long op(A) may be a single row. Its elements are the same as in a product of the last rows alone,
+// and nothing is written below it.
 TEST(long_matrices, end_in_a_single_row) {
-  constexpr index m = 16 * 1056 + 1, n = 9, depth = 4, ld = m + 3, first = m - 17;
+  constexpr index m = 16 * 1024 + 1, n = 9, depth = 4, ld = m + 3, first = m - 17;
   random_numbers numbers;
   std::vector<double> a(m * depth), b(depth * n);
   numbers.fill(a, b);
-  for (const kernels& k : levels()) {
-    std::vector<double> c(ld * n, 7), last = c;
-    k.dgemm(op::none, op::none, m, n, depth, 0.7, {a.data(), m}, {b.data(), depth}, 0, {c.data(), ld});
-    k.dgemm(op::none, op::none, m - first, n, depth, 0.7, {&a[first], m}, {b.data(), depth}, 0, {&last[first], ld});
-    for (index j = 0; j < n; ++j)
-      EXPECT_TRUE(same_bits(&c[first + j * ld], &last[first + j * ld], ld - first)) << k.name << ", column " << j;
-  }
+  for (const kernels& k : levels())
+    for (const op trans : {op::none, op::trans}) {
+      const bool plain = trans == op::none;
+      const matrix<const double> whole{a.data(), plain ? m : depth},
+          end = plain ? whole.block(first, 0) : whole.block(0, first);
+      std::vector<double> c(ld * n, 7), last = c;
+      k.dgemm(trans, op::none, m, n, depth, 0.7, whole, {b.data(), depth}, 0, {c.data(), ld});
+      k.dgemm(trans, op::none, m - first, n, depth, 0.7, end, {b.data(), depth}, 0, {&last[first], ld});
+      for (index j = 0; j < n; ++j)
+        EXPECT_TRUE(same_bits(&c[first + j * ld], &last[first + j * ld], ld - first))
+            << k.name << (plain ? ", A" : ", A^T") << ", column " << j;
+    }
 }
 
 }  // namespace ruv::test
