@@ -12,8 +12,8 @@ namespace ruv::RUV_LEVEL {
 // A tile is a piece of C whose sums are in registers. four() returns the sums of the next group, and one() the next
 // products; both go on to the term after them. finish() stores the results, given those of the unpaired column, too.
 struct next_terms {
-  const double *x, *y;  // in A and B
-  index next;           // in B
+  const double *x, *y;  // the next terms in A and B
+  index next;           // from one term to the next in B; in A they are neighbours
   RUV_INLINE next_terms(const gemm_arguments<double>& g, index i, index j, index l)
       : x(&g.a(l, i)), y(&g.b(j, l)), next(g.b.ld) {}
   template <class Sums>
@@ -31,7 +31,7 @@ struct tile_of_rows : next_terms {
   static constexpr int vectors = Columns, rows = 4, columns = Columns;
   static constexpr bool has_pairs = Columns > 1, has_unpaired = !has_pairs;
   using sums = many<real_vector, vectors>;
-  index second, third, fourth;  // rows in A, from the first one on
+  index second, third, fourth;  // where the other rows are in A, from the first one on
 
   // If rows are missing at the end of C, the others are in the last lanes. The first of them fills the other lanes.
   RUV_INLINE tile_of_rows(const gemm_arguments<double>& g, index i, index j, index, index l) : next_terms(g, i, j, l) {
@@ -114,7 +114,7 @@ struct tile_of_columns : next_terms {
 };
 
 // Adds some terms of the sums for some rows and columns. After the last term, stores the results; until then, keeps the
-// partial sums. Returns the place after them.
+// partial sums at `kept`. Returns the place after them.
 template <class Tile>
 [[gnu::noinline]] real_vector* sum_tiles(const gemm_arguments<double>& given, range rows, range columns, range terms,
                                          real_vector* kept) {
@@ -143,7 +143,7 @@ template <class Tile>
             if constexpr (Tile::has_pairs) sum[q % 2] = sum[q % 2] + s;
             unpaired[q] = unpaired[q] + s[vectors - 1];
           });
-      Tile rest = tile;
+      Tile rest = tile;  // from here on, the unpaired column takes its terms in another order
 #pragma GCC unroll 1
       for (; Tile::has_pairs && groups >= 2; groups -= 2)
         unrolled<2>([&](auto q) __attribute__((always_inline)) { sum[q] = sum[q] + tile.four(group); });
@@ -180,8 +180,9 @@ struct part_of_terms {
   RUV_INLINE void add(range rows, range columns) {
     if (rows.count > 0 && columns.count > 0) kept = sum_tiles<Tile>(g, rows, columns, terms, kept);
   }
-  // Rows are in four lanes. The last rows, which fill no vector, have columns there, unless these are too few; a column
-  // that would be alone in a vector is too few.
+  // With two lanes, these hold columns of C. With four, they hold rows. Only for the last one to three rows, which fill
+  // no vector, they hold columns, if there are at least two for each row. But a column that would be alone in a vector
+  // always has rows there.
   void add(range rows, range columns) {
     if constexpr (lanes == 4) {
       if (columns.count % 4 == 1) add<tile_of_rows<1>>(rows, columns.cut(1, false));

@@ -7,8 +7,8 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Some rows of op(A), with contiguous columns: A itself if it is stored like that, or a copy of up to `room` rows. A
-// product has blocks of `most` rows, and the last one has a few more if they would not fill a vector of their own.
+// Some rows of op(A), with contiguous columns: A itself if it is stored like that, or a copy of up to `room` rows.
+// Products have blocks of `most` rows. The last block of a real one has a few more if they would not fill a vector.
 template <int Terms, class T>
 class terms_of_rows {
  public:
