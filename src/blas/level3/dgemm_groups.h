@@ -25,7 +25,7 @@ struct next_terms {
   }
 };
 
-// Neighbouring rows are in the lanes: squares of A are transposed.
+// Neighbouring rows are in four lanes: squares of A are transposed.
 template <int Columns>
 struct tile_of_rows : next_terms {
   static constexpr int vectors = Columns, rows = 4, columns = Columns;
@@ -65,11 +65,10 @@ struct tile_of_rows : next_terms {
   RUV_INLINE static void finish(const dot_products& g, index i, index j, index, sums s, real_vector unpaired) {
     if (has_unpaired) s[0] = unpaired;
     for (int c = 0; c < Columns; ++c) {
-      if constexpr (lanes == 4)
-        if (const index count = g.m - i; count < rows) {
-          g.finish_vector(last_lanes<double>{&g.c(i, j + c), count}, 0, s[c]);
-          continue;
-        }
+      if (const index count = g.m - i; count < rows) {
+        g.finish_vector(last_lanes<double>{&g.c(i, j + c), count}, 0, s[c]);
+        continue;
+      }
       g.finish(i, j + c, s[c]);
     }
   }

@@ -119,8 +119,7 @@ struct last_rows {
   RUV_INLINE neighbouring_sums<1> times_columns(index r, matrix<const double> from) const {
     if (!padded) return products_for_neighbouring_rows<1>(terms, from, {row[r], terms}, ahead_of_fours);
     const neighbouring_step<1, false> step{from, {row[r], terms}};
-    many<real_vector, lanes> partial;  // partial[q] has those of column q, side by side
-    for (real_vector& s : partial.s) s = real_vector(0.0);
+    many<real_vector, lanes> partial{};  // partial[q] has those of column q, side by side
     index l = 0;
     for (; terms - l >= lanes; l += lanes) partial = step(partial, l);
     if (l < terms)
