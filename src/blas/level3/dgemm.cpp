@@ -127,8 +127,7 @@ void multiply_without_slices(const gemm_arguments<double>& g) {
     n = at_least(granule, nearest / g.m / granule * granule);
   } else if (g.m * g.k > near) {
     // A is too large for a cache. An update passes over up to eight of its columns at a time. It may not start anew in
-    // other rows if the order depends on addresses. rows_in_lanes() reads A only once; and with four terms, the last
-    // rows of each part would get another order.
+    // other rows if the order depends on addresses. rows_in_lanes() reads A once, and sums the last rows differently.
     if (!is_update && g.n > 2 && multiply_by != dot_products::rows_in_lanes)
       m = at_least(granule, near / g.k / granule * granule);
     else if (is_update && g.n > 1 && real_boundary == 0)

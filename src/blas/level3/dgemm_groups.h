@@ -179,9 +179,8 @@ struct part_of_terms {
   RUV_INLINE void add(range rows, range columns) {
     if (rows.count > 0 && columns.count > 0) kept = sum_tiles<Tile>(g, rows, columns, terms, kept);
   }
-  // With two lanes, these hold columns of C. With four, they hold rows. Only for the last one to three rows, which fill
-  // no vector, they hold columns, if there are at least two for each row. But a column that would be alone in a vector
-  // always has rows there.
+  // Two lanes hold columns of C, four hold rows. But for the last one to three rows, which fill no vector, they hold
+  // columns, if there are at least two for each row. Only a column that would be alone in a vector has rows there.
   void add(range rows, range columns) {
     if constexpr (lanes == 4) {
       if (columns.count % 4 == 1) add<tile_of_rows<1>>(rows, columns.cut(1, false));
