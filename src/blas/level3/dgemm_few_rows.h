@@ -24,7 +24,6 @@ struct few_rows_product : gemm_arguments<double> {
   }
 
   [[gnu::noinline]] void compute_all() const {
-    const op_matrix<const double> op_a(a, transa);
     alignas(32) double panel[4 * most_terms];
     for (index i = 0; i < m; i += 4) {
       const index rows = m - i;
@@ -32,7 +31,7 @@ struct few_rows_product : gemm_arguments<double> {
       if (transa == op::none && alpha == 1)
         x = a.block(i, 0);
       else
-        pack_panel<4>(rows, k, k, op_a.block(i, 0), panel, times_alpha{alpha});
+        pack_panel<4>(rows, k, k, op_matrix<const double>(a, transa).block(i, 0), panel, times_alpha{alpha});
       const matrix<double> to = c.block(i, 0);
       if (rows >= 4)
         compute<one_by_one, 4, 4, 2, 1>(x, to);
