@@ -22,8 +22,9 @@ RUV_INLINE bool pays_to_pack_a(const gemm_arguments<cplx>& g) {
   const index columns = x_is_a && g.a.ld % page == 0 ? columns_for_colliding_a : columns_for_a;
   return g.n > at_most(columns, g.k);
 }
-// Packing B pays if C has many rows. If B is transposed and has many terms, or they collide in the cache, they are
-// evicted from one pass over them to the next: then only five rows of C, which take one pass, do without packing.
+// Packing B pays if C has many rows. Up to sse42, a transposed B is always packed. From avx on, packing it pays from
+// six rows on if it has many terms, or if they collide in the cache: one tile would evict them before the next one
+// below it reads them again.
 template <part_order Parts>
 RUV_INLINE bool pays_to_pack_b(const gemm_arguments<cplx>& g) {
   constexpr free_limit rows_for_b = 32, rows_for_evicted_b = 5, cached_terms = 100;
