@@ -200,14 +200,12 @@ struct complex_dots : gemm_arguments<cplx> {
   template <int Rows>
   RUV_INLINE void sum_tiles(index i, term_groups groups) const {
     const index ends_of_groups[] = {end_of_first(groups, k), end_of_all(groups, k)}, end = end_of_columns(i);
+    constexpr int widest = Rows < 4 ? 4 : lanes / 2;  // columns whose sums fit into the registers
     index j = 0;
-    const auto sum_columns = [&](auto columns) __attribute__((always_inline)) {
+    unrolled<widest>([&](auto fewer) __attribute__((always_inline)) {
+      constexpr int columns = widest - fewer;
       for (; end - j >= columns; j += columns) sum_tile<Rows, columns>(i, j, ends_of_groups);
-    };
-    if constexpr (Rows < 4) sum_columns(std::integral_constant<int, 4>());
-    if constexpr (Rows < 4) sum_columns(std::integral_constant<int, 3>());
-    if constexpr (Rows < 4 || lanes == 4) sum_columns(std::integral_constant<int, 2>());
-    sum_columns(std::integral_constant<int, 1>());
+    });
   }
   template <int Rows, int Columns>
   RUV_INLINE void sum_tile(index i, index j, const index (&ends_of_groups)[2]) const {

@@ -225,7 +225,7 @@ struct complex_updates : gemm_arguments<cplx> {
     const complex_updates g{given};
     cplx row[most];
     for (const range columns : blocks(g.n, most)) {
-      const strided<cplx> c(&g.c(0, columns.first), columns.count, g.c.ld);
+      const strided<cplx> c(&g.c(0, columns.first), g.c.ld);
       for (index j = 0; j < columns.count; ++j) row[j] = g.from_zero ? cplx(0) : c[j];
       index l = g.row_takes_terms<8>(row, columns, 0);
       l = g.row_takes_terms<4>(row, columns, l);
