@@ -56,7 +56,7 @@ struct copied_terms {
   }
 };
 
-// The rows of the table above.
+// The rows of the table at the top of this file.
 enum class herk_kind { plain, transposed_lower, transposed_upper };
 
 // The sums of a tile.
