@@ -58,7 +58,7 @@ double real_sum(index n, Step step, index ahead = 0, bool in_phase = true) {
     i = s.template add<0, 1, 2, 3>(i, n, step);
     i = s.template add<0, 1>(i, n, step);
   }
-  s.template add_all<0>(i, n, step);
+  s.add_all(i, n, step);
   return s.template total<how>();
 }
 
