@@ -189,4 +189,14 @@ TYPED_TEST(sylvester, conditions_of_a_cluster) {
   }
 }
 
+// The last solution is about 2^1200, and is scaled down.
+TYPED_TEST(sylvester, separation_that_is_too_small_for_a_double) {
+  using T = TypeParam;
+  const index n = 31;
+  const dense<T> t(n, n, [](index i, index j) { return T(i == 0 ? 0.0 : i == j ? 0x1p-40 : i + 1 == j); });
+  std::vector<T> work(2 * n);
+  std::vector<int> signs(n);
+  EXPECT_LT(separation<T>(n, 1, t, work.data(), signs.data()), 0x1p-1000);
+}
+
 }  // namespace ruv::test

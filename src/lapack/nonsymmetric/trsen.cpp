@@ -33,13 +33,12 @@ double separation(index n, index size, matrix<const T> t, T* work, int* signs) {
     scale = trsyl<T>(o, o, -1, size, others, t, t.block(size, size), {work, size}).scale;
     return true;
   };
-  const auto steps = [&] {
-    if constexpr (is_complex<T>)
-      return complex_steps{};
-    else
-      return real_steps{signs};
-  }();
-  return scale / estimate_norm(elements, work, work + elements, steps, solve);
+  double inverse;
+  if constexpr (is_complex<T>)
+    inverse = estimate_norm(elements, work, work + elements, complex_steps{}, solve);
+  else
+    inverse = estimate_norm(elements, work, work + elements, real_steps{signs}, solve);
+  return scale / inverse;  // the scale of the last solution
 }
 
 RUV_INSTANTIATE(trsen)
