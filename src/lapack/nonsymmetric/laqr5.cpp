@@ -59,12 +59,9 @@ struct bulge_chase {
 template <class T>
 reflector<T> bulge_chase<T>::drive(index k, index row, index size) const {
   const auto fresh = [&] {
-    reflector<T> r;
-    T v[3] = {};
-    laqr1<T>(size, h.block(row, row), shift[2 * k], shift[2 * k + 1], v);
-    r.v[1] = v[1];
-    r.v[2] = v[2];
-    r.tau = larfg(size, v[0], r.v + 1, 1);
+    reflector<T> r{};
+    laqr1<T>(size, h.block(row, row), shift[2 * k], shift[2 * k + 1], r.v);
+    r.tau = larfg(size, r.v[0], r.v + 1, 1);
     return r;
   };
   if (row == top) return fresh();
