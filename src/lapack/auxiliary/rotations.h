@@ -1,7 +1,6 @@
 // Plane rotations, one by one and in sequences.
 #pragma once
 
-#include <algorithm>
 #include <cmath>
 
 #include "core/types.h"

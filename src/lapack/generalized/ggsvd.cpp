@@ -27,7 +27,7 @@ double rounding_of(index m, index n, matrix<const T> a) {
 
 template <class T>
 void clear_below_diagonal(index m, index n, matrix<T> a) {
-  if (m > 1) laset(part::lower, m - 1, n, T(0), T(0), a.block(1, 0));
+  laset(part::lower, m - 1, n, T(0), T(0), a.block(1, 0));
 }
 
 template <class T>

@@ -203,7 +203,7 @@ int tgsja(index m, index n, index p, pair_ranks ranks, matrix<T> a, matrix<T> b,
     });
     // Short rows may stay above the tolerance by a rounding error, however many sweeps there are. So after the last
     // one, the limit is higher.
-  } while (sweep % 2 == 1 || !(std::fabs(pair.error(work)) <= (sweep < most_sweeps ? 1 : 32) * tolerance));
+  } while (sweep % 2 == 1 || !(pair.error(work) <= (sweep < most_sweeps ? 1 : 32) * tolerance));
 
   const auto put = [&](index from, index end, double cosine, double sine) {
     std::fill(alpha + from, alpha + end, cosine);

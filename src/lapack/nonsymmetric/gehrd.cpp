@@ -50,7 +50,7 @@ void reduce_panel(index n, index k, index width, matrix<T> p, T* tau, matrix<T> 
   v(width - 1, width - 1) = subdiagonal;
 
   // The first k rows of Y.
-  lacpy<T, T>(part::full, k, width, p.block(0, 1), y);
+  lacpy(part::full, k, width, p.block(0, 1), y);
   trmm(side::right, uplo::lower, op::none, diag::unit, k, width, one, v, y);
   gemm(op::none, op::none, k, width, n - k - width, one, p.block(0, width + 1), v.block(width, 0), one, y);
   trmm(side::right, uplo::upper, op::none, diag::non_unit, k, width, one, t, y);

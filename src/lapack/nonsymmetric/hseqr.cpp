@@ -38,7 +38,7 @@ index hseqr(bool schur, index n, index first, index end, matrix<T> h, eigenvalue
     missing = lahqr(a, first, end);
     if (missing) missing = retry(a, first, missing, space);
   }
-  if ((schur || missing) && n > 2) laset(part::lower, n - 2, n - 2, T(0), T(0), h.block(2, 0));
+  if (schur || missing) laset(part::lower, n - 2, n - 2, T(0), T(0), h.block(2, 0));
   return missing;
 }
 

@@ -76,7 +76,7 @@ struct window {
       T beta = tau[0];
       const T factor = larfg(rest, beta, tau + 1, 1);
       tau[0] = T(1);
-      if (order > 2) laset(part::lower, order - 2, order - 2, T(0), T(0), t.block(2, 0));
+      laset(part::lower, order - 2, order - 2, T(0), T(0), t.block(2, 0));
       larf<T>(side::left, rest, order, tau, 1, conj(factor), t, space.data);
       larf<T>(side::right, rest, rest, tau, 1, factor, t, space.data);
       larf<T>(side::right, order, rest, tau, 1, factor, v, space.data);

@@ -1,8 +1,6 @@
 // Exchanges neighbouring diagonal blocks of a Schur form by rotations and reflectors. The eigenvalues of the lower
 // block move to the front if the first columns of the product of these transformations span the invariant subspace of
 // that block. The columns of (-X; 1) span it, where T11 X - X T22 = T12.
-#include <utility>
-
 #include "core/blas.h"
 #include "lapack/auxiliary/norms.h"
 #include "lapack/auxiliary/rotations.h"
