@@ -19,7 +19,7 @@ struct moved {
 template <class T>
 well_spaced<T> copy_for_moves(part form, index n, matrix<T> t, index from, index to) {
   constexpr free_limit short_row = 8;
-  constexpr free_limit moved_meanwhile = 12;  // this many are copied in the time that an exchange takes for one
+  constexpr free_limit moved_meanwhile = 12;  // elements copied while an exchange processes one
   const index exchanges = std::abs(to - from), length = n - (from + to) / 2;
   return {form, n, n, t, exchanges * (length - short_row) > n * n / moved_meanwhile ? largest_copy : 0};
 }

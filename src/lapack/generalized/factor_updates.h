@@ -10,10 +10,10 @@
 
 namespace ruv {
 
-// Returns how large a copy well_spaced may make for a routine that rotates all rows of a block, `order` rows that end
-// at row `end`: none if the rows are few, as copying the elements above them would take longer than the rotations.
+// Returns the largest copy that well_spaced may make for a routine that rotates rows end - order to end - 1 in turn:
+// none if they are few, as copying all rows before `end` would take longer than the rotations.
 inline index copy_for_rotations(index order, index end) {
-  constexpr free_limit moved_meanwhile = 8;  // elements, while one pair is rotated
+  constexpr free_limit moved_meanwhile = 8;  // elements copied while one pair is rotated
   return moved_meanwhile * order * order < end ? 0 : all;
 }
 
