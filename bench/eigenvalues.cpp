@@ -22,7 +22,7 @@ void add_all() {
   for (const bool vectors : {true, false}) {
     const char* const variant = vectors ? "" : "/values";
     measure(either<T>("dsyevd", "zheevd") + variant, vectors ? 2 : 2.0 / 3, [=](auto& o) {
-      const heevd_work sizes = heevd_sizes<T>(vectors, uplo::lower, o.n);
+      const heevd_work sizes = heevd_sizes<T>(vectors, o.n);
       double* const w = o.reals(o.n + sizes.real);
       heevd<T>(vectors, uplo::lower, o.n, o.copy(o.general), w, o.space(sizes.best), w + o.n,
                o.integers(sizes.integers));

@@ -20,12 +20,12 @@ void add_all() {
   const std::string z = either<T>("d", "z");
 
   measure(z + "geqrf", 2.0 / 3,
-          [](auto& o) { geqrf(o.n, o.n, o.copy(o.general), o.x, o.space(geqrf_work<T>(o.n, o.n))); });
+          [](auto& o) { geqrf(o.n, o.n, o.copy(o.general), o.x, o.space(geqrf_work(o.n, o.n))); });
   measure(z + "gelqf", 2.0 / 3,
-          [](auto& o) { gelqf(o.n, o.n, o.copy(o.general), o.x, o.space(gelqf_work<T>(o.n, o.n))); });
+          [](auto& o) { gelqf(o.n, o.n, o.copy(o.general), o.x, o.space(gelqf_work(o.n, o.n))); });
   measure(either<T>("dorglq", "zunglq"), 4.0 / 3, [](auto& o) {  // with the factorization
     const matrix<T> a = o.copy(o.general);
-    gelqf(o.n, o.n, a, o.x, o.space(gelqf_work<T>(o.n, o.n)));
+    gelqf(o.n, o.n, a, o.x, o.space(gelqf_work(o.n, o.n)));
     orglq(o.n, o.n, o.n, a, o.x, o.space(orglq_work<T>(o.n, o.n, o.n)));
   });
   measure(z + "geqp3", 2.0 / 3, [](auto& o) { factor_with_pivots(o, o.n, o.n); });

@@ -37,7 +37,7 @@ void expect_factors(const dense<T>& a, wide size, bool lq, bool least) {
   SCOPED_TRACE(testing::Message() << (lq ? "LQ " : "QR ") << m << " by " << n << " of " << size
                                   << (least ? ", least work" : ""));
   const argument<T> as(a, CblasColMajor);
-  const guarded<T> tau(k), space(least ? lq ? m : n : lq ? gelqf_work<T>(m, n) : geqrf_work<T>(m, n));
+  const guarded<T> tau(k), space(least ? lq ? m : n : lq ? gelqf_work(m, n) : geqrf_work(m, n));
   (lq ? gelqf<T> : geqrf<T>)(m, n, as, tau, {space, space.size()});
   const dense<T> triangle = lq ? part_of(as.now(), false, m, k) : part_of(as.now(), true, k, n);
   const guarded<T> q_space(least ? k : (lq ? orglq_work<T> : orgqr_work<T>)(rows, columns, k));
@@ -285,7 +285,7 @@ TYPED_TEST(orthogonal, q_applied) {
             const int m = lq ? k : order, n = lq ? order : k;
             // Any reflectors will do; those of QL are those of QR upside down.
             dense<T> a = this->random(m, n);
-            std::vector<T> tau(k), space(geqrf_work<T>(order, order) + gelqf_work<T>(order, order));
+            std::vector<T> tau(k), space(geqrf_work(order, order) + gelqf_work(order, order));
             const work<T> enough{space.data(), static_cast<index>(space.size())};
             lq ? gelqf<T>(m, n, a, tau.data(), enough) : geqrf<T>(m, n, a, tau.data(), enough);
             if (ql) {

@@ -21,7 +21,7 @@ template <class T>
 solved<T> solve(bool vectors, CBLAS_UPLO half, const dense<T>& a, bool least, int missing = 0) {
   const int n = static_cast<int>(a.rows);
   const argument<T> given(only(half, diagonal::real, a), CblasColMajor);
-  const heevd_work sizes = heevd_sizes<T>(vectors, half == CblasUpper ? uplo::upper : uplo::lower, n);
+  const heevd_work sizes = heevd_sizes<T>(vectors, n);
   const guarded<double> w(n), real_work(is_complex<T> ? sizes.real : 0);
   const guarded<T> work(least ? sizes.least : sizes.best - missing);
   const guarded<int> integers(sizes.integers);
@@ -34,7 +34,7 @@ solved<T> solve(bool vectors, CBLAS_UPLO half, const dense<T>& a, bool least, in
            &info);
   else
     dsyevd(&job, &letter, &n, given, &given.ld, w, work, &length, integers, &integer_length, &info);
-  EXPECT_EQ(real(work[0]), sizes.best_after);
+  EXPECT_EQ(real(work[0]), sizes.best);
   EXPECT_EQ(integers[0], sizes.integers);
   EXPECT_TRUE(!is_complex<T> || real_work[0] == sizes.real);
   return {info, {w.begin(), w.end()}, given.now()};
@@ -118,8 +118,8 @@ TYPED_TEST(symmetric, values_and_vectors) {
 TYPED_TEST(symmetric, values_through_a_band) {
   using T = TypeParam;
   const auto expect_band_from = [](index first) {
-    EXPECT_EQ(heevd_sizes<T>(false, uplo::lower, first).best, (is_complex<T> ? 125 : 126) * first);
-    EXPECT_LT(heevd_sizes<T>(false, uplo::lower, first - 1).best, 50 * first);
+    EXPECT_EQ(heevd_sizes<T>(false, first).best, (is_complex<T> ? 125 : 126) * first);
+    EXPECT_LT(heevd_sizes<T>(false, first - 1).best, 50 * first);
   };
   expect_with_setting("RUV_DEBUG_CPU_TYPE", "6", [=] {
     if (svc_cpu_type() == processor_type::avx) expect_band_from(is_complex<T> ? 781 : 2700);
@@ -169,7 +169,7 @@ TYPED_TEST(symmetric, vectors_through_a_band) {
         for (double& x : values) x = size * random.real();
         const dense<T> a = this->with_values(values);
         dense<T> z = only(half, diagonal::real, a);
-        const index width = n / 8 + 1, length = 2 * n + at_least(2 * n * n + 4 * n + 1, sytob_work<T>(true, n, width));
+        const index width = n / 8 + 1, length = 2 * n + at_least(2 * n * n + 4 * n + 1, sytob_work(true, n, width));
         const guarded<T> work(length);
         const guarded<double> w(n), real_work(is_complex<T> ? 1 + 5 * n + 2 * n * n : 0);
         const guarded<int> integers(5 * n);

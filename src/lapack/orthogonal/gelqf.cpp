@@ -92,15 +92,9 @@ void gerq2(index m, index n, matrix<T> a, T* tau, T* work) {
   }
 }
 
-template <class T>
-double gelqf_work(double m, double n) {
-  return block_reflectors(m, n) * m;
-}
+double gelqf_work(double m, double n) { return block_reflectors(m, n) * m; }
 
-template <class T>
-double gelqf_used(double m, double n) {
-  return at_most(m, n) > crossover_reflectors ? gelqf_work<T>(m, n) : m;
-}
+double gelqf_used(double m, double n) { return at_most(m, n) > crossover_reflectors ? gelqf_work(m, n) : m; }
 
 // Uses work as a matrix of m rows: T of a panel is in the first rows, the scratch space for the update in the others.
 template <class T>
@@ -137,8 +131,6 @@ void gelqf(index m, index n, matrix<T> a, T* tau, work<T> w) {
 
 RUV_INSTANTIATE(reflect_row)
 RUV_INSTANTIATE(gerq2)
-RUV_INSTANTIATE(gelqf_work)
-RUV_INSTANTIATE(gelqf_used)
 RUV_INSTANTIATE(gelqf)
 
 }  // namespace ruv

@@ -143,7 +143,7 @@ double geqp3(index m, index n, matrix<T> a, int* column, T* tau, work<T> w, doub
   if (fixed > 0) {
     const index first = at_most(m, fixed);
     geqrf(m, first, a, tau, w);
-    used = std::max(used, geqrf_work<T>(m, first));
+    used = std::max(used, geqrf_work(m, first));
     if (first < n) {
       ormqr<T>(side::left, adjoint<T>, m, n - first, first, a, tau, a.block(0, first), w);
       used = std::max(used, ormqr_work<T>(side::left, m, n - first, first));

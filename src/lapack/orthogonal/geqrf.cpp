@@ -108,10 +108,7 @@ void lapqr(index m, index n, matrix<T> a, T* tau, matrix<T> t) {
   }
 }
 
-template <class T>
-double geqrf_work(double m, double n) {
-  return at_most(m, n) == 0 ? 1 : first_width(m, n) * (n + svc_max_threads());
-}
+double geqrf_work(double m, double n) { return at_most(m, n) == 0 ? 1 : first_width(m, n) * (n + svc_max_threads()); }
 
 // Uses work as a matrix of n rows: T of a panel is in the first rows, the scratch space for the update in the others.
 template <class T>
@@ -146,7 +143,6 @@ RUV_INSTANTIATE(reflect_column)
 RUV_INSTANTIATE(geqr2)
 RUV_INSTANTIATE(qr_panel_t)
 RUV_INSTANTIATE(lapqr)
-RUV_INSTANTIATE(geqrf_work)
 RUV_INSTANTIATE(geqrf)
 
 }  // namespace ruv

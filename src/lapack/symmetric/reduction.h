@@ -23,7 +23,6 @@ void ormtr(side at, uplo half, op trans, index m, index n, matrix<const T> a, co
 // z becomes z Q. work: at least (2 width + 1) n elements, and n more with z, or `width` more without it.
 template <class T>
 void sytob(uplo half, index n, index width, matrix<T> a, double* d, double* e, T* tau, matrix<T> z, work<T> w);
-template <class T>
 double sytob_work(bool with_q, double n, double width);
 
 // Band to tridiagonal (sbtrd), the second half of sytob. The reduction creates elements outside the band. For these,

@@ -43,13 +43,12 @@ int heevd(bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> spac
 template <class T>
 int heevd_through_band(index width, bool vectors, uplo half, index n, matrix<T> a, double* w, work<T> space,
                        double* real_work, int* integers);
-// The lengths of its arrays. `space` needs at least `least` elements. A query returns `best`, and a call that solves a
-// problem returns `best_after`. With the block widths in tuning.h, the two are equal.
+// The lengths of its arrays. `space` needs at least `least` elements. A query returns `best`.
 struct heevd_work {
-  double least, best, best_after, real, integers;
+  double least, best, real, integers;
 };
 template <class T>
-heevd_work heevd_sizes(bool vectors, uplo half, double n);
+heevd_work heevd_sizes(bool vectors, double n);
 
 // Merges the solved halves of a tridiagonal matrix, the first of order n1: d and q have their eigenvalues and vectors,
 // and get those of the whole. rho is the element of e between the halves. `permutation` lists the indices of the

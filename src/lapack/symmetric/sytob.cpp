@@ -158,7 +158,6 @@ void form_q(bool upper, index n, index width, matrix<T> a, const T* tau, work<T>
 
 }  // namespace
 
-template <class T>
 double sytob_work(bool with_q, double n, double width) {
   return (3 * width + 4) * n + (with_q ? 2 * ((width + 2) * n + 5 * width * (n + width)) : 0);
 }
@@ -174,7 +173,6 @@ void sytob(uplo half, index n, index width, matrix<T> a, double* d, double* e, T
   sbtot(uplo::lower, n, width, band, d, e, z, w);
 }
 
-RUV_INSTANTIATE(sytob_work)
 RUV_INSTANTIATE(sytob)
 
 }  // namespace ruv
