@@ -34,24 +34,15 @@ int sterf(index n, double* d, double* e) {
   const int left = tridiagonal::each_block(
       n, d, e, tridiagonal::negligible, [](const tridiagonal::block& b, double, index& sweeps, index most) {
         for (index i = 0; i < b.last; ++i) b.e(i) *= b.e(i);
-        for (index first = 0; first <= b.last;) {
-          const index last = b.split(first, [](double square, double x, double y) {
-            return std::fabs(square) <= rounding * rounding * std::fabs(x * y);
-          });
-          if (last == first) {
-            ++first;
-          } else if (last == first + 1) {
-            const auto [larger, smaller] = lae2(b.d(first), std::sqrt(b.e(first)), b.d(last));
-            b.d(first) = larger;
-            b.d(last) = smaller;
-            b.e(first) = 0;
-            first += 2;
-          } else {
-            if (sweeps == most) return;
-            ++sweeps;
-            sweep(b, first, last);
-          }
-        }
+        const auto small = [](double square, double above, double below) {
+          return std::fabs(square) <= rounding * rounding * std::fabs(above * below);
+        };
+        const auto pair = [&](index i) {
+          const auto [larger, smaller] = lae2(b.d(i), std::sqrt(b.e(i)), b.d(i + 1));
+          b.d(i) = larger;
+          b.d(i + 1) = smaller;
+        };
+        b.iterate(sweeps, most, small, pair, [&](index first, index last) { sweep(b, first, last); });
       });
   if (left == 0) lasrt(sequence::ascending, n, d);
   return left;
