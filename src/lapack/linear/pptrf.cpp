@@ -137,7 +137,7 @@ void solve_blocks(packed<const T> p, op trans, diag unit, index nrhs, T minus_on
   const bool by_columns = trans == op::none, forward = (p.half == uplo::lower) == by_columns;
   for (const range columns : blocks(nrhs, width))
     for (const range block : blocks(p.n, width, forward)) {
-      const range rest = forward ? range{block.end(), p.n - block.end()} : range{0, block.first};
+      const range rest = before_or_after(block, !forward, p.n);
       const range both = forward ? range{block.first, p.n - block.first} : range{0, block.end()};
       const matrix<T> w{work, by_columns ? p.n : block.count};
       by_columns ? p.unpack(both, block, w) : p.unpack(block, both, w);

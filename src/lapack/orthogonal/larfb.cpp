@@ -85,7 +85,7 @@ void larft(direction d, along stored_along, index n, index k, matrix<const T> v,
   const auto unit = [=](index j) { return forward ? j : n - k + j; };
 
   for (const range block : blocks(k, block_larft(n, k), forward)) {
-    const range before = forward ? range{0, block.first} : range{block.end(), k - block.end()};
+    const range before = before_or_after(block, forward, k);
     const range beyond = forward ? range{block.end(), n - block.end()} : range{0, unit(block.first)};
     const matrix<T> coupling = t.block(before.first, block.first);
     gemm(all.in_columns ? adjoint<T> : op::none, all.in_columns ? op::none : adjoint<T>, before.count, block.count,
@@ -125,7 +125,7 @@ void larft_unblocked(direction d, along stored_along, index n, index k, matrix<d
   const reflector_vectors<const double> all{v, stored_along == along::columns};
   for (index step = 0; step < k; ++step) {
     const index i = forward ? step : k - 1 - step, unit = forward ? i : n - k + i;
-    const range before = forward ? range{0, i} : range{i + 1, k - 1 - i};
+    const range before = before_or_after({i, 1}, forward, k);
     const range places = forward ? range{i, n - i} : range{0, unit + 1};
     double *const column = &t(before.first, i), &one = all.in_columns ? v(unit, i) : v(i, unit);
     t(i, i) = 0;

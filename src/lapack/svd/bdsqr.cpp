@@ -147,9 +147,7 @@ int bdsqr(uplo half, index n, double* d, double* e, lines vt, lines u, lines c, 
   };
   transpose_square_rows();
   const bool finished = iterate(n, d, e, all, work);
-  int left = 0;
-  if (!finished)
-    for (index i = 0; i < n - 1; ++i) left += e[i] != 0;
+  const int left = finished ? 0 : static_cast<int>(n - 1 - std::count(e, e + n - 1, 0));
   if (left == 0) order_values(n, d, all);
   transpose_square_rows();
   return left;

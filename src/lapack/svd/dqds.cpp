@@ -4,7 +4,6 @@
 #include "lapack/svd/dqds.h"
 
 #include <algorithm>
-#include <initializer_list>
 #include <utility>
 
 #include "lapack/auxiliary/matrices.h"
@@ -19,11 +18,7 @@ triangle_values las2(double f, double g, double h) {
   const double fa = std::fabs(f), ga = std::fabs(g), ha = std::fabs(h);
   if (std::isnan(fa + ga + ha)) return {fa + ga + ha, fa + ga + ha};
   const double small = std::min(fa, ha), large = std::max(ha, fa);
-  if (small == 0) {
-    if (large == 0) return {0, ga};
-    const double most = std::max(ga, large), ratio = std::min(ga, large) / most;
-    return {0, most * std::sqrt(1 + ratio * ratio)};
-  }
+  if (small == 0) return {0, lapy2(large, ga)};
   const double s = 1 + small / large, t = (large - small) / large;
   if (ga < large) {
     const double u = ga / large * (ga / large), c = 2 / (std::sqrt(s * s + u) + std::sqrt(t * t + u));

@@ -2,7 +2,6 @@
 // two exceptions if a matrix is compressed first: QR may get narrower panels, and vectors that overwrite a real matrix
 // may be multiplied in several pieces.
 #include <algorithm>
-#include <initializer_list>
 
 #include "lapack/auxiliary/tuning.h"
 #include "lapack/svd/paths.h"

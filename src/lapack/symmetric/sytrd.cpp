@@ -4,7 +4,6 @@
 // In a block of columns, each column is updated just before it is reduced. One product at the end of the block updates
 // the rest of A.
 #include <algorithm>
-#include <initializer_list>
 
 #include "core/blas.h"
 #include "lapack/auxiliary/tuning.h"
