@@ -18,8 +18,8 @@ double ddot(index n, const double* x, index incx, const double* y, index incy) {
   if (incx == incy && (incx == 1 || (contiguous_backwards && incx == -1))) {
     const index ahead_in_x = elements_before_boundary<real_boundary>(x),
                 ahead_in_y = elements_before_boundary<real_boundary>(y);
-    // If x and y reach the boundary at different elements, `paired` has an order for that. At levels with another
-    // order, they are then added like strided vectors.
+    // Vectors without an element on the boundary are added like strided ones. So are vectors that reach it at different
+    // elements, but not by `paired`, which has an order for that.
     if (ahead_in_x != all && ahead_in_y != all && (ahead_in_x == ahead_in_y || contiguous_order == paired))
       return real_sum<contiguous_order>(n, add_products(x, y), ahead_in_y, ahead_in_x == ahead_in_y);
   }
