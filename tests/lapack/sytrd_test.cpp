@@ -2,6 +2,7 @@
 // matrix again.
 #include "lapack/orthogonal/orthogonal.h"
 #include "lapack/symmetric/reduction.h"
+#include "lapack/symmetric/symmetric.h"
 #include "support/lapack.h"
 
 namespace ruv::test {

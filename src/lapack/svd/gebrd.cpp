@@ -143,17 +143,13 @@ void reduce_singly(index m, index n, result<T> r, T* work) {
 
 template <class T>
 void gebrd(index m, index n, matrix<T> a, double* d, double* e, T* tauq, T* taup, work<T> w) {
+  const index steps = at_most(m, n);
+  if (steps == 0) return;
   const well_spaced whole(part::full, m, n, a);
   a = whole.block;
-  const index steps = at_most(m, n);
-  index width = block_gebrd<T>(m, n), singly = steps;  // at most this many columns are reduced singly
-  if (width > 1 && width < steps) {
-    singly = at_most(steps, at_least(width, crossover_reflectors));
-    if (singly < steps && w.size < (m + n) * width) {
-      width = w.size / (m + n);
-      if (width < 2) singly = steps;
-    }
-  }
+  const index wanted = block_gebrd<T>(m, n), width = at_most(wanted, w.size / (m + n));
+  // At most this many columns are reduced singly.
+  const index singly = width < 2 ? steps : at_most(steps, at_least(wanted, crossover_reflectors));
   const result<T> all{a, d, e, tauq, taup};
   index i = 0;
   if (singly < steps) {

@@ -4,7 +4,6 @@
 
 #include "core/scalar.h"
 #include "lapack/auxiliary/work.h"
-#include "lapack/symmetric/symmetric.h"
 
 namespace ruv {
 
