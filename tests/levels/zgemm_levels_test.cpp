@@ -42,27 +42,30 @@ TEST(zgemm, last_of_three_rows_counts_as_a_single_one) {
   }
 }
 
-// From ssse3 on, a product with a small A needs no memory. With three rows, the operands are packed if there is memory
-// for that; the results are the same.
-TEST(zgemm, few_elements_of_a_need_no_memory) {
-  constexpr index n = 40, most = 180;
+// From ssse3 on, a product with a small A needs no memory, and one with three rows little. With three rows, the
+// operands are packed if there is memory for that; the results are the same.
+TEST(zgemm, few_elements_of_a_need_little_memory) {
+  constexpr index n = 40;
+  constexpr struct {
+    index m, k;
+    std::size_t refused;  // the size of the smallest block that the heap refuses
+  } cases[] = {{9, 9, 1}, {3, 60, 1}, {3, 600, 40000}};
   random_numbers numbers;
-  std::vector<cplx> a(most), b(n * most), c(most * n), without_memory(c);
-  numbers.fill(a, b);
   for (const kernels& level : levels())
-    for (const index m : {9, 3}) {
+    for (const auto& [m, k, refused] : cases) {
       if (level.number < ssse3) continue;
-      const index k = m == 3 ? 60 : 9;
-      const auto multiply = [&](std::vector<cplx>& to) {
+      std::vector<cplx> a(m * k), b(n * k), c(m * n), without_memory(c);
+      numbers.fill(a, b);
+      const auto multiply = [&, m = m, k = k](std::vector<cplx>& to) {
         level.zgemm(N, N, m, n, k, cplx(1), {a.data(), m}, {b.data(), k}, cplx(0), {to.data(), m});
       };
       multiply(c);
-      const std::string said = printed([&] {
-        const memory_refused refused;
+      const std::string said = printed([&, size = refused] {
+        const memory_refused no_memory(size);
         multiply(without_memory);
       });
-      EXPECT_EQ(said, "") << level.name;
-      EXPECT_TRUE(same_bits(c.data(), without_memory.data(), m * n)) << level.name << ", " << m << " rows";
+      EXPECT_EQ(said, "") << level.name << ", " << k << " terms";
+      EXPECT_TRUE(same_bits(c.data(), without_memory.data(), m * n)) << level.name << ", " << k << " terms";
     }
 }
 
