@@ -67,10 +67,11 @@ struct dot_products : gemm_arguments<double> {
     for (; j < g.n; ++j) g.single_column(j);
   }
   // Returns whether A or B comes from memory, and with_prefetching() is faster. In short columns, the processor itself
-  // reads ahead; long ones would be lost from the cache again.
+  // reads ahead, unless the matrix is much larger than the cache; long ones would be lost from the cache again.
   RUV_INLINE static bool pays_to_prefetch(const gemm_arguments<double>& g) {
-    constexpr free_limit longest = 8192;
-    return g.k > short_column && g.k <= longest && comes_from_memory<double>(at_least(g.m, g.n) * g.k);
+    constexpr free_limit shortest = 12, longest = 8192;
+    const index size = at_least(g.m, g.n) * g.k;
+    return g.k >= shortest && g.k <= longest && comes_from_memory<double>(g.k > short_column ? size : size / 2);
   }
   static constexpr free_limit short_column = 20;
   // Computes a few elements of C at a time. Meanwhile, later columns of A or op(B) are prefetched.
