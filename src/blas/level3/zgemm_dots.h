@@ -219,19 +219,21 @@ struct complex_dots : gemm_arguments<cplx> {
     elements s{};
     index l = 0;
     const bool a_leads = fused && dot_orders::leader_of_groups(*this) == led_by_a;
-    // Two terms have the same sum in a group and one by one, unless another factor leads.
-    if (ends_of_groups[1] > (a_leads ? 0 : 2)) {
+    const auto add_led_by_a = [&](elements s, index l) __attribute__((always_inline)) {
+      return add_term<led_by_a>(s, x, y, l);
+    };
+    // Two terms have the same sum in a group and one by one.
+    if (ends_of_groups[1] > 2) {
       if constexpr (lanes == 4) {
         // Groups of every size have one sum of even terms and one of odd terms. `more_sums`, which only a plain B has,
         // would have four sums. But with few terms, each of these gets only one, which gives the same total.
-        const auto add_led_by_a = [&](elements s, index l) __attribute__((always_inline)) {
-          return add_term<led_by_a>(s, x, y, l);
-        };
         for (const index end : ends_of_groups)
           l = a_leads ? grouped<1, 0, 1>::add(s, l, end, add_led_by_a) : grouped<1, 0, 1>::add(s, l, end, add);
       } else if constexpr (Rows == 1) {
         l = more_partial_sums::add(s, 0, k, add);
       }
+    } else if (a_leads) {
+      for (; l < ends_of_groups[1]; ++l) s = add_led_by_a(s, l);
     }
     for (; l < k; ++l) s = add(s, l);
     const auto to = [&](int q, int v) { return &c(i + v * W, j + q); };
