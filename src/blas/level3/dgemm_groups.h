@@ -235,6 +235,7 @@ inline void sums_in_groups(const gemm_arguments<double>& g) {
     }
   constexpr index most_columns = 64, eight_groups = 32;
   constexpr free_limit nearest = 4096;  // elements of B that stay in the first-level cache
+  static_assert(nearest / most_columns >= eight_groups, "each part needs some terms");
   if (g.k <= nearest / most_columns) return part_of_terms{g, {0, g.k}, nullptr}.add({0, g.m}, {0, g.n});
   real_vector kept[4 * (most_columns + 4)];  // for four rows
   for (const range columns : blocks(g.n, most_columns)) {
