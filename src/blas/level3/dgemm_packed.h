@@ -67,7 +67,8 @@ RUV_INLINE bool pays_to_pack_b(const gemm_arguments<double>& g) {
   } else {
     // Without packing, some tiles are narrower, which changes signs of NaN: so this choice is frozen.
     if (comes_from_memory<double>(columns_in_tiles(g) * g.k / 2)) return true;
-    rows = 32;
+    constexpr index rows_up_to_sse3 = 32;
+    rows = rows_up_to_sse3;
   }
   if (g.b.ld % (4 * doubles_in_kilobyte) == 0) rows = rows_for_colliding_b;
   return m > rows && (!is_small(g) || columns_collide(g, g.b.ld));
