@@ -23,10 +23,10 @@ void rank_one(uplo half, index n, double alpha, const T* x, index incx, const tr
   });
 }
 
-// Real results do not depend on whether x is contiguous. So a strided x is gathered, unless the triangle is so large
-// that it comes from memory anyway. Up to ssse3, a NaN would get another sign.
+// Real results do not depend on whether x is contiguous. So a strided x is gathered, unless it is too long for the
+// stack. Up to ssse3, a NaN would get another sign.
 void rank_one_real(uplo half, index n, double alpha, const double* x, index incx, const triangle<double>& a) {
-  constexpr index most = 2048;
+  constexpr index most = 1024;
   if (!gathers_strided || incx == 1 || n > most) return rank_one(half, n, alpha, x, incx, a);
   alignas(32) double copy[most];
   const strided from(x, n, incx);
