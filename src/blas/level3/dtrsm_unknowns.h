@@ -8,9 +8,8 @@ namespace ruv::RUV_LEVEL {
 
 // Solves up to four rows, which are numbered in the order of the solve: so A is lower. Row i is `Vectors` vectors (or
 // numbers) V from elements(i) on.
-template <class V, int Vectors, class Elements>
-RUV_INLINE void solve_up_to_four(index count, bool forward, bool unit, const op_matrix<const double>& a,
-                                 Elements elements) {
+template <class V, int Vectors, class A, class Elements>
+RUV_INLINE void solve_up_to_four(index count, bool forward, bool unit, const op_matrix<const A>& a, Elements elements) {
   // Does row 2 take the term of row 1 before that of row 0?
   const bool nearest_first = fused && unit && forward && count == 4;
   many<V, Vectors> x[4];

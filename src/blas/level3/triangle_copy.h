@@ -1,4 +1,4 @@
-// Copies of triangles whose columns collide in the cache, and when such a copy pays.
+// Copies of matrices whose columns collide in the cache, for trmm and trsm, and when such a copy pays.
 #pragma once
 
 #include "blas/level3/triangular_problem.h"
@@ -36,6 +36,48 @@ inline well_spaced<const double> spaced_triangle(const triangular_problem<double
   const bool copied = across && is_worth_a_copy(how, p.n, p.width, p.a.ld * sizeof(double));
   const outline unit(p.half == uplo::upper ? outline(0, 0, 0, 1) : outline(1, all, 1, 0));  // the diagonal is not read
   return {p.unit == diag::unit ? unit : part_of(p.half), p.n, p.n, p.a, copied ? largest_copy : 0};
+}
+
+// Prefetches as many columns as these, the next ones of n columns with m rows, into the second-level cache: the
+// processor does not predict reads that are so far apart. One line at each end is enough.
+template <class T>
+RUV_COMPILE_ONCE void prefetch_next_columns(index m, index n, matrix<T> a, range columns) {
+  __asm__ volatile("");  // otherwise the compiler sees no effect in this function, and drops its calls
+  for (index j = columns.end(); j < at_most(columns.end() + columns.count, n); ++j) {
+    __builtin_prefetch(a.column(j), 0, 2);
+    __builtin_prefetch(a.column(j) + m - 1, 0, 2);
+  }
+}
+
+// Returns whether A is on the right of a few long rows. Many products pass over these, and fetch colliding columns
+// anew.
+template <class T>
+RUV_INLINE bool has_long_rows(const triangular_problem<T>& p) {
+  constexpr free_limit long_row = 128;
+  return p.at == side::right && p.width <= lanes && p.n > long_row;
+}
+
+// Copies n columns with m rows. `far_apart` is the matrix whose columns collide.
+template <class T>
+RUV_COMPILE_ONCE void copy_columns(index m, index n, matrix<T> from, matrix<T> to, matrix<T> far_apart) {
+  constexpr index batch = 16;
+  for (const range columns : blocks(n, batch)) {
+    prefetch_next_columns(m, n, far_apart, columns);
+    for (index j = columns.first; j < columns.end(); ++j) __builtin_memcpy(to.column(j), from.column(j), m * sizeof(T));
+  }
+}
+
+// Calls the routine for p with a copy of B. Returns false if its columns do not collide, or if there is no memory.
+template <class T, class Routine>
+RUV_COMPILE_ONCE bool on_spaced_copy(const triangular_problem<T>& p, T alpha, Routine* routine) {
+  const bool left = p.at == side::left;
+  const index m = left ? p.n : p.width, n = left ? p.width : p.n;
+  const well_spaced<T, false> copy(part::full, m, n, p.b);
+  if (copy.block.data == p.b.data) return false;
+  copy_columns(m, n, p.b, copy.block, p.b);
+  routine(p.at, p.half, p.trans, p.unit, m, n, alpha, p.a, copy.block);
+  copy_columns(m, n, copy.block, p.b, p.b);
+  return true;
 }
 
 }  // namespace ruv::RUV_LEVEL
