@@ -49,22 +49,12 @@ RUV_COMPILE_ONCE void prefetch_next_columns(index m, index n, matrix<T> a, range
   }
 }
 
-// Returns whether A is on the right of a few long rows. Many products pass over these, and fetch colliding columns
-// anew.
+// Returns whether A is on the right of up to a vector of long rows. Many products pass over these, and fetch colliding
+// columns anew.
 template <class T>
 RUV_INLINE bool has_long_rows(const triangular_problem<T>& p) {
   constexpr free_limit long_row = 128;
-  return p.at == side::right && p.width <= lanes && p.n > long_row;
-}
-
-// Copies n columns with m rows. `far_apart` is the matrix whose columns collide.
-template <class T>
-RUV_COMPILE_ONCE void copy_columns(index m, index n, matrix<T> from, matrix<T> to, matrix<T> far_apart) {
-  constexpr index batch = 16;
-  for (const range columns : blocks(n, batch)) {
-    prefetch_next_columns(m, n, far_apart, columns);
-    for (index j = columns.first; j < columns.end(); ++j) __builtin_memcpy(to.column(j), from.column(j), m * sizeof(T));
-  }
+  return p.at == side::right && p.width <= per_vector<T> && p.n > long_row;
 }
 
 // Calls the routine for p with a copy of B. Returns false if its columns do not collide, or if there is no memory.
@@ -72,11 +62,9 @@ template <class T, class Routine>
 RUV_COMPILE_ONCE bool on_spaced_copy(const triangular_problem<T>& p, T alpha, Routine* routine) {
   const bool left = p.at == side::left;
   const index m = left ? p.n : p.width, n = left ? p.width : p.n;
-  const well_spaced<T, false> copy(part::full, m, n, p.b);
+  const well_spaced<T> copy(part::full, m, n, p.b);
   if (copy.block.data == p.b.data) return false;
-  copy_columns(m, n, p.b, copy.block, p.b);
   routine(p.at, p.half, p.trans, p.unit, m, n, alpha, p.a, copy.block);
-  copy_columns(m, n, copy.block, p.b, p.b);
   return true;
 }
 
