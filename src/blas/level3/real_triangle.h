@@ -156,7 +156,7 @@ RUV_INLINE void copied_columns(const triangular_problem<double>& p, range column
 // Calls f(columns) for n columns of B with m rows, up to `most` at a time.
 template <class F>
 RUV_INLINE void some_columns_at_a_time(index m, index n, matrix<double> b, index most, F f) {
-  const bool colliding = m > 1 && columns_collide(n, b);
+  const bool colliding = n > most && m > 1 && columns_collide(n, b);
   for (const range columns : blocks(n, most)) {
     if (colliding) prefetch_next_columns(m, n, b, columns);
     f(columns);
