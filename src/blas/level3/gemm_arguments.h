@@ -67,6 +67,20 @@ RUV_INLINE bool loses_cache_lines_of_b(const gemm_arguments<T>& g) {
   return g.transb != op::none && g.n >= many && g.k >= many && (g.transa == op::none || g.k > most_kept) &&
          comes_from_memory<T>(g.n * g.k / 2);
 }
+// Return whether B or C comes from memory, even if it has been used before. Columns that are far apart count as at least
+// a kilobyte, because the processor also has to look up the page of each.
+template <class T>
+RUV_INLINE bool comes_from_memory(index rows, index columns, index ld) {
+  return comes_from_memory<T>(columns * at_least(rows, at_most(ld, 1024 / index(sizeof(T)))));
+}
+template <class T>
+RUV_INLINE bool b_from_memory(const gemm_arguments<T>& g) {
+  return g.transb == op::none ? comes_from_memory<T>(g.k, g.n, g.b.ld) : comes_from_memory<T>(g.n, g.k, g.b.ld);
+}
+template <class T>
+RUV_INLINE bool c_from_memory(const gemm_arguments<T>& g) {
+  return comes_from_memory<T>(g.m, g.n, g.c.ld);
+}
 // Returns how far ahead to prefetch op(B), in elements, for loops that read a few of its columns at a time; 0 for none.
 template <class T>
 RUV_INLINE index prefetch_distance_in_b(const gemm_arguments<T>& g) {
@@ -74,7 +88,7 @@ RUV_INLINE index prefetch_distance_in_b(const gemm_arguments<T>& g) {
   constexpr free_limit many = 32, few = 4;                      // terms, or columns of a transposed B
   // The next columns would be lost again before they are read. If B is plain, the processor itself reads ahead.
   if (g.k >= long_column) return g.transb == op::none ? 0 : many * g.b.ld;
-  if (!of_large_matrix<T>(g.b.ld)) return 0;  // otherwise columns come from memory, even if the part in use is small
+  if (!of_large_matrix<T>(g.b.ld) && !b_from_memory(g)) return 0;
   return g.transb == op::none ? 2 * g.b.ld : g.k < short_column ? many : few;
 }
 

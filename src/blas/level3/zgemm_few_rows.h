@@ -85,12 +85,13 @@ template <part_order Parts>
   quick_workspace<cplx, packed_on_stack<cplx>> space(at_most(largest_slice, g.m * g.k), "xgemm");
   if (!space) return false;
   cplx* const packed = space;
-  // How many columns all rows take before the next ones: few enough to stay in a cache until the last row has read
-  // those of B, and written those of C.
-  constexpr free_limit columns_of_b = 64, colliding_columns_of_c = 8;
-  const index at_once = collide(g.n, g.c.ld * sizeof(cplx)) ? colliding_columns_of_c : columns_of_b;
+  // All rows take some columns before the next ones, so that a cache still has these columns of B and C for the last
+  // row.
+  constexpr free_limit columns_in_cache = 64;
+  const index not_colliding = round_up(batch_size(g.n, g.c.ld * sizeof(cplx), tolerated_in_one), 4);
+  const index at_once = at_most(columns_in_cache, not_colliding);
   constexpr free_limit prefetched_columns = 32;
-  const index ahead = comes_from_memory<cplx>(g.n * g.k) ? at_most(prefetched_columns, g.n) : 0;
+  const index ahead = b_from_memory(g) ? at_most(prefetched_columns, g.n) : 0;
   const op_matrix<const cplx> op_b(g.b, g.transb);
   for (const range slice : blocks(g.k, slice_size)) {
     const prefetched_op_matrix<const cplx> b(op_b, slice, g.n, ahead);
