@@ -89,7 +89,7 @@ RUV_INLINE index prefetch_distance_in_b(const gemm_arguments<T>& g) {
   // The next columns would be lost again before they are read. If B is plain, the processor itself reads ahead.
   if (g.k >= long_column) return g.transb == op::none ? 0 : many * g.b.ld;
   if (!of_large_matrix<T>(g.b.ld) && !b_from_memory(g)) return 0;
-  return g.transb == op::none ? 2 * g.b.ld : g.k < short_column ? many : few;
+  return g.transb == op::none ? 8 * g.b.ld : g.k < short_column ? many : few;
 }
 
 // Which operands to copy because their columns collide in the cache.
