@@ -76,7 +76,7 @@ RUV_INLINE bool suits_short_blocks(const gemm_arguments<double>& g) {
 // own; in longer ones, they prefetch the rows below.
 RUV_INLINE bool prefetches_short_c(const gemm_arguments<double>& g) {
   constexpr free_limit short_column = 32;
-  return lanes == 2 && from_ssse3 && g.m < short_column && g.c.ld >= page;
+  return lanes == 2 && from_ssse3 && g.m < short_column && g.c.ld >= 4 * doubles_in_kilobyte;
 }
 // Returns whether to compute C^T := op(B)^T op(A)^T, which packs B instead of A. That pays if C has few columns, and A
 // is transposed and large.

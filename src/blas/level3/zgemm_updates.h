@@ -77,7 +77,7 @@ struct complex_updates : gemm_arguments<cplx> {
     }
     // The processor prefetches long columns of A, but comes late for short ones.
     constexpr free_limit short_column = 64, columns_ahead = 16;
-    const bool prefetches = g.m <= short_column && comes_from_memory<cplx>(g.m, g.k, g.a.ld);
+    const bool prefetches = g.m <= short_column && comes_from_memory<cplx>(fetched<cplx>(g.m, g.k, g.a.ld));
     index l = 0;
     for (; g.k - l >= 8; l += 8) {
       for (index t = l; prefetches && t < l + 8; ++t)
