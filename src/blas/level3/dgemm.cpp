@@ -307,7 +307,7 @@ RUV_INLINE bool multiply_in_slices(const gemm_arguments<double>& g, const sum_or
     const packing packed = packing_of(g, order);
     const bool reads_a_again = g.n > tile_columns || g.m % lanes != 0;  // last rows that fill no vector read A, too
     return colliding_operands(
-        g, {.a = !packed.a && reads_a_again, .b = from_ssse3 && packed.b_in_place() && transposed_b});
+        g, {.a = !packed.a && reads_a_again, .b = from_ssse3 && !packed.b && transposed_b});
   }
   // Most loops compute up to 16 columns of C in one pass over A, and all rows in one pass over op(B). But a few rows
   // take the columns in pairs, and the unpaired one by itself; a single row takes eight at a time.
