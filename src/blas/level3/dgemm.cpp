@@ -305,9 +305,9 @@ RUV_INLINE bool multiply_in_slices(const gemm_arguments<double>& g, const sum_or
   if (order.in_slices) {
     // Operands in place are read again by the next tile. Up to sse3, signs of NaN depend on where B is.
     const packing packed = packing_of(g, order);
-    const bool reads_a_again = g.n > tile_columns || g.m % lanes != 0;  // last rows that fill no vector read A, too
-    return colliding_operands(
-        g, {.a = !packed.a && reads_a_again, .b = from_ssse3 && !packed.b && transposed_b});
+    const bool reads_a_again =
+        g.n > tile_columns || g.m % lanes > 1;  // each last row that fills no vector reads A, too
+    return colliding_operands(g, {.a = !packed.a && reads_a_again, .b = from_ssse3 && !packed.b && transposed_b});
   }
   // Most loops compute up to 16 columns of C in one pass over A, and all rows in one pass over op(B). But a few rows
   // take the columns in pairs, and the unpaired one by itself; a single row takes eight at a time.
