@@ -249,7 +249,8 @@ TYPED_TEST(level3, column_spacing_does_not_affect_results) {
         call<T>(cblas_dgemm, cblas_zgemm, CblasColMajor, trans, trans, 99, 101, 100, alpha, as, ld, bs, ld, alpha, cs,
                 ld);
         // With many columns, C is computed a few at a time, and even a narrow A or B is copied.
-        for (const auto& [m, columns, k] : {std::array{1, 101, 3}, {2, 101, 5}, {7, 101, 20}, {5, 3, 100}, {9, 7, 99}})
+        for (const auto& [m, columns, k] :
+             {std::array{1, 101, 3}, {2, 101, 5}, {7, 101, 20}, {5, 3, 100}, {9, 7, 99}, {101, 99, 0}})
           for (const auto trans_b : {CblasNoTrans, CblasTrans})
             call<T>(cblas_dgemm, cblas_zgemm, CblasColMajor, trans, trans_b, m, columns, k, alpha, as, ld, bs, ld,
                     alpha, cs, ld);

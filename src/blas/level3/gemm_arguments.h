@@ -110,7 +110,7 @@ RUV_INLINE copied_operands colliding_operands(const gemm_arguments<T>& g, copied
   const auto collides = [&](bool again, op trans, index rows, index columns, index ld) {
     constexpr free_limit many_columns = 64;  // of C
     const index bytes = ld * sizeof(T);
-    if (!again || !may_collide(bytes)) return false;
+    if (!again || g.k == 0 || !may_collide(bytes)) return false;
     if (trans != op::none) std::swap(rows, columns);
     return crowded(columns, rows, bytes) || (columns > 1 && g.n >= many_columns && collide(columns + g.n, bytes));
   };

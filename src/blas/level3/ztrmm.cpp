@@ -164,7 +164,7 @@ void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   const auto whole = triangular_problem<cplx>::of_call(at, half, trans, unit, m, n, a, b);
   if (whole.n == 1) return multiply_single_elements(whole, alpha);
   if (from_ssse3 && has_long_rows(whole) && on_spaced_copy(whole, alpha, ztrmm))
-    return;  // NaN would change signs before
+    return;  // up to sse3, a NaN would get another sign
   const auto& [outer, inner] = entry_for(at, half, trans, sizes);
   frozen_blocks size[] = {outer, inner};
   const index largest = at_most(whole.n, inner.n);
