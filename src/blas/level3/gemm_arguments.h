@@ -123,9 +123,10 @@ template <class T, class Multiply>
 [[gnu::noinline]] void multiply_copies(const gemm_arguments<T>& g, copied_operands operands, const Multiply& multiply) {
   constexpr index granule = 16;                 // cuts at its multiples change no result
   constexpr free_limit second_cache = 1 << 20;  // bytes
+  constexpr free_limit largest = 12 << 20;      // bytes; a larger copy would come from memory, as the original does
   const auto copy = [&](matrix<const T> x, op trans, index rows, index columns, bool needed) {
     if (trans != op::none) std::swap(rows, columns);
-    return well_spaced<const T>(part::full, rows, columns, x, needed ? largest_copy : 0, needed);
+    return well_spaced<const T>(part::full, rows, columns, x, needed ? largest : 0, needed);
   };
   const well_spaced<const T> a = copy(g.a, g.transa, g.m, g.k, operands.a);
   const index fitting = at_least(granule, second_cache / index(sizeof(T)) / g.k / granule * granule);
