@@ -37,6 +37,17 @@ template <int Rows, class T>
       for (index q = 0; q < columns; q += line) __builtin_prefetch(a.at(i + Rows + r, j + q));
 }
 
+// Prefetches as many columns as these, the next ones of n columns with m rows, into the second-level cache: the
+// processor does not predict reads that are so far apart. One line at each end is enough.
+template <class T>
+RUV_COMPILE_ONCE void prefetch_next_columns(index m, index n, matrix<T> a, range columns) {
+  __asm__ volatile("");  // otherwise the compiler sees no effect in this function, and drops its calls
+  for (index j = columns.end(); j < at_most(columns.end() + columns.count, n); ++j) {
+    __builtin_prefetch(a.column(j), 0, 2);
+    __builtin_prefetch(a.column(j) + m - 1, 0, 2);
+  }
+}
+
 // A matrix whose columns are prefetched while loops read them, `distance` rows ahead. The distance is 0 if a cache has
 // the matrix.
 template <class T>

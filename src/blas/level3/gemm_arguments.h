@@ -87,6 +87,42 @@ template <class T>
 RUV_INLINE bool c_from_memory(const gemm_arguments<T>& g) {
   return g.from_memory || comes_from_memory<T>(fetched<T>(g.m, g.n, g.c.ld));
 }
+// Returns whether the columns of C evict each other from the first-level cache.
+template <class T>
+RUV_INLINE bool columns_of_c_collide(const gemm_arguments<T>& g) {
+  return collide(g.n, g.c.ld * sizeof(T));
+}
+
+// A loop that computes a product, or a share of it.
+template <class T>
+using way = void (*)(const gemm_arguments<T>&);
+
+// Computes a share of a product. Only the one with the first terms multiplies C by beta.
+template <class T>
+[[gnu::noinline]] void multiply_share(const gemm_arguments<T>& g, way<T> multiply_by, range rows, range columns,
+                                      range terms) {
+  gemm_arguments<T> share = share_of(g, rows, columns, terms);
+  if (terms.first > 0) share.beta = T(1);
+  if (comes_from_memory<T>(at_least(g.m, g.k) * g.n)) share.from_memory = true;
+  multiply_by(share);
+}
+// Computes up to m rows, n columns and k terms at a time. If these are a few columns that collide, the next ones are
+// prefetched: the processor does not read that far ahead.
+template <class T>
+void multiply_in_parts(const gemm_arguments<T>& g, way<T> multiply_by, index m, index n, index k) {
+  if (m >= g.m && n >= g.n && k >= g.k) return multiply_by(g);
+  constexpr free_limit few_columns = 32;
+  const bool prefetches = from_ssse3 && n <= few_columns && columns_of_c_collide(g) && c_from_memory(g);
+  for (const range terms : blocks(g.k, k))
+    for (const range columns : blocks(g.n, n)) {
+      if (prefetches) {
+        prefetch_next_columns<const T>(g.m, g.n, {g.c.data, g.c.ld}, columns);
+        if (g.transb == op::none) prefetch_next_columns(g.k, g.n, g.b, columns);
+      }
+      for (const range rows : blocks(g.m, m)) multiply_share(g, multiply_by, rows, columns, terms);
+    }
+}
+
 // Returns how far ahead to prefetch op(B), in elements, for loops that read a few of its columns at a time; 0 for none.
 template <class T>
 RUV_INLINE index prefetch_distance_in_b(const gemm_arguments<T>& g) {

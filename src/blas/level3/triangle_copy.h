@@ -38,17 +38,6 @@ inline well_spaced<const double> spaced_triangle(const triangular_problem<double
   return {p.unit == diag::unit ? unit : part_of(p.half), p.n, p.n, p.a, copied ? largest_copy : 0};
 }
 
-// Prefetches as many columns as these, the next ones of n columns with m rows, into the second-level cache: the
-// processor does not predict reads that are so far apart. One line at each end is enough.
-template <class T>
-RUV_COMPILE_ONCE void prefetch_next_columns(index m, index n, matrix<T> a, range columns) {
-  __asm__ volatile("");  // otherwise the compiler sees no effect in this function, and drops its calls
-  for (index j = columns.end(); j < at_most(columns.end() + columns.count, n); ++j) {
-    __builtin_prefetch(a.column(j), 0, 2);
-    __builtin_prefetch(a.column(j) + m - 1, 0, 2);
-  }
-}
-
 // Returns whether A is on the right of up to a vector of long rows. Many products pass over these, and fetch colliding
 // columns anew.
 template <class T>

@@ -55,8 +55,6 @@ struct factors_of_b {
   }
 };
 
-using way = void (*)(const gemm_arguments<cplx>&);
-
 // Each way is followed by its loops.
 struct complex_updates : gemm_arguments<cplx> {
   const factors_of_b factors{*this};
