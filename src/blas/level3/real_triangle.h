@@ -73,11 +73,10 @@ class broadcast_triangle {
 
 // As many columns of B as a vector has lanes; the last one is repeated for missing ones. They are transposed in
 // squares, all rows before the next columns: colliding columns would evict each other before their last rows are moved.
-template <class T>
 struct vector_of_columns {
-  T* column[lanes];
+  double* column[lanes];
 
-  RUV_INLINE vector_of_columns(matrix<T> b, index columns) {
+  RUV_INLINE vector_of_columns(matrix<double> b, index columns) {
     column[0] = b.data;
     for (int l = 1; l < lanes; ++l) column[l] = column[l - 1] + (l < columns ? b.ld : 0);
   }
