@@ -131,12 +131,12 @@ void order_values(index n, double* d, const all_vectors& all) {
 
 int bdsqr(uplo half, index n, double* d, double* e, lines vt, lines u, lines c, double* work) {
   if (n == 0) return 0;
-  all_vectors all{{n, vt, false}, {n, u, true}, {n, c, false}};
+  all_vectors all{{vt, false}, {u, true}, {c, false}};
   if (n == 1) {
     order_values(n, d, all);
     return 0;
   }
-  if (all.none() && lasq1(n, d, e, work)) return 0;
+  if (all.longest() == 0 && lasq1(n, d, e, work)) return 0;
   if (half == uplo::lower) {
     lower_to_upper(n, d, e, work, work + n - 1);
     for (const vectors* v : {&all.u, &all.c}) v->rotate_all(true, 0, n, 1, {work, n - 1});

@@ -20,7 +20,7 @@ void lower_to_upper(index n, double* d, double* e, double* c, double* s) {
 
 int lasdq(uplo half, bool one_more, index n, double* d, double* e, lines vt, lines u, lines c, double* work) {
   if (n == 0) return 0;
-  const vectors rows(n + 1, vt, false), columns(n, u, true), more_rows(n, c, false);
+  const vectors rows{vt, false}, columns{u, true}, more_rows{c, false};
   double *const cosines = work, *const sines = work + n;
   // Makes a lower matrix upper by rotations of its rows, or an upper one lower by rotations of its columns. If there is
   // an additional row or column, one more rotation makes its element 0.
