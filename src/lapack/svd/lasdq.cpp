@@ -7,12 +7,14 @@ namespace ruv {
 
 using namespace bidiagonal;
 
-void lower_to_upper(index n, double* d, double* e, double* c, double* s) {
-  for (index i = 0; i < n - 1; ++i) {
+void lower_to_upper(index n, double* d, double* e, double* c, double* s, bool one_more) {
+  for (index i = 0; i < n - 1 + one_more; ++i) {
     const rotation<double> r = lartg(d[i], e[i]);
     d[i] = r.r;
-    e[i] = r.s * d[i + 1];
-    d[i + 1] *= r.c;
+    if (i + 1 < n) {
+      e[i] = r.s * d[i + 1];
+      d[i + 1] *= r.c;
+    }
     c[i] = r.c;
     s[i] = r.s;
   }
@@ -22,25 +24,15 @@ int lasdq(uplo half, bool one_more, index n, double* d, double* e, lines vt, lin
   if (n == 0) return 0;
   const vectors rows{vt, false}, columns{u, true}, more_rows{c, false};
   double *const cosines = work, *const sines = work + n;
-  // Makes a lower matrix upper by rotations of its rows, or an upper one lower by rotations of its columns. If there is
-  // an additional row or column, one more rotation makes its element 0.
-  const auto switch_triangle = [&](bool with_last) {
-    lower_to_upper(n, d, e, cosines, sines);
-    if (!with_last) return;
-    const rotation<double> r = lartg(d[n - 1], e[n - 1]);
-    d[n - 1] = r.r;
-    cosines[n - 1] = r.c;
-    sines[n - 1] = r.s;
-  };
-  if (half == uplo::upper && one_more) {
-    switch_triangle(true);
+  if (half == uplo::upper && one_more) {  // read transposed: rotations of its columns make the matrix lower
+    lower_to_upper(n, d, e, cosines, sines, true);
     e[n - 1] = 0;
     rows.rotate_all(true, 0, n + 1, 1, {work, n});
     half = uplo::lower;
     one_more = false;
   }
   if (half == uplo::lower) {
-    switch_triangle(one_more);
+    lower_to_upper(n, d, e, cosines, sines, one_more);
     for (const vectors* v : {&columns, &more_rows}) v->rotate_all(true, 0, n + one_more, 1, {work, n});
   }
   const int info = bdsqr(uplo::upper, n, d, e, vt, u, c, work);

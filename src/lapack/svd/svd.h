@@ -25,8 +25,9 @@ bool lasq1(index n, double* d, const double* e, double* work);
 //                             transforms with too large a shift
 bool lasq2(index n, double* z);
 
-// Turns a lower bidiagonal matrix into an upper one by n - 1 rotations of its rows, with cosines c and sines s.
-void lower_to_upper(index n, double* d, double* e, double* c, double* s);
+// Turns a lower bidiagonal matrix into an upper one by n - 1 rotations of its rows, with cosines c and sines s. If it
+// has one more row, another rotation clears that row, but the last element of e stays as it is.
+void lower_to_upper(index n, double* d, double* e, double* c, double* s, bool one_more = false);
 
 // Rows or columns of a matrix to rotate, with `length` elements each, or 0 if there are none.
 struct lines {
