@@ -24,9 +24,7 @@ int solve_blocks(index n, double* d, double* e, Solve solve, Set set) {
   if (size == 0) return 0;
   lascl(size, 1, n, d);
   lascl(size, 1, n - 1, e);
-  for (index i = 0; i < n; ++i)
-    if (std::fabs(d[i]) < negligible) d[i] = with_sign(negligible, d[i]);
-  const int info = visit_blocks(n, e, negligible, [&](index first, index rows) {
+  const int info = visit_blocks(n, d, e, negligible, [&](index first, index rows) {
     if (first < n - 1) return solve(first, rows);
     set(first, with_sign(1, d[first]));
     d[first] = std::fabs(d[first]);

@@ -56,11 +56,8 @@ int solve_in_blocks(index n, index nrhs, double* d, double* e, matrix<double> b,
   const factored_svd factors(n, w, iw);
   const matrix<double> bx = w.take(n, nrhs);
   double* const scratch = w.data;
-  for (index i = 0; i < n; ++i)
-    if (std::fabs(d[i]) < rounding) d[i] = with_sign(rounding, d[i]);
-
   index blocks = 0;
-  const int failed = visit_blocks(n, e, rounding, [&](index start, index size) {
+  const int failed = visit_blocks(n, d, e, rounding, [&](index start, index size) {
     starts[blocks] = static_cast<int>(start);
     sizes[blocks++] = static_cast<int>(size);
     const matrix<double> bi = b.block(start, 0), bxi = bx.block(start, 0);
