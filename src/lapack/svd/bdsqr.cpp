@@ -96,7 +96,7 @@ void iterate(index n, double* d, double* e, const all_vectors& all, double* work
     if (remove_element(b, smallest)) continue;
     old_first = first;
     old_last = last;
-    sweeps.add(first, last, choose_shift(n, b, smallest, largest), d, e);
+    sweeps.add(first, last, choose_shift(n, b, smallest, largest), b.d.first, b.e.first);
     steps += last - first;
     if (std::fabs(b.e[b.last - 1]) <= negligible) b.e[b.last - 1] = 0;
   }
