@@ -74,10 +74,6 @@ class block {
   void transform_without_shift();
   template <class Next>
   void end_transform(const double& d, const double& least_d, const double& least_e, Next next);
-  void count() {
-    ++transforms;
-    divisions += last - first + 2;
-  }
 
   void choose_shift(index taken_off);
   void shift_for_same_end();

@@ -82,6 +82,8 @@ void block::end_transform(const double& d, const double& least_d, const double& 
   smallest = least_d;
   new_q(last) = d;
   new_e(last) = least_e;
+  ++transforms;
+  divisions += last - first + 2;
 }
 
 // lasq5
@@ -143,7 +145,6 @@ void block::step() {
 
   for (;;) {
     transform();
-    count();
     if (smallest >= 0 && smallest1 >= 0) break;
     if (smallest < 0 && smallest1 > 0 && new_e(last - 1) < tolerance * (sum + last_d1) &&
         std::fabs(last_d) < tolerance * sum) {  // the end has converged
@@ -166,7 +167,6 @@ void block::step() {
       shift = 0;
     } else {
       transform_without_shift();
-      count();
       shift = 0;
       break;
     }
