@@ -20,6 +20,11 @@ struct range {
   }
 };
 
+RUV_INLINE range overlap(range a, range b) {
+  const index first = at_least(a.first, b.first);
+  return {first, at_most(a.end(), b.end()) - first};
+}
+
 // The rows 0 .. n-1 in blocks, from the first row on or from the last row back; only the last block may be shorter:
 // for (range block : blocks(n, 64, forward))
 class blocks {
