@@ -62,9 +62,7 @@ void dlarf_whole(side at, index m, index n, const double* v, index incv, double 
     constexpr index few_rows = at_most(group_beside_four_columns - 1, rows_in_registers);
     if (at == side::left && incv == 1 && m <= (fused ? 16 : 4) && n <= few_columns) return from_left(m, n, v, tau, c);
     if (at == side::right && (incv != 1 || n < 8) && m <= few_rows && n <= few_terms)
-      return unrolled<few_rows>([&](auto r) {
-        if (m == r + 1) from_right<r + 1>(n, v, incv, tau, c);
-      });
+      return with_constant<few_rows>(m, [&](auto rows) { from_right<rows>(n, v, incv, tau, c); });
   }
   in_two_steps(at, m, n, v, incv, tau, c, work);
 }
