@@ -24,9 +24,8 @@ struct packed {
   template <class Copy>
   void each_column(range rows, range columns, Copy copy_rows) const {
     for (index j = columns.first; j < columns.end(); ++j) {
-      const range column = stored(half, j, n);
-      const index first = at_least(rows.first, column.first), end = at_most(rows.end(), column.end());
-      if (first < end) copy_rows(end - first, a.column(j) + first, first - rows.first, j - columns.first);
+      const range used = overlap(rows, stored(half, j, n));
+      if (used.count > 0) copy_rows(used.count, &a(used.first, j), used.first - rows.first, j - columns.first);
     }
   }
   void unpack(range rows, range columns, matrix<std::remove_const_t<T>> w) const {
