@@ -82,12 +82,10 @@ void org2(direction d, along stored_along, index m, index n, index k, matrix<T> 
   }
 }
 
-namespace {
-
 // Applies some reflectors one by one, then the others, if there are any, in blocks. The work array is a matrix with as
 // many rows as Q has lines: T of a block is in the first rows, the scratch space for applying it in the others.
 template <class T>
-void form(direction d, along stored_along, index m, index n, index k, matrix<T> a, const T* tau, work<T> w) {
+void form_q(direction d, along stored_along, index m, index n, index k, matrix<T> a, const T* tau, work<T> w) {
   const bool forward = d == direction::forward, by_columns = stored_along == along::columns;
   const index order = by_columns ? m : n, lines = by_columns ? n : m;
   if (lines <= 0) return;
@@ -127,8 +125,6 @@ void form(direction d, along stored_along, index m, index n, index k, matrix<T> 
   });
 }
 
-}  // namespace
-
 template <class T>
 double orgqr_work(double m, double n, double k) {
   return std::max(1.0, n) * block_orgqr<T>(m, n, k);
@@ -138,24 +134,9 @@ double orglq_work(double m, double n, double k) {
   return std::max(1.0, m) * block_orgqr<T>(m, n, k);
 }
 
-template <class T>
-void orgqr(index m, index n, index k, matrix<T> a, const T* tau, work<T> w) {
-  form(direction::forward, along::columns, m, n, k, a, tau, w);
-}
-template <class T>
-void orglq(index m, index n, index k, matrix<T> a, const T* tau, work<T> w) {
-  form(direction::forward, along::rows, m, n, k, a, tau, w);
-}
-template <class T>
-void orgql(index m, index n, index k, matrix<T> a, const T* tau, work<T> w) {
-  form(direction::backward, along::columns, m, n, k, a, tau, w);
-}
-
 RUV_INSTANTIATE(org2)
+RUV_INSTANTIATE(form_q)
 RUV_INSTANTIATE(orgqr_work)
 RUV_INSTANTIATE(orglq_work)
-RUV_INSTANTIATE(orgqr)
-RUV_INSTANTIATE(orglq)
-RUV_INSTANTIATE(orgql)
 
 }  // namespace ruv

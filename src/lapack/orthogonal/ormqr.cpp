@@ -81,13 +81,11 @@ void orm2(direction d, along stored_along, side at, op trans, index m, index n, 
   });
 }
 
-namespace {
-
 // Applies blocks of reflectors. Forms T of all blocks in the work array, then updates c strip by strip: a strip of
 // lines stays in the cache while all blocks are applied to it.
 template <class T>
-void apply(direction d, along stored_along, side at, op trans, index m, index n, index k, matrix<const T> a,
-           const T* tau, matrix<T> c, work<T> w) {
+void apply_q(direction d, along stored_along, side at, op trans, index m, index n, index k, matrix<const T> a,
+             const T* tau, matrix<T> c, work<T> w) {
   if (m == 0 || n == 0 || k == 0) return;
   const bool left = at == side::left;
   const index order = left ? m : n, lines = left ? n : m, width = block_ormqr<T>(m, n);
@@ -115,30 +113,13 @@ void apply(direction d, along stored_along, side at, op trans, index m, index n,
     });
 }
 
-}  // namespace
-
 template <class T>
 double ormqr_work(side at, double m, double n, double k) {
   return ((at == side::left ? n : m) + k) * block_ormqr<T>(m, n);
 }
 
-template <class T>
-void ormqr(side at, op trans, index m, index n, index k, matrix<const T> a, const T* tau, matrix<T> c, work<T> w) {
-  apply(direction::forward, along::columns, at, trans, m, n, k, a, tau, c, w);
-}
-template <class T>
-void ormlq(side at, op trans, index m, index n, index k, matrix<const T> a, const T* tau, matrix<T> c, work<T> w) {
-  apply(direction::forward, along::rows, at, trans, m, n, k, a, tau, c, w);
-}
-template <class T>
-void ormql(side at, op trans, index m, index n, index k, matrix<const T> a, const T* tau, matrix<T> c, work<T> w) {
-  apply(direction::backward, along::columns, at, trans, m, n, k, a, tau, c, w);
-}
-
 RUV_INSTANTIATE(orm2)
+RUV_INSTANTIATE(apply_q)
 RUV_INSTANTIATE(ormqr_work)
-RUV_INSTANTIATE(ormqr)
-RUV_INSTANTIATE(ormlq)
-RUV_INSTANTIATE(ormql)
 
 }  // namespace ruv
