@@ -36,8 +36,8 @@ void merge::take_out() {
   copy(n - n1, &q(n1, n1), q.ld, z + n1, 1);
   std::fill_n(type, n1, upper);
   std::fill_n(type + n1, n - n1, lower);
-  const double largest_z = prepare();
-  deflate(8 * rounding * std::max(amax(n, d), largest_z), [&](int i, int j, double c, double s) {
+  prepare();
+  deflate(8 * rounding * std::max(amax(n, d), amax(n, z)), [&](int i, int j, double c, double s) {
     if (type[j] != type[i]) type[j] = both;
     rot(n, q.column(i), 1, q.column(j), 1, c, s);
   });

@@ -25,8 +25,8 @@ struct rank_one {
 
   // Changes z and rho so that D + rho z z^T is the matrix to solve. Before, z holds the two rows as they are, and rho
   // is the off-diagonal element at the cut. The second half of z is multiplied by the sign of rho, z is scaled from
-  // norm sqrt(2) to 1, and rho becomes 2 |rho|. Lists all values in `ascending`. Returns the largest magnitude in z.
-  double prepare();
+  // norm sqrt(2) to 1, and rho becomes 2 |rho|. Lists all values in `ascending`.
+  void prepare();
   // Goes through the values in ascending order. Deflates a value if its element of z is negligible, or if it is close
   // to the next value: then a rotation moves its element of z into the next one, and rotate(value, next, c, s) applies
   // this rotation to the vectors. Afterwards, d has the deflated values from element `kept` on.
