@@ -22,9 +22,6 @@ struct column_step {
   index place() const { return upper ? i - 1 : i; }                             // its place in e and tau
 };
 
-void make_real(double&) {}
-void make_real(cplx& x) { x.im = 0; }
-
 // Computes the reflector of a column, and stores its v in the column, including the 1.
 template <class T>
 T reflect(const column_step& s, matrix<T> a, double* e) {
@@ -46,29 +43,22 @@ void complete(index n, T tau, const T* v, T* w) {
 
 // Reduces all n > 0 columns, one by one. The elements of tau that are not set yet serve as w.
 template <class T>
-void sytd2(uplo half, index n, matrix<T> a, double* d, double* e, T* tau) {
+void sytd2(uplo half, index n, matrix<T> a, double* e, T* tau) {
   const bool upper = half == uplo::upper;
-  make_real(upper ? a(n - 1, n - 1) : a(0, 0));
   for (index step = 0; step < n - 1; ++step) {
     const column_step s{upper, n, upper ? n - 1 - step : step};
     const range rest = s.rest();
     const T t = reflect(s, a, e);
     const matrix<T> others = a.block(rest.first, rest.first);
-    if (t == T(0)) {
-      make_real(a(s.pivot(), s.pivot()));
-    } else {
+    if (!(t == T(0))) {
       const T* const v = &a(rest.first, s.i);
       T* const w = tau + (upper ? 0 : s.i);
       hemv_lapack(half, rest.count, rest.count, t, matrix<const T>(others), v, T(0), w);
       complete(rest.count, t, v, w);
       her2_lapack(half, rest.count, rest.count, -T(1), v, w, others);
     }
-    a(s.pivot(), s.i) = T(e[s.place()]);
-    d[s.i] = real_part_of(a(s.i, s.i));
     tau[s.place()] = t;
   }
-  const index last = upper ? 0 : n - 1;
-  d[last] = real_part_of(a(last, last));
 }
 
 // y := y - A x, where x is a row of another matrix, conjugated.
@@ -88,12 +78,10 @@ void latrd(uplo half, index n, index nb, matrix<T> a, double* e, T* tau, matrix<
     const index i = s.i, iw = upper ? nb - 1 - step : step, first_done = upper ? i + 1 : 0;
     // The finished columns of V and W.
     const matrix<T> old_v = a.block(0, first_done), old_w = w.block(0, upper ? iw + 1 : 0);
-    make_real(a(i, i));
     if (step > 0) {
       const range rows = upper ? range{0, i + 1} : range{i, n - i};
       subtract_times_row<T>(rows, step, old_v, &old_w(i, 0), w.ld, a.column(i));
       subtract_times_row<T>(rows, step, old_w, &old_v(i, 0), a.ld, a.column(i));
-      make_real(a(i, i));
     }
     const range rest = s.rest();
     const T t = tau[s.place()] = reflect(s, a, e);
@@ -136,16 +124,18 @@ void sytrd(uplo half, index n, matrix<T> a, double* d, double* e, T* tau, work<T
     const index rest = upper ? 0 : i + nb;
     her2k(half, op::none, left, nb, -T(1), matrix<const T>(a.block(rest, i)),
           matrix<const T>(columns_of_w.block(upper ? 0 : nb, 0)), 1.0, a.block(rest, rest));
-    for (index j = i; j < i + nb; ++j) {
-      if (upper)
-        a(j - 1, j) = T(e[j - 1]);
-      else
-        a(j + 1, j) = T(e[j]);
-      d[j] = real_part_of(a(j, j));
-    }
   }
   const index corner = upper ? 0 : n - left;
-  sytd2(half, left, a.block(corner, corner), d + corner, e + corner, tau + corner);
+  sytd2(half, left, a.block(corner, corner), e + corner, tau + corner);
+
+  // Stores T. So far, each column has the 1 of its reflector, and the diagonal may have imaginary parts, which no step
+  // reads.
+  for (index j = 0; j < n; ++j) {
+    const column_step s{upper, n, j};
+    if (s.rest().count > 0) a(s.pivot(), j) = T(e[s.place()]);
+    d[j] = real_part_of(a(j, j));
+    a(j, j) = T(d[j]);
+  }
 }
 
 template <class T>
