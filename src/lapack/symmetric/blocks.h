@@ -22,6 +22,7 @@ inline bool negligible(double e, double above, double below) {
 // magnitude, where eigenvalues converge first: from `top` for QL (step = 1), from `bottom` for QR (step = -1).
 struct block {
   double *const all_d, *const all_e;
+  index& sweeps_left;  // for all blocks together
   const index top, bottom;
   const index last = bottom - top, step = std::fabs(all_d[bottom]) < std::fabs(all_d[top]) ? -1 : 1;
 
@@ -32,17 +33,17 @@ struct block {
 
   // Makes all elements of e 0, from the first to the last. If an element is small(e, above, below), it becomes 0 and
   // separates the rows above from those below. Two separate rows are solved by pair(first). More rows take a
-  // sweep(first, last), which makes the elements between them smaller, and are searched again. Counts the sweeps in
-  // `sweeps`, and stops at `most`.
+  // sweep(first, last), which makes the elements between them smaller, and are searched again. Stops if no sweeps are
+  // left.
   template <class Small, class Pair, class Sweep>
-  void iterate(index& sweeps, index most, Small small, Pair pair, Sweep sweep) const {
+  void iterate(Small small, Pair pair, Sweep sweep) const {
     for (index first = 0; first <= last;) {
       index end = first;
       while (end < last && !small(e(end), d(end), d(end + 1))) ++end;
       if (end < last) e(end) = 0;
       if (end > first + 1) {
-        if (sweeps == most) return;
-        ++sweeps;
+        if (sweeps_left == 0) return;
+        --sweeps_left;
         sweep(first, end);
       } else {
         if (end > first) {
@@ -56,13 +57,12 @@ struct block {
 };
 
 // Splits the matrix where `splits` says so. Scales each block of more than one row so that the square of its norm stays
-// in range, and calls solve(block, scaled_norm, sweeps, most), which passes the last two on to iterate(). Returns 0, or
-// after too many sweeps the number of elements of e that are not 0 yet.
+// in range, and calls solve(block, scaled_norm). Returns 0, or after too many sweeps the number of elements of e that
+// are not 0 yet.
 template <class Splits, class Solve>
 int each_block(index n, double* d, double* e, Splits splits, Solve solve) {
-  const index most = sweeps_per_row * n;
-  index sweeps = 0;
-  for (index top = 0, next; top < n && sweeps < most; top = next) {
+  index sweeps_left = sweeps_per_row * n;
+  for (index top = 0, next; top < n && sweeps_left > 0; top = next) {
     index bottom = top;
     while (bottom < n - 1 && !splits(e[bottom], d[bottom], d[bottom + 1])) ++bottom;
     if (bottom < n - 1) e[bottom] = 0;
@@ -79,10 +79,10 @@ int each_block(index n, double* d, double* e, Splits splits, Solve solve) {
       }
     };
     scale(norm, scaled_norm);
-    solve(block{d, e, top, bottom}, scaled_norm, sweeps, most);
+    solve(block{d, e, sweeps_left, top, bottom}, scaled_norm);
     scale(scaled_norm, norm);
   }
-  return sweeps < most ? 0 : static_cast<int>(n - 1 - std::count(e, e + n - 1, 0));
+  return sweeps_left > 0 ? 0 : static_cast<int>(n - 1 - std::count(e, e + n - 1, 0));
 }
 
 }  // namespace ruv::tridiagonal

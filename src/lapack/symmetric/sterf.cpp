@@ -31,19 +31,18 @@ void sweep(const tridiagonal::block& b, index first, index last) {
 
 int sterf(index n, double* d, double* e) {
   if (n <= 1) return 0;
-  const int left = tridiagonal::each_block(
-      n, d, e, tridiagonal::negligible, [](const tridiagonal::block& b, double, index& sweeps, index most) {
-        for (index i = 0; i < b.last; ++i) b.e(i) *= b.e(i);
-        const auto small = [](double square, double above, double below) {
-          return std::fabs(square) <= rounding * rounding * std::fabs(above * below);
-        };
-        const auto pair = [&](index i) {
-          const auto [larger, smaller] = lae2(b.d(i), std::sqrt(b.e(i)), b.d(i + 1));
-          b.d(i) = larger;
-          b.d(i + 1) = smaller;
-        };
-        b.iterate(sweeps, most, small, pair, [&](index first, index last) { sweep(b, first, last); });
-      });
+  const int left = tridiagonal::each_block(n, d, e, tridiagonal::negligible, [](const tridiagonal::block& b, double) {
+    for (index i = 0; i < b.last; ++i) b.e(i) *= b.e(i);
+    const auto small = [](double square, double above, double below) {
+      return std::fabs(square) <= rounding * rounding * std::fabs(above * below);
+    };
+    const auto pair = [&](index i) {
+      const auto [larger, smaller] = lae2(b.d(i), std::sqrt(b.e(i)), b.d(i + 1));
+      b.d(i) = larger;
+      b.d(i + 1) = smaller;
+    };
+    b.iterate(small, pair, [&](index first, index last) { sweep(b, first, last); });
+  });
   if (left == 0) lasrt(sequence::ascending, n, d);
   return left;
 }
