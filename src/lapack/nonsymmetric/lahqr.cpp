@@ -125,15 +125,18 @@ void turn_phase(const hessenberg<cplx>& a, range all, index i, cplx x, index col
   if (a.z) scal(a.rows.count, conj(x), &a.z(a.rows.first, i), 1);
 }
 
+// Makes H(i, i - 1) real. The other arguments are those of turn_phase().
+void make_real(const hessenberg<cplx>& a, range all, index i, index column, index row_end) {
+  cplx& below = a.h(i, i - 1);
+  if (below.im == 0) return;
+  const cplx x = conj(phase(below));
+  below = cplx(modulus(below));
+  turn_phase(a, all, i, x, column, row_end);
+}
+
 void prepare(const hessenberg<cplx>& a, index first, index end) {
   const range all = reach(a, first, end - 1);
-  for (index i = first + 1; i < end; ++i) {
-    cplx& below = a.h(i, i - 1);
-    if (below.im == 0) continue;
-    const cplx x = conj(phase(below));
-    below = cplx(modulus(below));
-    turn_phase(a, all, i, x, i, i + 2);
-  }
+  for (index i = first + 1; i < end; ++i) make_real(a, all, i, i, i + 2);
 }
 
 cplx shift(matrix<cplx> h, index top, index last, index number) {
@@ -188,11 +191,7 @@ void sweep(const hessenberg<cplx>& a, index top, index last, index number) {
     for (index j = k; j <= last; ++j)
       if (j != k + 1) turn_phase(a, all, j, x, j + 1, j);
   }
-  cplx& below = h(last, last - 1);
-  if (below.im == 0) return;
-  const cplx x = phase(below);
-  below = cplx(modulus(below));
-  turn_phase(a, all, last, conj(x), last + 1, last);
+  make_real(a, all, last, last + 1, last);
 }
 
 void finish(const hessenberg<cplx>& a, index, index last) { a.w.set(last, a.h(last, last)); }
