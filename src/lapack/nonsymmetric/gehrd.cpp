@@ -89,7 +89,7 @@ index gehrd(index n, index first, index end, matrix<T> a, T* tau, work<T> w) {
   a = active.block;
 
   index i = first;
-  const bool blocked = wanted > n && order > crossover_reflectors;
+  const bool blocked = order > crossover_reflectors;
   const index width = blocked ? at_most(wanted, w.size) / n : 1;
   if (width > 1) {
     constexpr index widest = block_reflectors(all, all);
