@@ -159,8 +159,7 @@ void sbtot(uplo half, index n, index width, matrix<T> band, double* d, double* e
   // The block that begins with element (i, j) of the lower triangle.
   const auto at = [=](index i, index j) { return upper ? a.block(j, i) : a.block(i, j); };
 
-  if (columns > 0)
-    laset(part::full, width - 1, n - width, T(0), T(0), upper ? band.block(0, width) : band.block(width + 1, 0));
+  laset(part::full, width - 1, n - width, T(0), T(0), upper ? band.block(0, width) : band.block(width + 1, 0));
   for (index i = 0; i < columns; i += width) {
     for (index j = i; j < at_most(i + width, columns); ++j)
       // Zeroes column j, and then the first column of each bulge.
