@@ -54,21 +54,18 @@ int stedc(index n, double* d, double* e, matrix<T> z, matrix<T> spare, double* w
     const index rows = end - first;
     if (rows == 1) continue;
     double *const dp = d + first, *const ep = e + first;
-    const bool scaled = rows > leaf_order;  // small blocks are scaled where they are solved
-    const double norm = scaled ? lanst(rows, dp, ep) : 1;
+    const double norm = rows > leaf_order ? lanst(rows, dp, ep) : 1;  // small blocks are scaled where they are solved
     const range failed = [&] {
       if (std::isnan(norm)) return range{0, rows};
-      if (scaled) {
-        lascl(norm, 1, rows, dp);
-        lascl(norm, 1, rows - 1, ep);
-      }
+      lascl(norm, 1, rows, dp);
+      lascl(norm, 1, rows - 1, ep);
       if constexpr (!is_complex<T>)
         if (alone) return vectors_of_block(rows, dp, ep, z.block(first, first), work, integers);
       return laed0(n, rows, dp, ep, z.block(0, first), spare, work, integers);
     }();
     if (failed.count > 0)
       return static_cast<int>(at_most(INT_MAX, (first + failed.first + 1) * (n + 1) + first + failed.end()));
-    if (scaled) lascl(1, norm, rows, dp);
+    lascl(1, norm, rows, dp);
   }
   sort_pairs(n, d, z);  // even without a split: rounding may have moved a deflated value past its neighbour
   return 0;
