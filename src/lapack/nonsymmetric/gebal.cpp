@@ -135,7 +135,7 @@ balanced gebal(balancing job, size_measure sizes, index n, matrix<T> a, double* 
 
 template <class T>
 void gebak(balancing job, side vectors, index n, index first, index end, const double* scale, index m, matrix<T> v) {
-  if (job == balancing::none || n == 0 || m == 0) return;
+  if (job == balancing::none) return;
   if (job != balancing::permute && end - first != 1)
     for (index j = 0; j < m; ++j)
       for (index i = first; i < end; ++i) v(i, j) = mul(vectors == side::right ? scale[i] : 1 / scale[i], v(i, j));
