@@ -90,16 +90,13 @@ struct kept_reflectors {
     return {&v(p + j, j), 1, at_most(width, columns - p - j), tau[p + j]};
   }
   void apply(index columns, matrix<T> z) const {
-    const index last = (columns - shortest<T>) / width * width;
-    if constexpr (!is_complex<T>)
-      if (crossover_sbapq < rows)
-        if (const workspace<T> buffer(5 * width * width); buffer) {
-          for (index p = last; p >= 0; p -= width) apply_group(p, columns, z.block(0, p), buffer);
-          return;
-        }
-    for (index p = last; p >= 0; p -= width)
-      for (index j = 0; j < width && columns - p - j >= shortest<T>; ++j)
-        from_right(rows, at(p, j, columns), z.block(0, p + j), y);
+    const workspace<T> buffer(!is_complex<T> && rows > crossover_sbapq ? 5 * width * width : 0);
+    for (index p = (columns - shortest<T>) / width * width; p >= 0; p -= width)
+      if (buffer)
+        apply_group(p, columns, z.block(0, p), buffer);
+      else
+        for (index j = 0; j < width && columns - p - j >= shortest<T>; ++j)
+          from_right(rows, at(p, j, columns), z.block(0, p + j), y);
   }
   void apply_group(index p, index columns, matrix<T> z, T* buffer) const;
 };
