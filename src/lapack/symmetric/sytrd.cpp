@@ -78,23 +78,20 @@ void latrd(uplo half, index n, index nb, matrix<T> a, double* e, T* tau, matrix<
     const index i = s.i, iw = upper ? nb - 1 - step : step, first_done = upper ? i + 1 : 0;
     // The finished columns of V and W.
     const matrix<T> old_v = a.block(0, first_done), old_w = w.block(0, upper ? iw + 1 : 0);
-    if (step > 0) {
-      const range rows = upper ? range{0, i + 1} : range{i, n - i};
-      subtract_times_row<T>(rows, step, old_v, &old_w(i, 0), w.ld, a.column(i));
-      subtract_times_row<T>(rows, step, old_w, &old_v(i, 0), a.ld, a.column(i));
-    }
+    const range rows = upper ? range{0, i + 1} : range{i, n - i};
+    subtract_times_row<T>(rows, step, old_v, &old_w(i, 0), w.ld, a.column(i));
+    subtract_times_row<T>(rows, step, old_w, &old_v(i, 0), a.ld, a.column(i));
     const range rest = s.rest();
     const T t = tau[s.place()] = reflect(s, a, e);
     const T* const v = &a(rest.first, i);
     T *const wi = &w(rest.first, iw), *const products = &w(first_done, iw);  // in rows that wi does not use
     hemv_lapack(half, rest.count, rest.count, T(1), matrix<const T>(a.block(rest.first, rest.first)), v, T(0), wi);
-    if (step > 0)  // w := w - V (W^H v) - W (V^H v)
-      for (const bool first : {true, false}) {
-        const matrix<const T> left = (first ? old_v : old_w).block(rest.first, 0);
-        const matrix<const T> right = (first ? old_w : old_v).block(rest.first, 0);
-        gemv(adjoint<T>, rest.count, step, T(1), right, v, 1, T(0), products, 1);
-        gemv(op::none, rest.count, step, T(-1), left, products, 1, T(1), wi, 1);
-      }
+    for (const bool first : {true, false}) {  // w := w - V (W^H v) - W (V^H v)
+      const matrix<const T> left = (first ? old_v : old_w).block(rest.first, 0);
+      const matrix<const T> right = (first ? old_w : old_v).block(rest.first, 0);
+      gemv(adjoint<T>, rest.count, step, T(1), right, v, 1, T(0), products, 1);
+      gemv(op::none, rest.count, step, T(-1), left, products, 1, T(1), wi, 1);
+    }
     scal(rest.count, t, wi, 1);
     complete(rest.count, t, v, wi);
   }
