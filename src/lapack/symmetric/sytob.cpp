@@ -122,11 +122,9 @@ void reduce_to_band(uplo half, index n, index width, matrix<T> a, T* tau, matrix
       factor_at_once(upper, m, nb, a.block(first, i), tau + i, f, {t, nb});
     else
       factor_by_columns(upper, m, nb, a.block(first, i), tau + i, f);
-    if (between > 0) {
-      const matrix<T> columns = a.block(first, upper ? i - between : i + nb), y = f.y(nb);
-      gemm(adjoint<T>, op::none, between, nb, m, T(1), columns, f.vt, T(0), y);
-      gemm(op::none, adjoint<T>, m, between, nb, T(-1), f.v, y, T(1), columns);
-    }
+    const matrix<T> columns = a.block(first, upper ? i - between : i + nb), y = f.y(nb);
+    gemm(adjoint<T>, op::none, between, nb, m, T(1), columns, f.vt, T(0), y);
+    gemm(op::none, adjoint<T>, m, between, nb, T(-1), f.v, y, T(1), columns);
     update_rest(half, m, nb, f, a.block(first, first));
     if (z) {
       gemm(op::none, op::none, n, nb, m, T(1), z.block(0, first), f.vt, T(0), f.products);
