@@ -14,14 +14,9 @@ namespace ruv {
 // the original pair.
 struct pair_scaling {
   scaling of_a, of_b;
-  void undo(range places, const alpha_beta<double>& w) const {
-    const auto [first, count] = places;
-    of_a.undo(count, w.alpha_r + first);
-    of_a.undo_imaginary(count, w.alpha_i + first);
-    of_b.undo(count, w.beta + first);
-  }
-  void undo(range places, const alpha_beta<cplx>& w) const {
-    of_a.undo(places.count, w.alpha + places.first);
+  template <class T>
+  void undo(range places, const alpha_beta<T>& w) const {
+    scale_back(of_a, places.count, w.alpha.after(places.first));
     of_b.undo(places.count, w.beta + places.first);
   }
 };

@@ -21,8 +21,8 @@ cluster tgsen(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w,
     rows = block_at(n, a, k);
     if (rows.count == 2) {
       const pair_eigenvalues pair = lag2(a.block(k, k), b.block(k, k), safe_minimum);
-      w.set(k, pair.first.re, pair.im, pair.first.scale);
-      w.set(k + 1, pair.second.re, -pair.im, pair.second.scale);
+      w.set(k, {pair.first.re, pair.im}, pair.first.scale);
+      w.set(k + 1, {pair.second.re, -pair.im}, pair.second.scale);
       continue;
     }
     if (b(k, k) < 0) {
@@ -30,7 +30,7 @@ cluster tgsen(index n, matrix<double> a, matrix<double> b, alpha_beta<double> w,
       scal(n, -1.0, &b(k, 0), b.ld);
       if (q) scal(n, -1.0, q.column(k), 1);
     }
-    w.set(k, a(k, k), 0, b(k, k));
+    w.set(k, cplx(a(k, k)), b(k, k));
   }
   return found;
 }
