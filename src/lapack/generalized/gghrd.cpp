@@ -29,13 +29,9 @@ class reduction {
 
   // The rotations of rows `low` + 1 to `high`. For large matrices, all rotations for a column are computed ahead, if
   // there is memory for them; else those of one window at a time.
-  const workspace<double> cosines{whole ? 0 : n};
-  const workspace<T> sines{whole ? 0 : n};
-  const bool ahead = cosines && sines;
-  double few_cosines[block_gghrd];
-  T few_sines[block_gghrd];
-  double* const c = ahead ? cosines : few_cosines;
-  T* const s = ahead ? sines : few_sines;
+  const quick_workspace<double, block_gghrd> c{whole ? 0 : n};
+  const quick_workspace<T, block_gghrd> s{whole ? 0 : n};
+  const bool ahead = !whole && c && s;
   index low, high;
 
   // Zeroes A(k, j).
