@@ -313,8 +313,6 @@ int solve_pair(bool schur, index n, index first, index end, matrix<T> h, matrix<
     if (!schur) pair.first_row = row;
     pair.step(row);
   }
-  pair.to_q.apply();
-  pair.to_z.apply();
   if (pair.last >= first) return static_cast<int>(pair.last + 1);
   for (index j = 0; j < first; ++j) finish_outside(j);
   return 0;
