@@ -211,13 +211,12 @@ index qz_pair<T>::isolate() {
       continue;
     }
     t(j, j) = T(0);
-    const bool nearly = !begins && nearly_split(j);
-    if (!begins && !nearly) {
+    if (!begins && !nearly_split(j)) {
       chase_zero_down(j);
-      return deflate_infinite();
+    } else if (const index next = drop_rows(j, !begins); next <= last) {
+      return next;
     }
-    const index first = drop_rows(j, nearly);
-    return first <= last ? first : deflate_infinite();
+    return deflate_infinite();
   }
 }
 
