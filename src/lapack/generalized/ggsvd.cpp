@@ -65,7 +65,7 @@ struct first_step {
       orm2<T>(direction::forward, along::columns, side::right, op::none, m, m, k, x, tau, w, work);
     } else if (w) {
       laset(part::full, m, m, T(0), T(0), w);
-      if (m > 1) lacpy(part::lower, m - 1, n, x.block(1, 0), w.block(1, 0));
+      lacpy(part::lower, m - 1, n, x.block(1, 0), w.block(1, 0));
       org2(direction::forward, along::columns, m, m, k, w, tau, work);
     }
     clear_below_diagonal(rank, rank, x);
@@ -87,14 +87,12 @@ struct first_step {
     const auto& [u, v, q] = factors;
     const index l = compress(p, n, b, least_b, 0, v, again, {{m, a}, {rows_of_q, q}}), first = n - l;
     const index k = compress(m, first, a, least_a, l, u, again, {{rows_of_q, q}});
-    if (m > k) {
-      const matrix<T> a23 = a.block(k, first);
-      geqr2(m - k, l, a23, tau, work);
-      if (u)
-        orm2<T>(direction::forward, along::columns, side::right, op::none, m, m - k, at_most(m - k, l), a23, tau,
-                u.block(0, k), work);
-      clear_below_diagonal(m - k, l, a23);
-    }
+    const matrix<T> a23 = a.block(k, first);
+    geqr2(m - k, l, a23, tau, work);
+    if (u)
+      orm2<T>(direction::forward, along::columns, side::right, op::none, m, m - k, at_most(m - k, l), a23, tau,
+              u.block(0, k), work);
+    clear_below_diagonal(m - k, l, a23);
     return {k, l};
   }
 
