@@ -18,6 +18,15 @@ inline index copy_for_rotations(index order, index end) {
   return moved_meanwhile * order * order < end ? 0 : all;
 }
 
+// Rotates (f, g) to (r, 0), and returns the rotation.
+template <class T>
+RUV_INLINE rotation<T> rotate_to_zero(T& f, T& g) {
+  const rotation<T> by = lartg(f, g);
+  f = by.r;
+  g = T(0);
+  return by;
+}
+
 // A transformation of a few neighbouring columns, from `column` on:
 //
 //   rotation, backward_rotation    of two columns, by c and s

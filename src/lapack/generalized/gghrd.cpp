@@ -36,9 +36,7 @@ class reduction {
 
   // Zeroes A(k, j).
   void zero_element(index j, index k) {
-    const rotation<T> rows = lartg(a(k - 1, j), a(k, j));
-    a(k - 1, j) = rows.r;
-    a(k, j) = T(0);
+    const rotation<T> rows = rotate_to_zero(a(k - 1, j), a(k, j));
     c[k - 1 - low] = rows.c;
     s[k - 1 - low] = rows.s;
     to_q.add(column_update<T>::of_rows(k - 1, rows));
@@ -77,10 +75,7 @@ void reduction<T>::rotate_both(index k, index top, index bottom) {
   const T sine = s[k - 1 - low];
   rot(bottom + 1 - top, &a(k - 1, top), a.ld, &a(k, top), a.ld, cosine, sine);
   rot(bottom + 2 - k, &b(k - 1, k - 1), b.ld, &b(k, k - 1), b.ld, cosine, sine);
-  const rotation<T> right = lartg(b(k, k), b(k, k - 1));
-  b(k, k) = right.r;
-  b(k, k - 1) = T(0);
-  const auto columns = column_update<T>::of_columns(k - 1, right);
+  const auto columns = column_update<T>::of_columns(k - 1, rotate_to_zero(b(k, k), b(k, k - 1)));
   const index from = whole ? 0 : top;
   columns.apply(a, {from, (whole ? end : bottom + 1) - from});
   columns.apply(b, {from, k - from});
