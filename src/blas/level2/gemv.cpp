@@ -58,17 +58,18 @@ template <class T>
 template <class T>
 RUV_INLINE void add_transposed(index m, index n, T alpha, matrix<const T> a, const T* x, index incx, T* y, index incy,
                                bool conjugated, bool copied) {
-  strided<const T> from(x, m, incx);
+  const strided<const T> given(x, m, incx);
   const strided<T> to(y, n, incy);
+  any_elements<T> from{given.first, incx};
   const workspace<T> gathered(copied ? m : 0, keep::if_small);
   if (gathered) {
-    for (index i = 0; i < m; ++i) gathered[i] = from[i];
-    from = strided<const T>(gathered, m, 1);
+    for (index i = 0; i < m; ++i) gathered[i] = given[i];
+    from = {gathered, 1};
   }
   if constexpr (is_complex<T>)
-    complex_sums(m, n, alpha, with_distance(m, n, a), from, to, incx == 1 && incy == 1, conjugated).add_all();
+    complex_sums{n, m, with_distance(m, n, a), from, alpha, to, incx == 1 && incy == 1, conjugated}.add_all();
   else
-    real_sums(m, n, alpha, a, from, to, incx == 1).add_all();
+    real_sums{n, m - 1, a, from, alpha, to, incx == 1}.add_all();
 }
 
 // y := alpha A x + beta y for few rows. The elements of y stay in registers while they take the terms of all columns.
