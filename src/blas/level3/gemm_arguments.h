@@ -144,11 +144,10 @@ struct copied_operands {
 template <class T>
 RUV_INLINE copied_operands colliding_operands(const gemm_arguments<T>& g, copied_operands read_again) {
   const auto collides = [&](bool again, op trans, index rows, index columns, index ld) {
-    constexpr free_limit many_columns = 64;  // of C
     const index bytes = ld * sizeof(T);
     if (!again || g.k == 0 || !may_collide(bytes)) return false;
     if (trans != op::none) std::swap(rows, columns);
-    return crowded(columns, rows, bytes) || (columns > 1 && g.n >= many_columns && collide(columns + g.n, bytes));
+    return crowded(columns, rows, bytes) || (columns > 1 && collide((columns + g.n) / 8, bytes));
   };
   return {.a = collides(read_again.a, g.transa, g.m, g.k, g.a.ld),
           .b = collides(read_again.b, g.transb, g.k, g.n, g.b.ld)};
