@@ -106,8 +106,8 @@ template <class T>
   if (comes_from_memory<T>(at_least(g.m, g.k) * g.n)) share.from_memory = true;
   multiply_by(share);
 }
-// Computes up to m rows, n columns and k terms at a time. If these are a few columns that collide, the next ones are
-// prefetched: the processor does not read that far ahead.
+// Computes up to m rows, n columns and k terms at a time. Between calls for a few columns that collide, the processor
+// does not read ahead: so the next columns of C and of a plain B are prefetched if they come from memory.
 template <class T>
 void multiply_in_parts(const gemm_arguments<T>& g, way<T> multiply_by, index m, index n, index k) {
   if (m >= g.m && n >= g.n && k >= g.k) return multiply_by(g);
