@@ -76,6 +76,7 @@ struct window {
       T beta = tau[0];
       const T factor = larfg(rest, beta, tau + 1, 1);
       tau[0] = T(1);
+      laset(part::lower, order - 2, order - 2, T(0), T(0), t.block(2, 0));
       larf<T>(side::left, rest, order, tau, 1, conj(factor), t, space.data);
       larf<T>(side::right, rest, rest, tau, 1, factor, t, space.data);
       larf<T>(side::right, order, rest, tau, 1, factor, v, space.data);
@@ -128,7 +129,7 @@ deflation laqr3(run depth, const hessenberg<T>& a, index first, index end, index
   lacpy(part::hessenberg, order, order, a.h.block(begin, begin), t);
   laset(part::full, order, order, T(0), T(1), v);
   const index missing = solve_block<T>(depth, {true, order, t, a.w.after(begin), v, {0, order}}, space);
-  laset(part::lower, order - 2, order - 2, T(0), T(0), t.block(2, 0));  // served as work space
+  clear_margin(t, 0, order);
   const index rest = last.separate(missing, negligible);
   if (rest == 0) last.spike = T(0);
   if (rest < order) order_blocks(order, missing, rest, t, v);
