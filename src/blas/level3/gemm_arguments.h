@@ -110,7 +110,7 @@ template <class T>
 // does not read ahead: so the next columns of C and of a plain B are prefetched if they come from memory.
 template <class T>
 void multiply_in_parts(const gemm_arguments<T>& g, way<T> multiply_by, index m, index n, index k) {
-  if (m >= g.m && n >= g.n && k >= g.k) return multiply_by(g);
+  if (g.k == 0 || (m >= g.m && n >= g.n && k >= g.k)) return multiply_by(g);
   constexpr free_limit few_columns = 32;
   const bool prefetches = from_ssse3 && n <= few_columns && columns_of_c_collide(g) && c_from_memory(g);
   for (const range terms : blocks(g.k, k))
