@@ -93,7 +93,7 @@ RUV_INLINE way<double> way_of_dot_products(const gemm_arguments<double>& g) {
     if (g.k <= 4 && g.n >= many_columns && g.m >= 3 && g.m <= 8) return dot_products::short_columns<>;
   if (g.k <= (plain_b ? dot_products::most_unrolled_with_plain_b : dot_products::most_unrolled_terms)) {
     // The ways for few rows pass over C several times. If its columns collide, the next pass finds them evicted.
-    const bool evicted = lanes == 2 && from_ssse3 && g.m > 2 && columns_of_c_collide(g);
+    const bool evicted = from_ssse3 && g.m > 2 && columns_of_c_collide(g);
     if (g.m >= rows_for_lanes || evicted || (g.n == 1 && g.m >= lanes)) return dot_products::rows_in_lanes;
     return plain_b ? dot_products::terms_in_turn : dot_products::columns_in_lanes;
   }
