@@ -22,7 +22,7 @@ RUV_INLINE real_vector eliminate(real_vector y, double l, real_vector x) {
     return x.v != 0 ? madd(real_vector(l), -x, y).v : y.v;
   }
 }
-RUV_INLINE complex_vector eliminate(complex_vector y, cplx l, complex_vector x) {
+[[maybe_unused]] RUV_INLINE complex_vector eliminate(complex_vector y, cplx l, complex_vector x) {
   const complex_vector size = abs1(real_vector(x.v)).v;
   return (size + exchanged(size)).v != 0 ? add_multiple(y, times(x, cplx(-1)), l).v : y.v;
 }
