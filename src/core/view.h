@@ -25,31 +25,34 @@ RUV_INLINE range overlap(range a, range b) {
   return {first, at_most(a.end(), b.end()) - first};
 }
 
-// The rows 0 .. n-1 in blocks, from the first row on or from the last row back; only the last block may be shorter:
+// The rows 0 .. n-1 in blocks, from the first row on or from the last row back:
 // for (range block : blocks(n, 64, forward))
+// Only the last block may be shorter. If fewer than `least` rows would be left for it, the block before it takes them.
 class blocks {
   range rest;
   index size;
   bool forward;
+  index least;
 
  public:
-  RUV_INLINE blocks(index n, index size, bool forward = true) : rest{0, n > 0 ? n : 0}, size(size), forward(forward) {
+  RUV_INLINE blocks(index n, index size, bool forward = true, index least = 0)
+      : rest{0, n > 0 ? n : 0}, size(size), forward(forward), least(least) {
     assert(n <= 0 || size > 0);
   }
   struct end_mark {};
   struct iterator {
     range rest, block;
-    index size;
+    index size, least;
     bool forward, done;
     RUV_INLINE range operator*() const { return block; }
     RUV_INLINE iterator& operator++() {
       done = rest.count == 0;
-      if (!done) block = rest.cut(at_most(rest.count, size), forward);
+      if (!done) block = rest.cut(rest.count < size + least ? rest.count : size, forward);
       return *this;
     }
     RUV_INLINE bool operator!=(end_mark) const { return !done; }
   };
-  RUV_INLINE iterator begin() const { return ++iterator{rest, {}, size, forward, false}; }
+  RUV_INLINE iterator begin() const { return ++iterator{rest, {}, size, least, forward, false}; }
   RUV_INLINE end_mark end() const { return {}; }
 };
 

@@ -242,10 +242,8 @@ inline void sums_in_groups(const gemm_arguments<double>& g) {
     index most_terms = g.k;
     if (columns.count * g.k > nearest) most_terms = nearest / columns.count / eight_groups * eight_groups;
     for (const range rows : blocks(g.m, most_terms == g.k ? g.m : 4))
-      for (range rest{0, g.k}; rest.count > 0;) {
-        const bool last = rest.count < most_terms + eight_groups;
-        part_of_terms{g, rest.cut(last ? rest.count : most_terms, true), kept}.add(rows, columns);
-      }
+      for (const range terms : blocks(g.k, most_terms, true, eight_groups))
+        part_of_terms{g, terms, kept}.add(rows, columns);
   }
 }
 

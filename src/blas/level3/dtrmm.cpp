@@ -39,11 +39,6 @@ RUV_INLINE const frozen_blocks* sizes_of(const triangular_problem<double>& p) {
   return on_left[plain ? 0 : p.half == uplo::upper ? 1 : 2];
 }
 
-struct times_alpha {
-  double alpha;
-  RUV_INLINE real_vector operator()(real_vector x) const { return real_vector(alpha) * x; }
-};
-
 // A block of the triangle times some columns of B. An element of the triangle is a number, or a vector of equal ones.
 template <class V, int Vectors, class Element = double>
 struct left_product {

@@ -233,9 +233,7 @@ void solve_on_left(const triangular_problem<double>& p) {
     // few rows, strips with a multiple of four columns do not change the order of sums in the gemm.
     constexpr index strip = 32, few_rows = 128;
     if (level_from(processor_type::sse42) && p.n <= few_rows && p.width >= 2 * strip) {
-      range rest{0, p.width};
-      while (rest.count > 0)
-        solve_on_left(p.block({0, p.n}, rest.cut(rest.count < 2 * strip ? rest.count : strip, true)));
+      for (const range columns : blocks(p.width, strip, true, strip)) solve_on_left(p.block({0, p.n}, columns));
       return;
     }
     if (on_spaced_copy(p, 1.0, dtrsm)) return;

@@ -165,10 +165,9 @@ template <class T, class Multiply>
   };
   const well_spaced<const T> a = copy(g.a, g.transa, g.m, g.k, operands.a);
   const index fitting = at_least(granule, second_cache / index(sizeof(T)) / g.k / granule * granule);
-  for (range rest{0, g.n}; rest.count > 0;) {
-    // Products in slices have at least so many columns: sums in fewer would have another order.
-    const bool last = !operands.b || rest.count < fitting + granule;
-    gemm_arguments<T> share = share_of(g, {0, g.m}, rest.cut(last ? rest.count : fitting, true), {0, g.k});
+  // Products in slices have at least a granule of columns: sums in fewer would have another order.
+  for (const range columns : blocks(g.n, operands.b ? fitting : g.n, true, granule)) {
+    gemm_arguments<T> share = share_of(g, {0, g.m}, columns, {0, g.k});
     const well_spaced<const T> b = copy(share.b, g.transb, g.k, share.n, operands.b);
     share.a = a.block;
     share.b = b.block;
