@@ -201,8 +201,8 @@ template <class T>
   update_all(m, n, alpha, sign, x, incx, y, incy, a);
 }
 
-// Both functions have the same parameters as this one, so that it can simply jump to them; so does update_few_rows().
-// With `used`, compilers do not remove the parameters that a function ignores.
+// update_many(), update_few() and update_few_rows() have the same parameters as this function: so callers simply jump
+// to them. With `used`, compilers do not remove the parameters that a function ignores.
 template <class T>
 RUV_INLINE void update(index m, index n, T alpha, double sign, const T* x, index incx, const T* y, index incy,
                        matrix<T> a) {

@@ -46,7 +46,8 @@ RUV_INLINE bool has_long_rows(const triangular_problem<T>& p) {
   return p.at == side::right && p.width <= per_vector<T> && p.n > long_row;
 }
 
-// Calls the routine for p with a copy of B. Returns false if its columns do not collide, or if there is no memory.
+// Calls the routine for p with a copy of B. Returns false if its columns do not collide, if the copy would be too
+// large, or if there is no memory.
 template <class T, class Routine>
 RUV_COMPILE_ONCE bool on_spaced_copy(const triangular_problem<T>& p, T alpha, Routine* routine) {
   const bool left = p.at == side::left;

@@ -13,7 +13,6 @@
 #include "blas/level3/zgemm_order.h"
 #include "blas/row_order.h"
 #include "blas/rows_in_registers.h"
-#include "blas/scale.h"
 
 namespace ruv::RUV_LEVEL {
 
