@@ -64,11 +64,11 @@ RUV_INLINE bool pays_to_pack_b(const gemm_arguments<double>& g) {
   return m > rows_for_b && !is_small(g);
 }
 // Returns whether blocks should have few columns. Last rows that fill no vector pass over C again: if C comes from
-// memory, or its columns collide, they should do so soon.
+// memory, or many of its columns collide, they should do so soon.
 RUV_INLINE bool suits_short_blocks(const gemm_arguments<double>& g) {
   constexpr free_limit few_rows = 32;
   if (!from_ssse3 || g.m % lanes == 0 || g.m >= few_rows || g.k > deepest_slice) return false;
-  return columns_of_c_collide(g) || c_from_memory(g);
+  return next_pass_is_slow(g) || c_from_memory(g);
 }
 // Returns whether tiles prefetch the next columns of C. With two lanes, they wait for short columns in pages of their
 // own; in longer ones, they prefetch the rows below.
