@@ -142,6 +142,7 @@ bool reads_too_early(index m, index n, matrix<T> a) {
   constexpr free_limit longest_real = extended<T> ? 7 : lanes == 2 ? 24 : 32, longest_complex = 20;
   constexpr free_limit longest_unless_fused = 7 * per_vector<T>;
   const bool slow = is_complex<T> && !fused && !columns_come_from_memory(n, a);
+  // Up to sse3, these conditions in another order would change signs of NaN in update_many().
   const index longest = slow ? longest_unless_fused : is_complex<T> ? longest_complex : longest_real;
   return n >= 2 * columns_at_a_time && m <= longest && a.ld * sizeof(T) % (64 * cache_line) == 0;
 }
