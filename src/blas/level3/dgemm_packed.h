@@ -63,6 +63,12 @@ RUV_INLINE bool pays_to_pack_b(const gemm_arguments<double>& g) {
   }
   return m > rows_for_b && !is_small(g);
 }
+// Returns whether a second pass over C would take long, because the first one evicts many of its columns. The fewer
+// sets of the cache these share, the fewer columns are too many: 40 if they are 4 KB apart, 144 at 2 KB.
+RUV_INLINE bool next_pass_is_slow(const gemm_arguments<double>& g) {
+  const index room = room_at(g.c.ld * sizeof(double));
+  return g.n / room > room / 2;
+}
 // Returns whether blocks should have few columns. Last rows that fill no vector pass over C again: if C comes from
 // memory, or many of its columns collide, they should do so soon.
 RUV_INLINE bool suits_short_blocks(const gemm_arguments<double>& g) {

@@ -91,13 +91,6 @@ template <class T>
 RUV_INLINE bool columns_of_c_collide(const gemm_arguments<T>& g) {
   return collide(g.n, g.c.ld * sizeof(T));
 }
-// Returns whether a second pass over C would take long, because the first one evicts many of its columns. The fewer
-// sets of the cache these share, the fewer columns are too many: 40 if they are 4 KB apart, 144 at 2 KB.
-template <class T>
-RUV_INLINE bool next_pass_is_slow(const gemm_arguments<T>& g) {
-  const index room = room_at(g.c.ld * sizeof(T));
-  return g.n / room > room / 2;
-}
 
 // A loop that computes a product, or a share of it.
 template <class T>

@@ -143,21 +143,24 @@ struct vector_of_columns {
   }
 };
 
-// Copies some columns of B, which are side by side in x, back to their places.
+// Copies alpha B, which has n rows, into x, where its columns are side by side.
+RUV_COMPILE_ONCE inline void load_columns(index n, matrix<double> b, index columns, double alpha, double* x) {
+  const index width = round_up(columns, lanes);
+  for (index j = 0; j < width; j += lanes)
+    vector_of_columns(b.block(0, j), columns - j).load_rows(n, x + j, width, times_alpha{alpha});
+}
+// Copies x back to B.
 RUV_COMPILE_ONCE inline void store_columns(index n, matrix<double> b, index columns, const double* x) {
-  const index width = ceil_div(columns, lanes) * lanes;
+  const index width = round_up(columns, lanes);
   for (index j = 0; j < width; j += lanes) vector_of_columns(b.block(0, j), columns - j).store_rows(n, x + j, width);
 }
-
-// Copies some columns of B into x, where they are side by side, calls f(vectors) for the number of vectors that they
-// fill, and copies them back. value(v) is copied for a vector v.
-template <class Value, class F>
-RUV_INLINE void copied_columns(const triangular_problem<double>& p, range columns, double* x, Value value, F f) {
+// Copies some columns of alpha B into x, calls f(vectors) for the number of vectors that they fill, and copies them
+// back.
+template <class F>
+RUV_INLINE void copied_columns(const triangular_problem<double>& p, range columns, double alpha, double* x, F f) {
   const matrix<double> b = p.b.block(0, columns.first);
-  const index vectors = ceil_div(columns.count, lanes), width = vectors * lanes;
-  for (index j = 0; j < width; j += lanes)
-    vector_of_columns(b.block(0, j), columns.count - j).load_rows(p.n, x + j, width, value);
-  with_constant<4>(vectors, f);
+  load_columns(p.n, b, columns.count, alpha, x);
+  with_constant<4>(ceil_div(columns.count, lanes), f);
   store_columns(p.n, b, columns.count, x);
 }
 
