@@ -18,7 +18,7 @@ inline bool is_worth_a_copy(reading how, index n, index width, index bytes_apart
   constexpr free_limit lines_for_small_copy = 5;
   constexpr free_limit crowd = 3;       // a row must be this many times as long as the shortest one that collides
   constexpr free_limit large_sum = 48;  // n + 2 width
-  constexpr index one_set = 64 * cache_line, two_sets = one_set / 2;
+  constexpr index two_sets = one_set / 2;
   if (!collide(n, bytes_apart)) return false;
   switch (how) {
     case reading::rows:

@@ -249,8 +249,12 @@ struct complex_dots : gemm_arguments<cplx> {
     }
     for (; l < k; ++l) s = add(s, l);
     const auto to = [&](int q, int v) { return &c(i + v * W, j + q); };
+    const complex_dots* self = this;
+#ifdef __clang__  // it would keep alpha in registers, and a sum in memory
+    if (lanes == 2 && Rows == 1) __asm__ volatile("" : "+r"(self));
+#endif
     for (int q = 0; q < Columns; ++q)
-      for (int v = 0; v < vectors; ++v) s[q][v] = finished(s[q][v], to(q, v));
+      for (int v = 0; v < vectors; ++v) s[q][v] = self->finished(s[q][v], to(q, v));
     for (int q = 0; q < Columns; ++q)
       for (int v = 0; v < vectors; ++v) store(to(q, v), 0, s[q][v]);
   }
