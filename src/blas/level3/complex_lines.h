@@ -272,11 +272,11 @@ RUV_INLINE void each_number(const triangular_problem<cplx>& p, F f) {
 }
 
 // Returns the factors of a block, ready for use without conjugation: in place, or in a copy if they have to be
-// conjugated or if a copy pays.
+// conjugated or if a copy pays. For store forwarding, block() builds them member by member.
 RUV_INLINE op_matrix<const cplx> unconjugated_factors(const triangular_problem<cplx>& p, cplx* copy) {
   const op_matrix<const cplx> a = p.factors();
   if (!a.conjugated && !is_worth_a_copy(reading::small_blocks, p.n, p.width, a.column_step * sizeof(cplx)))
-    return a.block(0, 0);  // member by member, for store forwarding
+    return a.block(0, 0);
   const index n = p.n, skipped = p.unit == diag::unit;  // a diagonal of ones is not read
   const bool earlier = p.depends_on_earlier();
   for (index i = 0; i < n; ++i) {
