@@ -152,7 +152,7 @@ struct copied_operands {
   RUV_INLINE explicit operator bool() const { return a || b; }
 };
 // Returns which of the operands that a product reads again have columns that collide, with each other or with those of
-// C. A plain B is read column by column.
+// C. A plain B never needs a copy, as it is read column by column.
 template <class T>
 RUV_INLINE copied_operands colliding_operands(const gemm_arguments<T>& g, copied_operands read_again) {
   const auto collides = [&](op trans, index rows, index columns, index ld) {
