@@ -143,25 +143,24 @@ struct vector_of_columns {
   }
 };
 
-// Copies alpha B, which has n rows, into x, where its columns are side by side.
-RUV_COMPILE_ONCE inline void load_columns(index n, matrix<double> b, index columns, double alpha, double* x) {
-  const index width = round_up(columns, lanes);
-  for (index j = 0; j < width; j += lanes)
-    vector_of_columns(b.block(0, j), columns - j).load_rows(n, x + j, width, times_alpha{alpha});
+// Copies alpha B, which has n rows and up to a vector of columns, into x, where its columns are side by side.
+RUV_COMPILE_ONCE inline void load_columns(index n, matrix<double> b, index columns, double alpha, double* x,
+                                          index width) {
+  vector_of_columns(b, columns).load_rows(n, x, width, times_alpha{alpha});
 }
 // Copies x back to B.
-RUV_COMPILE_ONCE inline void store_columns(index n, matrix<double> b, index columns, const double* x) {
-  const index width = round_up(columns, lanes);
-  for (index j = 0; j < width; j += lanes) vector_of_columns(b.block(0, j), columns - j).store_rows(n, x + j, width);
+RUV_COMPILE_ONCE inline void store_columns(index n, matrix<double> b, index columns, const double* x, index width) {
+  vector_of_columns(b, columns).store_rows(n, x, width);
 }
 // Copies some columns of alpha B into x, calls f(vectors) for the number of vectors that they fill, and copies them
 // back.
 template <class F>
 RUV_INLINE void copied_columns(const triangular_problem<double>& p, range columns, double alpha, double* x, F f) {
   const matrix<double> b = p.b.block(0, columns.first);
-  load_columns(p.n, b, columns.count, alpha, x);
-  with_constant<4>(ceil_div(columns.count, lanes), f);
-  store_columns(p.n, b, columns.count, x);
+  const index width = round_up(columns.count, lanes);
+  for (index j = 0; j < width; j += lanes) load_columns(p.n, b.block(0, j), columns.count - j, alpha, x + j, width);
+  with_constant<4>(width / lanes, f);
+  for (index j = 0; j < width; j += lanes) store_columns(p.n, b.block(0, j), columns.count - j, x + j, width);
 }
 
 // Calls f(columns) for n columns of B with m rows, up to `most` at a time. If they collide, it prefetches the next
