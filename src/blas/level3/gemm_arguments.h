@@ -118,11 +118,11 @@ template <class T>
   if (comes_from_memory<T>(at_least(g.m, g.k) * g.n)) share.from_memory = true;
   multiply_by(share);
 }
-// Computes up to m rows, n columns and k terms at a time. Between calls for a few columns that collide, the processor
-// does not read ahead: so the next columns of C and of a plain B are prefetched if C comes from memory.
+// Computes up to m rows, n columns and k of the terms at a time; there is at least one. Between calls for a few columns
+// that collide, the processor does not read ahead: so it prefetches the next ones of C and a plain B from memory.
 template <class T>
 void multiply_in_parts(const gemm_arguments<T>& g, way<T> multiply_by, index m, index n, index k) {
-  if (g.k == 0 || (m >= g.m && n >= g.n && k >= g.k)) return multiply_by(g);
+  if (m >= g.m && n >= g.n && k >= g.k) return multiply_by(g);
   constexpr free_limit few_columns = 32;
   const bool prefetches = from_ssse3 && n <= few_columns && columns_are_evicted(g) && c_from_memory(g);
   for (const range terms : blocks(g.k, k))
