@@ -72,7 +72,7 @@ TYPED_TEST(column_spacing, does_not_affect_results) {
        [&](operand a, operand, operand) { geqp3<T>(m, n, a, std::vector<int>(n).data(), tau.data(), w, e.data()); }},
       {"gebrd",
        [&](operand a, operand, operand) { gebrd<T>(m, n, a, d.data(), e.data(), tau.data(), more.data(), w); }},
-      {"gehrd", [&](operand a, operand, operand) { gehrd<T>(n, 0, n, a, tau.data(), w); }},
+      {"gehrd", [&](operand a, operand, operand) { gehrd<T>(n, 1, n, a, tau.data(), w); }},
       {"hseqr",  // large enough for many shifts at once
        [&](operand a, operand b, operand) {
          laset<T>(part::lower, m - 2, m - 2, T(0), T(0), a.block(2, 0));
