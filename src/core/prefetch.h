@@ -37,8 +37,8 @@ template <int Rows, class T>
       for (index q = 0; q < columns; q += line) __builtin_prefetch(a.at(i + Rows + r, j + q));
 }
 
-// Prefetches as many columns as these, the next ones of n columns with m rows, into the second-level cache: the
-// processor does not predict reads that are so far apart. One line at each end is enough.
+// Prefetches the next columns of an m by n matrix, as many as `columns` has, into the second-level cache: the processor
+// does not predict reads that are so far apart. One line at each end is enough.
 template <class T>
 RUV_COMPILE_ONCE void prefetch_next_columns(index m, index n, matrix<T> a, range columns) {
   __asm__ volatile("");  // otherwise the compiler sees no effect in this function, and drops its calls

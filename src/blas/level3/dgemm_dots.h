@@ -111,7 +111,7 @@ struct dot_products : gemm_arguments<double> {
         for (int e = 0; e < at_once; ++e) finish(i, j + q + e, s[e]);
       }
     if (i + 2 <= m) {
-      sum_together<2, Columns>(i, j, ahead(i + 1));
+      sum_together<2, Columns>(i, j, 0);  // only from avx on, where no address matters
       i += 2;
     }
     if (i < m) {

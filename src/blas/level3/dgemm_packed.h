@@ -63,8 +63,8 @@ RUV_INLINE bool pays_to_pack_b(const gemm_arguments<double>& g) {
   }
   return m > rows_for_b && !is_small(g);
 }
-// Returns whether a second pass over C would take long, because the first one evicts many of its columns. The fewer
-// sets of the cache these share, the fewer columns are too many: 40 if they are 4 KB apart, 144 at 2 KB.
+// Returns whether a second pass over C would take long, because the first one evicts many columns: from 40 columns on
+// if they are 4 KB apart, from 144 on at 2 KB.
 RUV_INLINE bool next_pass_is_slow(const gemm_arguments<double>& g) {
   const index room = room_at(g.c.ld * sizeof(double));
   return g.n / room > room / 2;

@@ -233,7 +233,7 @@ void multiply_by_fours(const triangular_problem<double>& p, index row, double al
   for (; j < p.n; ++j) multiply_some<1, V>(columns, row, alpha, j);
 }
 
-// Not inline, like multiply_many_rows(): the loops of by_nested_blocks() around them would take their registers.
+// Not inline, nor is multiply_many_rows(): the loops of by_nested_blocks() would leave them too few registers.
 [[gnu::noinline]] void multiply_few_rows(const triangular_problem<double>& p, double alpha) {
   if (p.width == lanes) return multiply_by_fours<real_vector>(p, 0, alpha);
   if (p.width >= 2) multiply_by_fours<vec<double, 2>>(p, 0, alpha);

@@ -68,8 +68,8 @@ RUV_INLINE bool loses_cache_lines_of_b(const gemm_arguments<T>& g) {
   return g.transb != op::none && g.n >= many && g.k >= many && (g.transa == op::none || g.k > most_kept) &&
          comes_from_memory<T>(g.n * g.k / 2);
 }
-// Returns how many numbers a matrix has or, if more, how many take as long to fetch: short columns in pages of their
-// own take as long as ones of 1 KB, because the processor has to find each page, and does not read ahead.
+// Returns how many contiguous numbers take as long to fetch as a matrix: short columns in pages of their own count as
+// 1 KB, because the processor has to find each page, and does not read ahead.
 template <class T>
 RUV_INLINE index fetched(index rows, index columns, index ld) {
   return columns * at_least(rows, at_most(ld, 1024 / index(sizeof(T))));
@@ -99,7 +99,7 @@ RUV_INLINE bool columns_are_evicted(const gemm_arguments<T>& g) {
   const index room = room_at(g.c.ld * sizeof(T));
   return room <= 2 * 8 && g.n > 2 * room;
 }
-// Returns whether the columns of A or B may evict each other in the same way.
+// Returns whether the columns of A or B may collide: if they are a multiple of 4 KB apart, or almost.
 template <class T>
 RUV_INLINE bool operands_may_collide(const gemm_arguments<T>& g) {
   return may_collide(g.a.ld * sizeof(T), one_set) || may_collide(g.b.ld * sizeof(T), one_set);
@@ -118,8 +118,8 @@ template <class T>
   if (comes_from_memory<T>(at_least(g.m, g.k) * g.n)) share.from_memory = true;
   multiply_by(share);
 }
-// Computes up to m rows, n columns and k of the terms at a time; there is at least one. Between calls for a few columns
-// that collide, the processor does not read ahead: so it prefetches the next ones of C and a plain B from memory.
+// Computes up to m rows, n columns and k terms at a time; there is at least one term. Between calls for a few colliding
+// columns, the processor does not read ahead: if C comes from memory, this prefetches the next ones of C and a plain B.
 template <class T>
 void multiply_in_parts(const gemm_arguments<T>& g, way<T> multiply_by, index m, index n, index k) {
   if (m >= g.m && n >= g.n && k >= g.k) return multiply_by(g);
@@ -151,8 +151,8 @@ struct copied_operands {
   bool a, b;
   RUV_INLINE explicit operator bool() const { return a || b; }
 };
-// Returns which of the operands that a product reads again have columns that collide, with each other or with those of
-// C. A plain B never needs a copy, as it is read column by column.
+// Of the operands that a product reads again, returns those whose columns collide, with each other or with those of C.
+// A plain B never needs a copy, as it is read column by column.
 template <class T>
 RUV_INLINE copied_operands colliding_operands(const gemm_arguments<T>& g, copied_operands read_again) {
   const auto collides = [&](op trans, index rows, index columns, index ld) {
@@ -163,8 +163,8 @@ RUV_INLINE copied_operands colliding_operands(const gemm_arguments<T>& g, copied
   return {.a = read_again.a && collides(g.transa, g.m, g.k, g.a.ld),
           .b = read_again.b && g.transb != op::none && collides(g.transb, g.k, g.n, g.b.ld)};
 }
-// Calls multiply(share) with copies of these operands, for as many columns of C at a time as the second-level cache has
-// room for op(B). There has to be at least one term.
+// Calls multiply(share) with copies of these operands. If B is copied, a share has so few columns of C that the copy
+// fits into the second-level cache. There has to be at least one term.
 template <class T, class Multiply>
 [[gnu::noinline]] void multiply_copies(const gemm_arguments<T>& g, copied_operands operands, const Multiply& multiply) {
   constexpr index granule = 16;                 // cuts at its multiples change no result

@@ -38,8 +38,8 @@ inline well_spaced<const double> spaced_triangle(const triangular_problem<double
   return {p.unit == diag::unit ? unit : part_of(p.half), p.n, p.n, p.a, copied ? largest_copy : 0};
 }
 
-// Returns whether A is on the right of up to a vector of long rows. Many products pass over these, and fetch colliding
-// columns anew.
+// Returns whether A is on the right, and B has a few long rows, at most as many as fill a vector. Many products pass
+// over these rows, and fetch colliding columns again each time.
 template <class T>
 RUV_INLINE bool has_long_rows(const triangular_problem<T>& p) {
   constexpr free_limit long_row = 128;

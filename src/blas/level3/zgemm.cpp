@@ -82,7 +82,7 @@ RUV_INLINE index columns_at_a_time(const gemm_arguments<cplx>& g) {
 }
 
 // Loops for few rows pass over A and a transposed B again for every few columns of C. If a cache cannot hold these, or
-// their copies, all columns of C take so many terms before they take more.
+// their copies, all columns of C take this many terms before they take more.
 constexpr free_limit terms_in_cache = 1024;
 
 // Computes a product by this loop, with colliding operands copied, and in parts that suit the caches.
