@@ -178,6 +178,7 @@ void check_untouched() {
       swap(n, none, inc, none, inc);
     }
   }
+  EXPECT_EQ(iamax(1, none, 1) + iamin(1, none, 1), 0);  // a single element is the largest and the smallest
   axpy(9, number<T>(-0.0, -0.0), none, 1, none, 1);
 }
 TEST(level1, empty_vectors_and_zero_factors_touch_nothing) {

@@ -157,6 +157,7 @@ static index find_by_blocks(index n, const double* x) {
 template <extreme E, class T>
 static index find(index n, const T* x, index incx) {
   if (n < 1 || incx < 1) return 0;
+  if (n == 1) return 1;  // without reading x
   if (incx != 1) return find_in_stages<E, T>(n, strided(x, n, incx), 0);
   // Below sse42, find_by_blocks() takes up to 1.4 times as long as find_in_stages().
   constexpr free_limit least_for_blocks = 16;
