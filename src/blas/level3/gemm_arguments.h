@@ -159,7 +159,7 @@ RUV_INLINE copied_operands colliding_operands(const gemm_arguments<T>& g, copied
   const auto collides = [&](op trans, index rows, index columns, index ld) {
     if (!may_collide(ld * sizeof(T), one_set)) return false;
     if (trans != op::none) std::swap(rows, columns);
-    return crowded(columns, rows * sizeof(T), ld * sizeof(T)) || (columns > 1 && columns_are_evicted(g));
+    return crowded(columns, rows, ld * sizeof(T)) || (columns > 1 && columns_are_evicted(g));
   };
   return {.a = read_again.a && collides(g.transa, g.m, g.k, g.a.ld),
           .b = read_again.b && g.transb != op::none && collides(g.transb, g.k, g.n, g.b.ld)};
