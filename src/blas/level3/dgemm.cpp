@@ -289,7 +289,7 @@ RUV_INLINE void multiply_as_given(const gemm_arguments<double>& g, const sum_ord
     // The next tile reads A in place again, and last rows that fill no vector read both operands again. For a few
     // terms, a copy of B takes longer. Up to sse3, it would change signs of NaN.
     const packing packed = packing_of(g, order);
-    read_again.a = !packed.a && (g.n > tile_columns || g.m % lanes > 1);
+    read_again.a = !packed.a && (g.n > tile_columns || g.m < 2 * lanes);
     read_again.b = from_ssse3 && !packed.b && g.m % lanes > 0 && g.k > few_terms;
   } else {
     // A copy of A pays if C has many columns. It pays earlier for a few rows: they take the columns in pairs, and the
