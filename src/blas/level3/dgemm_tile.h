@@ -46,8 +46,7 @@ RUV_INLINE void add_term(real_vector* s, const op_matrix<const double>& a, const
 // vectors, with some columns of B. An element of P is one sum that starts from +0. With even_odd terms it has two such
 // sums, which are added at the end.
 //
-// The loop takes two even_odd terms or four crossed ones at a time. So it may read past the depth, where panels have
-// zeros.
+// The loop takes two even_odd or four crossed terms at a time: it may read past the depth, where panels have zeros.
 //
 // The sums need every register. So this function does nothing else, and calls no other.
 template <int Vectors, int Columns, tile_order Order, bool Far = false>

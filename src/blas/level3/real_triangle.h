@@ -164,8 +164,7 @@ RUV_INLINE void copied_columns(const triangular_problem<double>& p, range column
   for (index j = 0; j < width; j += lanes) store_columns(p.n, b.block(0, j), columns.count - j, x + j, width);
 }
 
-// Calls f(columns) for n columns of B with m rows, up to `most` at a time. If they collide, it prefetches the next
-// ones.
+// Calls f(columns) for n columns of B with m rows, up to `most` at a time. If they collide, prefetches the next ones.
 template <class F>
 RUV_INLINE void some_columns_at_a_time(index m, index n, matrix<double> b, index most, F f) {
   const bool colliding = n > most && m > 1 && columns_in_cache(n, b) < n;
