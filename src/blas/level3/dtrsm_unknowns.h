@@ -120,8 +120,7 @@ struct unknowns {
   }
 
   // For a plain A and rows left over. If the level fuses, an element subtracts its terms in groups of four, but in the
-  // unpaired column first in groups of eight; the last terms follow one by one. At other levels, all terms are
-  // subtracted one by one.
+  // unpaired column first in groups of eight; the last terms follow one by one, as all terms do at other levels.
   void subtract_in_groups(range open, range solved) const {
     const matrix<const double> factors{a.at(open.first, solved.first), a.column_step};
     const double* const x_solved = x.at(solved.first);
