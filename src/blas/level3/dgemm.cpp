@@ -285,10 +285,10 @@ RUV_INLINE void multiply_as_given(const gemm_arguments<double>& g, const sum_ord
   constexpr free_limit few_terms = 8, few_columns = 16, few_rows = 8;
   copied_operands read_again;
   if (order.in_slices) {
-    // The next tile reads A in place again, and last rows that fill no vector read both operands again. For a few
-    // terms, a copy of B takes longer. Up to sse3, it would change signs of NaN.
+    // The next tile reads A in place again, and so do, from avx on, up to seven rows for every two columns. Last rows
+    // that fill no vector read B again. A copy of B takes longer for a few terms; up to sse3, it changes signs of NaN.
     const packing packed = packing_of(g, order);
-    read_again.a = !packed.a && (g.n > tile_columns || g.m < 2 * lanes);
+    read_again.a = !packed.a && (g.n > tile_columns || g.m < lanes * lanes / 2);
     read_again.b = from_ssse3 && !packed.b && g.m % lanes > 0 && g.k > few_terms;
   } else {
     // A copy of A pays if C has many columns. It pays earlier for a few rows: they take the columns in pairs, and the
