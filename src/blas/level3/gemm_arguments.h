@@ -175,12 +175,12 @@ template <class T, class Multiply>
     if (trans != op::none) std::swap(rows, columns);
     return well_spaced<const T>(part::full, rows, columns, x, needed ? largest : 0, needed);
   };
+  const index fitting = at_least(granule, second_cache / index(sizeof(T)) / g.k / granule * granule);
   // The C library gives large copies of similar size back to the system, and fetching them again with the next call
   // takes longer than the product. It keeps their memory once it has seen a block as large as both together.
-  const index both = (g.m + g.n + 16) * g.k;
+  const index both = (g.m + at_most(fitting, g.n) + 16) * g.k;
   if (operands.a && operands.b && both > second_cache / index(sizeof(T))) workspace<T>(both, keep::never);
   const well_spaced<const T> a = copy(g.a, g.transa, g.m, g.k, operands.a);
-  const index fitting = at_least(granule, second_cache / index(sizeof(T)) / g.k / granule * granule);
   // No part is short: with fewer than four columns, a product in slices would write past their end.
   for (const range columns : blocks(g.n, operands.b ? fitting : g.n, true, granule)) {
     gemm_arguments<T> share = share_of(g, {0, g.m}, columns, {0, g.k});
