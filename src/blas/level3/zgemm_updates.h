@@ -187,7 +187,7 @@ struct complex_updates : gemm_arguments<cplx> {
 #pragma GCC unroll 1
     for (; groups > 0; --groups) {
       if (Terms == 1 || ahead != 0)  // for eight terms, the check costs less than prefetching in vain
-        for (int t = 0; t < Terms; ++t) __builtin_prefetch(y.at(t, t % Columns) + ahead);
+        for (int t = 0; t < Terms; ++t) __builtin_prefetch(y.at(t, (Terms == 1 ? groups : t) % Columns) + ahead);
       unrolled<Columns>([&](auto j) __attribute__((always_inline)) {
         V y_j[Terms];
         for (int t = 0; t < Terms; ++t)
