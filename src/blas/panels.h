@@ -5,7 +5,7 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Turns a number, or a vector of them, into what is packed.
+// Multiplies numbers by alpha while they are packed or copied.
 struct times_alpha {
   double alpha;
   template <class V>

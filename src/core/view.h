@@ -98,7 +98,7 @@ struct op_matrix {
   RUV_INLINE op_matrix block(index i, index j) const { return {at(i, j), row_step, column_step, conjugated}; }
   RUV_INLINE op_matrix transposed() const { return {data, column_step, row_step, conjugated}; }
   RUV_INLINE std::remove_const_t<T> operator()(index i, index j) const {
-    const auto x = data[i * row_step + j * column_step];
+    const auto x = *at(i, j);
     return conjugated ? conj(x) : x;
   }
 };

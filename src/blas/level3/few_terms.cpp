@@ -220,7 +220,7 @@ class few_terms {
     };
     if (scales && (Terms > 1 || beta != 1))  // beside several terms, a product with 1 takes hardly any time
       update(std::true_type());
-    else if (!scales || Terms == 1)
+    else
       update(std::false_type());
   }
 

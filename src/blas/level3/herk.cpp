@@ -32,8 +32,8 @@ struct parts {
 constexpr int tile_rows = lanes, tile_columns = 2;
 static_assert(block_size % tile_rows == 0 && block_size % tile_columns == 0, "the last tiles of a block fit its slice");
 
-// A slice of the rows of op(A) for one diagonal block: element (i, l) is re[l][i] and im[l][i]. Copies of the last
-// row complete the last tile; they are multiplied, too, but C does not take their sums.
+// A slice of the rows of op(A), not conjugated, for one diagonal block: element (i, l) is re[l][i] and im[l][i]. Copies
+// of the last row complete the last tile; they are multiplied, too, but C does not take their sums.
 struct copied_terms {
   double re[terms_of_slice][block_size], im[terms_of_slice][block_size];
   // Copies one vector of rows at a time.

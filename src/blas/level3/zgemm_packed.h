@@ -23,8 +23,8 @@ RUV_INLINE bool pays_to_pack_a(const gemm_arguments<cplx>& g) {
   return g.n > at_most(columns, g.k);
 }
 // Packing B pays if C has many rows. Up to sse42, a transposed B is always packed. From avx on, packing it pays earlier
-// if the cache loses its lines from one tile to the next: with many terms, or if they collide. Then four rows are the
-// only ones that a single tile holds.
+// if the cache loses its lines from one tile to the next: with many terms, or if they collide and C has more than one
+// tile: any but four rows.
 template <part_order Parts>
 RUV_INLINE bool pays_to_pack_b(const gemm_arguments<cplx>& g) {
   constexpr free_limit rows_for_b = 32, rows_for_many_terms = 5, many_terms = 100;

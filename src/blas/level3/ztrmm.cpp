@@ -169,7 +169,7 @@ void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   frozen_blocks size[] = {outer, inner};
   const index largest = at_most(whole.n, inner.n);
   const workspace<cplx> buffer(largest > largest_on_stack ? largest * largest : 0);
-  if (!buffer) size[1].n = at_most(inner.n, largest_on_stack);
+  if (!buffer) size[1].n = largest_on_stack;
   by_nested_blocks<task::multiply>(whole, size, 2, alpha,
                                    [&](const triangular_problem<cplx>& p) { multiply_block(p, alpha, buffer); });
 }
