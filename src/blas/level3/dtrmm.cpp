@@ -191,9 +191,7 @@ void multiply_on_left(const triangular_problem<double>& p, double alpha) {
   // unpaired column that needs another number is multiplied alone.
   const index last = p.width - 1;
   const bool alone = p.width == 1 || (p.width % 2 != 0 && terms_ahead(p, last) != terms_ahead(p, 1));
-  // If columns collide, no more than eight are sure to stay in the first-level cache.
-  const index most = p.width > 8 && collide(4 * lanes, p.b.ld * sizeof(double)) ? 8 : 4 * lanes;
-  some_columns_at_a_time(p.n, alone ? last : p.width, p.b, most,
+  some_columns_at_a_time(p.n, alone ? last : p.width, p.b, 4 * lanes,
                          [&](range columns) { multiply_columns(p, a.block, columns, alpha); });
   if (alone) multiply_column(p, a.block, last, alpha);
 }
