@@ -60,14 +60,15 @@ template <class T>
 }
 
 // Returns whether the cache loses lines of a transposed B before all their elements are used, because B comes from
-// memory. Loops read a few elements from each of the k rows of op(B), and then the next few. Here B is assumed to come
-// from memory only from twice the usual size on, and for sums only if op(B) has many rows.
+// memory, or because very many of its lines collide. Loops read a few elements from each of the k rows of op(B), and
+// then the next few. Here B is assumed to come from memory only from twice the usual size on, and for sums only if
+// op(B) has many rows.
 template <class T>
 RUV_INLINE bool loses_cache_lines_of_b(const gemm_arguments<T>& g) {
   constexpr free_limit many = 100;        // columns or terms
   constexpr free_limit most_kept = 2048;  // rows
   return g.transb != op::none && g.n >= many && g.k >= many && (g.transa == op::none || g.k > most_kept) &&
-         comes_from_memory<T>(g.n * g.k / 2);
+         (comes_from_memory<T>(g.n * g.k / 2) || collide(g.k / many, g.b.ld * sizeof(T)));
 }
 // Returns how many contiguous numbers take as long to fetch as a matrix: a short column counts with the gap after it,
 // up to 1 KB, because the processor has to find each page, and does not read ahead.
@@ -159,18 +160,16 @@ struct copied_operands {
   bool a, b;
   RUV_INLINE explicit operator bool() const { return a || b; }
 };
-// Of the operands that a product reads again, returns those whose columns collide, with each other or with those of C.
-// A plain B never needs a copy, as it is read column by column; nor does a transposed one whose columns have a drift.
+// Of the operands that a product reads again, returns those whose columns collide: those of A with each other or with
+// those of C, those of a transposed B with each other. A plain B is read column by column. If the columns of B share
+// two sets of the cache, not one, a copy pays only for three last rows, which read B twice.
 template <class T>
 [[gnu::noinline]] copied_operands colliding_operands(const gemm_arguments<T>& g, copied_operands read_again) {
-  const auto collides = [&](op trans, index rows, index columns, index ld) {
-    if (!may_collide(ld * sizeof(T), one_set)) return false;
-    if (trans != op::none) std::swap(rows, columns);
-    return crowded(columns, rows, ld * sizeof(T)) || (columns > 1 && columns_are_evicted(g));
-  };
-  read_again.b = read_again.b && g.transb != op::none && g.b.ld * sizeof(T) % one_set == 0;
-  return {.a = read_again.a && collides(g.transa, g.m, g.k, g.a.ld),
-          .b = read_again.b && collides(g.transb, g.k, g.n, g.b.ld)};
+  const index rows = g.transa == op::none ? g.m : g.k, columns = g.m + g.k - rows;  // of A
+  const index bytes = g.a.ld * sizeof(T), room_for_b = room_at(g.b.ld * sizeof(T));
+  const bool a_collides = crowded(columns, rows, bytes) || (columns > 1 && columns_are_evicted(g));
+  return {.a = read_again.a && may_collide(bytes, one_set) && a_collides,
+          .b = read_again.b && g.transb != op::none && room_for_b <= (g.m % 4 == 3 ? 16 : 8) && g.k > room_for_b};
 }
 // Calls multiply(share) with copies of these operands. If B is copied, a share has about as many columns of C as fit
 // into the second-level cache, but at least 16. There has to be at least one term.
