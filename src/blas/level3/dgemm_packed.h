@@ -46,7 +46,8 @@ RUV_INLINE bool pays_to_pack_a(const gemm_arguments<double>& g) {
   constexpr free_limit few = 32;                                          // columns or rows of C
   if (g.transa != op::none || !only_changes_signs(g.alpha)) return true;  // tiles need contiguous columns of alpha A
   const index columns = columns_in_tiles(g), room = room_at(g.a.ld * sizeof(double));
-  if (g.m % 4 == 0 && g.k / 2 > room) return columns > at_most(few, room);  // columns of A collide
+  // If columns of A collide, packing pays earlier. But last rows do not read the panels: for them, A is copied instead.
+  if (g.m % 4 == 0 && g.k / 2 > room) return columns > at_most(few, room);
   return columns > few && rows_in_tiles(g) > few && !is_small(g);
 }
 RUV_INLINE bool pays_to_pack_b(const gemm_arguments<double>& g) {
