@@ -46,9 +46,10 @@ RUV_INLINE bool pays_to_pack_a(const gemm_arguments<double>& g) {
   constexpr free_limit few = 32;                                          // columns or rows of C
   if (g.transa != op::none || !only_changes_signs(g.alpha)) return true;  // tiles need contiguous columns of alpha A
   const index columns = columns_in_tiles(g), room = room_at(g.a.ld * sizeof(double));
-  // If columns of A collide, packing pays earlier. But last rows do not read the panels: for them, A is copied instead.
+  // If columns of A collide, packing pays earlier. But last rows do not read the panels: for them, and for few rows, A
+  // is copied instead.
   if (g.m % 4 == 0 && g.k / 2 > room) return columns > at_most(few, room);
-  return columns > few && rows_in_tiles(g) > few && !is_small(g);
+  return columns > few && (room > few || rows_in_tiles(g) > few) && !is_small(g);
 }
 RUV_INLINE bool pays_to_pack_b(const gemm_arguments<double>& g) {
   constexpr free_limit rows_for_b = 96;  // up to sse3, another number would change signs of NaN
@@ -70,12 +71,12 @@ RUV_INLINE bool next_pass_is_slow(const gemm_arguments<double>& g) {
   const index room = room_at(g.c.ld * sizeof(double));
   return g.n / room > room / 2;
 }
-// Returns whether blocks should have few columns. Last rows that fill no vector pass over C again: if many of its
-// columns collide, or C comes from memory and takes few terms, they should do so soon.
+// Returns whether blocks should have few columns. Last rows that fill no vector pass over C again: if it takes few
+// terms, and many of its columns collide or come from memory, they should do so soon.
 RUV_INLINE bool suits_short_blocks(const gemm_arguments<double>& g) {
-  constexpr free_limit few_rows = 32, few_terms = 16;
-  if (!from_ssse3 || g.m % lanes == 0 || g.m >= few_rows || g.k > deepest_slice) return false;
-  return next_pass_is_slow(g) || (g.k <= few_terms && c_from_memory(g));
+  constexpr free_limit few = 32;  // rows, or terms
+  if (!from_ssse3 || g.m % lanes == 0 || g.m >= few || g.k > few) return false;
+  return next_pass_is_slow(g) || c_from_memory(g);
 }
 // Returns whether to compute C^T := op(B)^T op(A)^T, which packs B instead of A. That pays if C has few columns, and A
 // is transposed and large.
