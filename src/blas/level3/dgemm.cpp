@@ -61,7 +61,7 @@ RUV_INLINE bool suits_few_terms(const gemm_arguments<double>& g) {
 // Returns the loop for a plain A: C takes multiples of the columns of A.
 RUV_INLINE way<double> way_of_update(const gemm_arguments<double>& g) {
   constexpr free_limit terms_for_odd_row = 64, terms_for_each_row = 4, many_rows = 40;
-  if (g.k == 0) return register_updates::few_rows;  // multiplies C by beta, as dgemm() itself does for more rows
+  if (g.k == 0) return register_updates::few_rows;  // multiplies C by beta; only up to sse3
   // gemv keeps a short vector in registers. It has other orders if op(B) is strided and, for longer vectors, orders
   // that depend on their address.
   const bool is_vector = g.n == 1 && (g.transb == op::none || g.b.ld == 1);
@@ -316,8 +316,9 @@ void multiply(const gemm_arguments<double>& g) {
 void dgemm(op transa, op transb, index m, index n, index k, double alpha, matrix<const double> a,
            matrix<const double> b, double beta, matrix<double> c) {
   if (m <= 0 || n <= 0) return;
-  // With a plain A and no terms, too, C is only multiplied by beta. A few rows take less time in registers.
-  if (alpha == 0 || (k == 0 && transa == op::none && (beta == 1 || m > register_updates::most_rows)))
+  // With a plain A and no terms, too, C is only multiplied by beta. Up to sse3, scale() would change the sign of NaN in
+  // a single row.
+  if (alpha == 0 || (k == 0 && transa == op::none && (from_ssse3 || beta == 1 || m > 1)))
     return scale(part::full, m, n, c, beta);
   multiply({transa, transb, m, n, k, alpha, a, b, beta, c});
 }
