@@ -41,12 +41,12 @@ way<cplx> way_of_update(const gemm_arguments<cplx>& g) {
 way<cplx> way_of_dot_products(const gemm_arguments<cplx>& g) {
   constexpr free_limit rows_for_lanes = lanes == 4 ? 6 : 2, few_columns = 2;
   if (!from_ssse3) return complex_dots::sums_of_columns;
+  if (g.k == 0) return complex_dots::no_terms;
   // Tiles pass over C once for each group of rows. Several passes take long if C comes from memory, or if its columns
   // evict each other.
   const bool several_passes = g.m > 2 && g.m != 4;
   const bool in_lanes = g.m >= rows_for_lanes || (several_passes && (columns_are_evicted(g) || c_from_memory(g)));
-  if (in_lanes && g.k <= complex_dots::most_unrolled_terms)
-    return g.k == 0 ? complex_dots::no_terms : complex_dots::rows_in_lanes;
+  if (in_lanes && g.k <= complex_dots::most_unrolled_terms) return complex_dots::rows_in_lanes;
   // Tiles are fast for a few terms, or if they save reading a transposed B several times.
   const bool few_terms = g.k <= complex_dots::few_terms, far_b = comes_from_memory<cplx>(g.n * g.k);
   const bool suits_tiles = few_terms || (g.transb != op::none && (g.m <= 2 || far_b));
