@@ -292,7 +292,7 @@ RUV_INLINE void multiply_as_given(const gemm_arguments<double>& g, const sum_ord
   if (order.in_slices) {
     // Tiles read A in place again, and two vectors of rows do so for every two columns. Last rows that fill no vector
     // read B again, and so do many rows. Up to sse3, a copy of B would change signs of NaN.
-    copied_operands operands = colliding_operands(g, {.a = g.n > tile_columns || g.m < lanes * lanes / 2, .b = false});
+    copied_operands operands = colliding_operands(g, {.a = g.n > 2 * tile_columns || g.m < lanes * lanes / 2, .b = false});
     const bool read_again = g.m % lanes > 0 || g.m > 2 * room_at(apart);
     operands.b = from_ssse3 && g.transb != op::none && read_again && collide(g.k, apart);
     const packing packed = packing_of(g, order);
