@@ -3,7 +3,6 @@
 #include "blas/add_columns.h"
 #include "blas/level2/column_sums.h"
 #include "blas/scale.h"
-#include "core/batches.h"
 #include "core/kernels.h"
 #include "core/sums.h"
 #include "core/workspace.h"
