@@ -149,10 +149,9 @@ void multiply_block(const triangular_problem<cplx>& p, cplx alpha, cplx* buffer)
   range fours{0, p.width};
   const range left_over = fours.cut(p.width % 4, false);
   const term_groups last_groups = groups_of_left_over(p);
-  constexpr free_limit longest_in_place = 18;
-  compute_on_right<largest_block>(
-      p, fours, left_over, forward, longest_in_place,
-      [=](const auto& x, bool is_left_over) { b.multiply_on_right(x, is_left_over ? last_groups : level_groups); });
+  compute_on_right<largest_block>(p, fours, left_over, forward, [=](const auto& x, bool is_left_over) {
+    b.multiply_on_right(x, is_left_over ? last_groups : level_groups);
+  });
 }
 
 }  // namespace
@@ -163,8 +162,6 @@ void ztrmm(side at, uplo half, op trans, diag unit, index m, index n, cplx alpha
   if (alpha == cplx(0)) return scale(part::full, m, n, b, cplx(0));
   const auto whole = triangular_problem<cplx>::of_call(at, half, trans, unit, m, n, a, b);
   if (whole.n == 1) return multiply_single_elements(whole, alpha);
-  if (from_ssse3 && has_long_rows(whole) && on_spaced_copy(whole, alpha, ztrmm))
-    return;  // up to sse3, a NaN would get another sign
   const auto& [outer, inner] = entry_for(at, half, trans, sizes);
   frozen_blocks size[] = {outer, inner};
   const index largest = at_most(whole.n, inner.n);
