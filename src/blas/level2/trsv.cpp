@@ -137,8 +137,7 @@ void solve_band(const triangle<const T>& a, uplo half, op trans, diag unit, inde
 
 // Full storage
 
-template <class X>
-void solve_columns(const triangle_and_vector<double, X>& p) {
+void solve_columns(const triangle_and_vector<double>& p) {
   solve_by_four_columns<open_row_order::as_solved>(p, member_order::as_solved);
 }
 void solve_rows(const triangle_and_vector<double>& p) { solve_by_pairs(p); }
@@ -178,12 +177,7 @@ RUV_INLINE void solve(triangle_routine<T>& routine, uplo half, op trans, diag un
                       index incx) {
   constexpr frozen block = 32;
   if (n > block) return by_blocks(task::solve, block, routine, half, trans, unit, n, a, x, incx);
-  const auto full = triangle<const T>::full(a);
-  if constexpr (!is_complex<T>)  // a strided x is used in place, as a copy would delay small calls
-    if (trans == op::none)
-      return with_vector(x, n, incx,
-                         [=](auto x) { solve_columns(triangle_and_vector(full, half, trans, unit, n, x)); });
-  triangle_and_vector<T> p(full, half, trans, unit, n, x);
+  triangle_and_vector<T> p(triangle<const T>::full(a), half, trans, unit, n, x);
   with_contiguous_block(p, incx, [](const auto& p) { solve_full(p); });
 }
 
