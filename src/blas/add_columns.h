@@ -19,6 +19,10 @@ struct column_block {
   row_order head, body = head, tail = head;
   frozen group = 1, aligned_from = 0;
   constexpr bool uniform() const { return head == body && body == tail; }
+  // Returns which of m rows are the body if `ahead` of them are before the boundary.
+  RUV_INLINE constexpr range whole_groups(index m, index ahead) const {
+    return ahead > m - group ? range{0, 0} : range{ahead, (m - ahead) / group * group};
+  }
 };
 inline constexpr frozen real_rows_aligned = 149;
 inline constexpr frozen complex_rows_aligned = 39;
@@ -96,7 +100,7 @@ RUV_INLINE void add_block(index m, T alpha, const A& a, const X& x, Y y, index a
   range body{0, m};
   if constexpr (!B.uniform()) {
     if (m < B.aligned_from) ahead = 0;
-    body = ahead > m - B.group ? range{0, 0} : range{ahead, (m - ahead) / B.group * B.group};
+    body = B.whole_groups(m, ahead);
     add_rows<B.head, B.columns, one_number<T>>(0, body.first, a, alpha, x, y);
   }
   index i = body.first;
