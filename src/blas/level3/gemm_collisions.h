@@ -1,0 +1,61 @@
+// What products do in arrays whose columns are a large power of two apart. All elements of a row then compete for a few
+// lines of the first-level cache. Loops read a row of a plain A or of a transposed B again and again, and fetch it each
+// time.
+//
+//   A plain        is copied: see operands_to_copy()
+//   B transposed   is copied for few rows of C, and packed for more: see packing_of() and pays_to_pack_b()
+//   C              a few columns are computed at a time: see columns_at_a_time() and for_packed_blocks()
+#pragma once
+
+#include "blas/level3/gemm_arguments.h"
+#include "core/well_spaced.h"
+
+namespace ruv::RUV_LEVEL {
+
+template <class T>
+RUV_INLINE bool rows_of_b_collide(const gemm_arguments<T>& g) {
+  return g.transb != op::none && collide(g.k, g.b.ld * sizeof(T));
+}
+template <class T>
+RUV_INLINE bool columns_of_c_collide(const gemm_arguments<T>& g) {
+  return collide(g.n, g.c.ld * sizeof(T));
+}
+
+struct copied_operands {
+  bool a, b;
+  RUV_INLINE explicit operator bool() const { return a || b; }
+};
+template <class T>
+RUV_INLINE copied_operands operands_to_copy(const gemm_arguments<T>& g, bool in_slices) {
+  const bool packs_b = in_slices && g.m > 8;
+  return {.a = g.transa == op::none && g.n > 2 && collide(g.k, g.a.ld * sizeof(T)),
+          .b = !packs_b && rows_of_b_collide(g)};
+}
+
+// Calls multiply(share) with copies of these operands. A share has as many columns of C as a small copy of B.
+template <class T, class Multiply>
+[[gnu::noinline]] void multiply_copies(const gemm_arguments<T>& g, copied_operands copied, const Multiply& multiply) {
+  constexpr free_limit small = 400'000 / sizeof(T);  // elements; threads keep buffers of this size
+  constexpr index granule = 16;                      // cuts at its multiples change no result
+  const well_spaced<const T> a(part::full, g.m, g.k, g.a, copied.a ? largest_copy : 0);
+  const index some = copied.b ? at_least(granule, small / g.k / granule * granule) : g.n;
+  for (const range columns : blocks(g.n, some, true, granule)) {
+    gemm_arguments<T> share = share_of(g, {0, g.m}, columns, {0, g.k});
+    const well_spaced<const T> b(part::full, share.n, g.k, share.b, copied.b ? largest_copy : 0);
+    share.a = a.block;
+    share.b = b.block;
+    multiply(share);
+  }
+}
+
+// Returns how many columns of C to compute at a time: a few if colliding ones would be evicted before they are written.
+// The less work a column takes, the farther the processor reads ahead. Calls for a few columns need no fence, unlike
+// each_batch().
+template <class T>
+RUV_INLINE index columns_at_a_time(const gemm_arguments<T>& g) {
+  constexpr free_limit little_work = 36;  // in vectors
+  const index few = batch_size(g.n, g.c.ld * sizeof(T), tolerated_in_one);
+  return few == g.n || ceil_div(g.m, per_vector<T>) * (g.k + 2) > little_work ? g.n : round_up(few, 8);
+}
+
+}  // namespace ruv::RUV_LEVEL
