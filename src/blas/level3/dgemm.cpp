@@ -144,7 +144,7 @@ RUV_INLINE bool multiply_in_slices(const gemm_arguments<double>& g, const sum_or
   return true;
 }
 
-RUV_INLINE void multiply_as_given(const gemm_arguments<double>& g, const sum_order& order) {
+[[gnu::noinline]] void multiply_as_given(const gemm_arguments<double>& g, const sum_order& order) {
   if (order.in_slices && multiply_in_slices(g, order)) return;
   multiply_without_slices(g);  // also if there was no memory: then the sums have another order
 }
