@@ -12,13 +12,19 @@
 
 namespace ruv::RUV_LEVEL {
 
+// Returns whether the elements of a row that n columns have evict each other, because all belong to one set of the
+// first-level cache. In more sets, evictions cost less time than the remedies.
+template <class T>
+RUV_INLINE bool share_one_set(index n, matrix<T> a) {
+  return n > 8 && a.ld * sizeof(T) % one_set == 0;
+}
 template <class T>
 RUV_INLINE bool rows_of_b_collide(const gemm_arguments<T>& g) {
-  return g.transb != op::none && collide(g.k, g.b.ld * sizeof(T));
+  return g.transb != op::none && share_one_set(g.k, g.b);
 }
 template <class T>
 RUV_INLINE bool columns_of_c_collide(const gemm_arguments<T>& g) {
-  return collide(g.n, g.c.ld * sizeof(T));
+  return share_one_set(g.n, g.c);
 }
 
 struct copied_operands {
@@ -27,9 +33,9 @@ struct copied_operands {
 };
 template <class T>
 RUV_INLINE copied_operands operands_to_copy(const gemm_arguments<T>& g, bool in_slices) {
-  const bool packs_b = in_slices && g.m > 8;
-  return {.a = g.transa == op::none && g.n > 2 && collide(g.k, g.a.ld * sizeof(T)),
-          .b = !packs_b && rows_of_b_collide(g)};
+  const bool few_rows = g.m <= 8;
+  return {.a = g.transa == op::none && g.n > 2 && (few_rows || in_slices) && share_one_set(g.k, g.a),
+          .b = (few_rows || !in_slices) && rows_of_b_collide(g)};
 }
 
 // Calls multiply(share) with copies of these operands. A share has as many columns of C as a small copy of B.
@@ -42,6 +48,7 @@ template <class T, class Multiply>
   for (const range columns : blocks(g.n, some, true, granule)) {
     gemm_arguments<T> share = share_of(g, {0, g.m}, columns, {0, g.k});
     const well_spaced<const T> b(part::full, share.n, g.k, share.b, copied.b ? largest_copy : 0);
+    share.lower_half = g.lower_half && share.n == g.n;
     share.a = a.block;
     share.b = b.block;
     multiply(share);
