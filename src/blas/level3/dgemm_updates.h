@@ -13,9 +13,9 @@ namespace ruv::RUV_LEVEL {
 RUV_INLINE void prefetch_short_columns(const gemm_arguments<double>& g, index l, index columns) {
   constexpr free_limit distance = 1024;  // elements
   if (!operand_from_memory(g)) return;
-  const index ahead = distance / g.m;  // columns
-  for (index q = 0; q < at_most(ahead, columns); ++q)
-    for (index i = 0; i < g.m; i += cache_line / sizeof(double)) __builtin_prefetch(&g.a(i, l + ahead + q));
+  const index skipped = distance / g.m;  // columns
+  for (index q = 0; q < at_most(skipped, columns); ++q)
+    for (index i = 0; i < g.m; i += cache_line / sizeof(double)) __builtin_prefetch(&g.a(i, l + skipped + q));
 }
 
 struct column_updates : gemm_arguments<double> {
