@@ -282,11 +282,11 @@ RUV_INLINE index add_interleaved(S& s, index i, index n, Step step) {
   return end;
 }
 // The same as one of the Groups of lane_sum().
-template <int Sums, int Group = Sums>
+template <int Sums>
 struct interleaved {
   template <class S, class Step>
   RUV_INLINE static index add(S& s, index i, index n, Step step) {
-    return add_interleaved<Sums, Group>(s, i, n, step);
+    return add_interleaved<Sums>(s, i, n, step);
   }
 };
 

@@ -42,10 +42,9 @@ RUV_INLINE copied_operands operands_to_copy(const gemm_arguments<T>& g, bool in_
 template <class T, class Multiply>
 [[gnu::noinline]] void multiply_copies(const gemm_arguments<T>& g, copied_operands copied, const Multiply& multiply) {
   constexpr free_limit small = 400'000 / sizeof(T);  // elements; threads keep buffers of this size
-  constexpr index granule = 16;                      // cuts at its multiples change no result
   const well_spaced<const T> a(part::full, g.m, g.k, g.a, copied.a ? largest_copy : 0);
-  const index some = copied.b ? at_least(granule, small / g.k / granule * granule) : g.n;
-  for (const range columns : blocks(g.n, some, true, granule)) {
+  const index some = copied.b ? fitting(small, g.k) : g.n;
+  for (const range columns : blocks(g.n, some, true, share_granule)) {
     gemm_arguments<T> share = share_of(g, {0, g.m}, columns, {0, g.k});
     const well_spaced<const T> b(part::full, share.n, g.k, share.b, copied.b ? largest_copy : 0);
     share.lower_half = g.lower_half && share.n == g.n;
