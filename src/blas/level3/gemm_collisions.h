@@ -3,7 +3,8 @@
 // time.
 //
 //   A plain        is copied: see operands_to_copy()
-//   B transposed   is copied for few rows of C, and packed for more: see packing_of() and pays_to_pack_b()
+//   B transposed   is packed if C has over eight rows and is computed in slices: see packing_of() and pays_to_pack_b().
+//                  Otherwise it is copied
 //   C              a few columns are computed at a time: see columns_at_a_time() and for_packed_blocks()
 #pragma once
 
