@@ -11,8 +11,6 @@ namespace ruv::RUV_LEVEL {
 struct few_rows_product : gemm_arguments<double> {
   static constexpr index most_terms = 32;  // of a panel on the stack; so few terms are a single slice without padding
 
-  static void multiply(const gemm_arguments<double>& g) { few_rows_product{g}.compute_all(); }
-
   // c := x op(B) + beta c for `Rows` rows of C. With Columns 4, 2, 1 it computes four columns at a time, then two, then
   // one. `Groups` and `ahead` determine the order of the terms, as in lane_sum(). Returns the first remaining column.
   template <class Groups, int Rows, int... Columns>
@@ -25,7 +23,7 @@ struct few_rows_product : gemm_arguments<double> {
     return compute_columns<Rows, Columns...>(x, op_matrix<const double>(b, transb), c, 0, n, sum);
   }
 
-  [[gnu::noinline]] void compute_all() const {
+  [[gnu::noinline]] void multiply() const {
     alignas(32) double panel[4 * most_terms];
     for (index i = 0; i < m; i += 4) {
       const index rows = m - i;
