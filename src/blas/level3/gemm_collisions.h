@@ -3,8 +3,7 @@
 // time.
 //
 //   A plain        is copied: see operands_to_copy()
-//   B transposed   is packed if C has over eight rows and is computed in slices: see packing_of() and pays_to_pack_b().
-//                  Otherwise it is copied
+//   B transposed   is packed for most tiles, and otherwise copied: see also packing_of() and pays_to_pack_b()
 //   C              a few columns are computed at a time: see columns_at_a_time() and for_packed_blocks()
 #pragma once
 
