@@ -101,7 +101,9 @@ void multiply_in_shares(const gemm_arguments<T>& g, way<T> multiply_by, index m,
 RUV_INLINE index prefetch_distance_in_b(const gemm_arguments<cplx>& g) {
   constexpr free_limit distance = 8;  // columns or lines
   constexpr index line = 64 / sizeof(cplx);
-  return comes_from_memory<cplx>(g.n * g.k) ? distance * (g.transb == op::none && g.n > distance ? g.b.ld : line) : 0;
+  const bool plain = g.transb == op::none;  // the processor does not read short columns ahead if they have gaps
+  if (!comes_from_memory<cplx>(g.n * (plain ? g.b.ld : g.k))) return 0;
+  return distance * (plain && g.n > distance ? g.b.ld : line);
 }
 
 // Computes a product as a matrix times a vector. C must be a single column, and op(B) not conjugated.

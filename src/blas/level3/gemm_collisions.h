@@ -22,10 +22,6 @@ template <class T>
 RUV_INLINE bool rows_of_b_collide(const gemm_arguments<T>& g) {
   return g.transb != op::none && share_one_set(g.k, g.b);
 }
-template <class T>
-RUV_INLINE bool columns_of_c_collide(const gemm_arguments<T>& g) {
-  return share_one_set(g.n, g.c);
-}
 
 struct copied_operands {
   bool a, b;
@@ -33,8 +29,9 @@ struct copied_operands {
 };
 template <class T>
 RUV_INLINE copied_operands operands_to_copy(const gemm_arguments<T>& g, bool in_slices) {
-  const bool few_rows = g.m <= 8;
-  return {.a = g.transa == op::none && g.n > 2 && (few_rows || in_slices) && share_one_set(g.k, g.a),
+  const bool few_rows = g.m <= 8, plain_a = g.transa == op::none;
+  if (plain_a && g.n <= 2) return {};  // such a C reads A and B only once or twice
+  return {.a = plain_a && (few_rows || in_slices) && share_one_set(g.k, g.a),
           .b = (few_rows || !in_slices) && rows_of_b_collide(g)};
 }
 
