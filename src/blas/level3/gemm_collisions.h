@@ -12,12 +12,6 @@
 
 namespace ruv::RUV_LEVEL {
 
-// Returns whether the elements of a row that n columns have evict each other, because all belong to one set of the
-// first-level cache. In more sets, evictions cost less time than the remedies.
-template <class T>
-RUV_INLINE bool share_one_set(index n, matrix<T> a) {
-  return n > 8 && a.ld * sizeof(T) % one_set == 0;
-}
 template <class T>
 RUV_INLINE bool rows_of_b_collide(const gemm_arguments<T>& g) {
   return g.transb != op::none && share_one_set(g.k, g.b);
