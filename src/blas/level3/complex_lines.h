@@ -197,8 +197,7 @@ RUV_INLINE split_vector factor_times(const cplx* factor, split_vector x, leader 
 template <int W>
 RUV_INLINE vec<cplx, W> factor_times(const cplx* factor, vec<cplx, W> x, leader leads) {
   const vec<cplx, W> f(*factor);
-  constexpr auto form = real_part::subtract;
-  return !fused || leads == led_by_a ? cmul<form>(f, x) : cmul<form>(x, f);
+  return !fused || leads == led_by_a ? cmul(f, x) : cmul(x, f);
 }
 template <class V, int K>
 RUV_INLINE many<V, K> factor_times(const cplx* factor, many<V, K> x, leader leads) {
