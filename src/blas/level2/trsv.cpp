@@ -178,7 +178,7 @@ RUV_INLINE void solve(triangle_routine<T>& routine, uplo half, op trans, diag un
   constexpr frozen block = 32;
   if (n > block) return by_blocks(task::solve, block, routine, half, trans, unit, n, a, x, incx);
   triangle_and_vector<T> p(triangle<const T>::full(a), half, trans, unit, n, x);
-  with_contiguous_block(p, incx, [](const auto& p) { solve_full(p); });
+  with_contiguous(p, incx, solve_full);
 }
 
 // Packed storage
