@@ -2,7 +2,8 @@
 // lines of the first-level cache. Loops read a row of a plain A or of a transposed B again and again, and fetch it each
 // time.
 //
-//   A plain        is copied for few rows or sums in slices: see operands_to_copy()
+//   A plain        is copied for few rows and, by dgemm, for sums in slices: see operands_to_copy(). zgemm packs it for
+//                  most tiles: see pays_to_pack_a()
 //   B transposed   is packed for most tiles, and otherwise copied: see also packing_of() and pays_to_pack_b()
 //   C              a few columns are computed at a time: see columns_at_a_time() and for_packed_blocks()
 #pragma once
