@@ -96,14 +96,14 @@ void multiply_in_shares(const gemm_arguments<T>& g, way<T> multiply_by, index m,
       for (const range rows : blocks(g.m, m)) multiply_share(g, multiply_by, rows, columns, terms);
 }
 
-// Returns how far ahead complex loops prefetch an op(B) that they read in place, in elements; 0 if a cache has B. That
-// is some columns or, if B is transposed or has few columns, as many cache lines.
+// Returns how far ahead complex loops prefetch an op(B) that they read in place, in elements: some columns or, if B is
+// transposed, as many cache lines. Returns 0 if a cache has the operands, and for a plain B with few columns.
 RUV_INLINE index prefetch_distance_in_b(const gemm_arguments<cplx>& g) {
   constexpr free_limit distance = 8;  // columns or lines
   constexpr index line = 64 / sizeof(cplx);
   const bool plain = g.transb == op::none;  // the processor does not read short columns ahead if they have gaps
-  if (!comes_from_memory<cplx>(g.n * (plain ? g.b.ld : g.k))) return 0;
-  return distance * (plain && g.n > distance ? g.b.ld : line);
+  if ((plain && g.n <= 2 * distance) || !operand_from_memory(g)) return 0;
+  return distance * (plain ? g.b.ld : line);
 }
 
 // Computes a product as a matrix times a vector. C must be a single column, and op(B) not conjugated.
