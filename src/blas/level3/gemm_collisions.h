@@ -25,7 +25,10 @@ struct copied_operands {
 template <class T>
 RUV_INLINE copied_operands operands_to_copy(const gemm_arguments<T>& g, bool in_slices) {
   const bool few_rows = g.m <= 8, plain_a = g.transa == op::none;
-  if (plain_a && g.n <= 2) return {};  // such a C reads A and B only once or twice
+  // These products read A and B only once or twice. A complex row takes eight columns at a time from avx on, and these
+  // fill whole cache lines of a transposed B.
+  const bool complex_row = is_complex<T> && lanes == 4 && g.m == 1;
+  if (plain_a && (g.n <= 2 || complex_row)) return {};
   return {.a = plain_a && (few_rows || in_slices) && share_one_set(g.k, g.a),
           .b = (few_rows || !in_slices) && rows_of_b_collide(g)};
 }
