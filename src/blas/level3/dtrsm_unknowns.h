@@ -10,8 +10,11 @@ namespace ruv::RUV_LEVEL {
 // Returns true only if it does so in the order of a gemm; otherwise a gemm has to do it.
 RUV_INLINE bool has_order_of_gemm(const triangular_problem<double>& p) {
   constexpr frozen long_sums = 17;  // rows
+  const bool plain = p.trans == op::none;
   if (!p.depends_on_earlier()) return !level_is(processor_type::ssse3);
-  return level_from(processor_type::avx) && p.width % 2 == 0 && (p.trans == op::none || p.n < long_sums);
+  if (level_up_to(processor_type::sse42)) return false;
+  if (p.width % 2 != 0) return plain && p.n < 8;  // with more rows, gemm has another order for an unpaired column
+  return plain || p.n < long_sums;
 }
 
 // The unknowns of these columns: x starts as B, and becomes X row by row. Row i is `Vectors` vectors from at(i) on.
