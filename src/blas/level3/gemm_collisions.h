@@ -25,10 +25,11 @@ struct copied_operands {
 template <class T>
 RUV_INLINE copied_operands operands_to_copy(const gemm_arguments<T>& g, bool in_slices) {
   const bool few_rows = g.m <= 8, plain_a = g.transa == op::none;
-  // These products read A and B only once or twice. A complex row takes eight columns at a time from avx on, and these
-  // fill whole cache lines of a transposed B.
+  // With few columns, A and B are read only once or twice. So are those of a complex row from avx on: it takes eight
+  // columns at a time, which fill whole cache lines of a transposed B.
+  constexpr index few_columns = is_complex<T> ? 2 * per_vector<T> : 4;
   const bool complex_row = is_complex<T> && lanes == 4 && g.m == 1;
-  if (plain_a && (g.n <= 2 || complex_row)) return {};
+  if (plain_a && (g.n <= few_columns || complex_row)) return {};
   return {.a = plain_a && (few_rows || in_slices) && share_one_set(g.k, g.a),
           .b = (few_rows || !in_slices) && rows_of_b_collide(g)};
 }
