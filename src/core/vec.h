@@ -347,7 +347,7 @@ RUV_INLINE void store(const X& x, index i, V value) {
 template <class T>
 struct last_lanes {
   T* first;
-  index count = 3;
+  index count;
 };
 template <class V, class T>
 RUV_INLINE V load(last_lanes<T> x, index) {
