@@ -25,13 +25,14 @@ struct copied_operands {
 template <class T>
 RUV_INLINE copied_operands operands_to_copy(const gemm_arguments<T>& g, bool in_slices) {
   const bool few_rows = g.m <= 8, plain_a = g.transa == op::none;
-  // With few columns, A and B are read only once or twice. So are those of a complex row from avx on: it takes eight
-  // columns at a time, which fill whole cache lines of a transposed B.
+  // From avx on, one or two rows, or a complex one, take so many columns at a time that they read each cache line of a
+  // transposed B only once.
+  const bool reads_b_once = lanes == 4 && plain_a && g.m <= (is_complex<T> ? 1 : 2);
+  // With few columns, A and B are read only once or twice.
   constexpr index few_columns = is_complex<T> ? 2 * per_vector<T> : 4;
-  const bool complex_row = is_complex<T> && lanes == 4 && g.m == 1;
-  if (plain_a && (g.n <= few_columns || complex_row)) return {};
+  if (plain_a && g.n <= (reads_b_once ? 16 : few_columns)) return {};
   return {.a = plain_a && (few_rows || in_slices) && share_one_set(g.k, g.a),
-          .b = (few_rows || !in_slices) && rows_of_b_collide(g)};
+          .b = (few_rows || !in_slices) && !reads_b_once && rows_of_b_collide(g)};
 }
 
 // Calls multiply(share) with copies of these operands. A share has as many columns of C as a small copy of B.
