@@ -159,14 +159,14 @@ RUV_COMPILE_ONCE inline void load_columns(index n, matrix<double> b, index colum
 RUV_COMPILE_ONCE inline void store_columns(index n, matrix<double> b, index columns, const double* x, index width) {
   vector_of_columns(b, columns).store_rows(n, x, width);
 }
-// Copies some columns of alpha B into x, calls f(vectors) for the number of vectors that they fill, and copies them
-// back.
-template <class F>
+// Copies some columns of alpha B into x, calls f(vectors) for the number of vectors that they fill, at most
+// `Most`, and copies them back.
+template <int Most, class F>
 RUV_INLINE void copied_columns(const triangular_problem<double>& p, range columns, double alpha, double* x, F f) {
   const matrix<double> b = p.b.block(0, columns.first);
   const index width = round_up(columns.count, lanes);
   for (index j = 0; j < width; j += lanes) load_columns(p.n, b.block(0, j), columns.count - j, alpha, x + j, width);
-  with_constant<4>(width / lanes, f);
+  with_constant<Most>(width / lanes, f);
   for (index j = 0; j < width; j += lanes) store_columns(p.n, b.block(0, j), columns.count - j, x + j, width);
 }
 
