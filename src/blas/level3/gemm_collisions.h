@@ -24,13 +24,13 @@ struct copied_operands {
 };
 template <class T>
 RUV_INLINE copied_operands operands_to_copy(const gemm_arguments<T>& g, bool in_slices) {
-  const bool few_rows = g.m <= 8, plain_a = g.transa == op::none;
+  const bool few_rows = g.m <= 11, plain_a = g.transa == op::none;
+  // If there are few columns, up to four rows read A and B only once or twice, and so do many rows.
+  constexpr index few_columns = is_complex<T> ? 2 * per_vector<T> : 4;
+  if (plain_a && g.n <= few_columns && (g.m <= 4 || !few_rows)) return {};
   // From avx on, one or two rows, or a complex one, take so many columns at a time that they read each cache line of a
   // transposed B only once.
   const bool reads_b_once = lanes == 4 && plain_a && g.m <= (is_complex<T> ? 1 : 2);
-  // With few columns, A and B are read only once or twice.
-  constexpr index few_columns = is_complex<T> ? 2 * per_vector<T> : 4;
-  if (plain_a && g.n <= (reads_b_once ? 16 : few_columns)) return {};
   return {.a = plain_a && (few_rows || in_slices) && share_one_set(g.k, g.a),
           .b = (few_rows || !in_slices) && !reads_b_once && rows_of_b_collide(g)};
 }
