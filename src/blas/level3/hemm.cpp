@@ -107,9 +107,8 @@ struct hemm_products {
         !share_one_set(d.count, a.stored)) {
       for (range square : blocks(d.count, size)) {
         square.first += d.first;
-        add(square, {d.first, square.first - d.first});
+        add_both_ways(square, {d.first, square.first - d.first});
         diagonal(square);
-        add(square, {square.end(), d.end() - square.end()});
       }
       return;
     }
