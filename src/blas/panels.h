@@ -64,11 +64,13 @@ RUV_INLINE index pack_rows(index rows, index depth, const T* a, index ld, T* to,
     row[r] = a;
     if (r + 1 < rows) a += ld;
   }
-  const index end = depth / W * W;
+  // Short rows are often followed by the next small matrix of a program. Long ones are not.
+  constexpr free_limit short_rows = 64;
+  const index end = depth / W * W, next = rows > Width || depth <= short_rows ? Width * ld : 0;
   for (int r = 0; r < whole; r += W)
-    for (index l = 0; l < end; l += W) pack_square<Width, W>(row + r, l, Width * ld, to + r, value);
+    for (index l = 0; l < end; l += W) pack_square<Width, W>(row + r, l, next, to + r, value);
   for (int r = whole; r < Width; r += 2)
-    for (index l = 0; l < end; l += 2) pack_square<Width, 2>(row + r, l, Width * ld, to + r, value);
+    for (index l = 0; l < end; l += 2) pack_square<Width, 2>(row + r, l, next, to + r, value);
   return end;
 }
 
