@@ -64,7 +64,7 @@ RUV_INLINE index pack_rows(index rows, index depth, const T* a, index ld, T* to,
     row[r] = a;
     if (r + 1 < rows) a += ld;
   }
-  // Short rows are often followed by the next small matrix of a program. Long ones are not.
+  // After the last panel, there are no more rows. But short ones are often followed by the next matrix of a program.
   constexpr free_limit short_rows = 64;
   const index end = depth / W * W, next = rows > Width || depth <= short_rows ? Width * ld : 0;
   for (int r = 0; r < whole; r += W)

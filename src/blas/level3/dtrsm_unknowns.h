@@ -10,10 +10,9 @@ namespace ruv::RUV_LEVEL {
 // Returns true only if it does so in the order of a gemm; otherwise a gemm has to do it.
 RUV_INLINE bool has_order_of_gemm(const triangular_problem<double>& p) {
   constexpr frozen long_sums = 17;  // rows
-  const bool plain = p.trans == op::none;
   if (!p.depends_on_earlier()) return !level_is(processor_type::ssse3);
   if (level_up_to(processor_type::sse42)) return false;
-  return plain || (p.n < long_sums && (p.width % 2 == 0 || p.width == 1));
+  return p.trans == op::none || (p.n < long_sums && (p.width % 2 == 0 || p.width == 1));
 }
 
 // The unknowns of these columns: x starts as B, and becomes X row by row. Row i is `Vectors` vectors from at(i) on; if

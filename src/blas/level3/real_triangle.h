@@ -165,8 +165,8 @@ RUV_COMPILE_ONCE inline void load_columns(index n, matrix<double> b, index colum
 RUV_COMPILE_ONCE inline void store_columns(index n, matrix<double> b, index columns, const double* x, index width) {
   vector_of_columns(b, columns).store_rows(n, x, width);
 }
-// Copies some columns of alpha B into x, calls f(vectors) for the number of vectors that they fill, at most
-// `Most`, and copies them back.
+// Copies some columns of alpha B into x, calls f(vectors) for the number of vectors that they fill, up to `Most`, and
+// copies them back.
 template <int Most, class F>
 RUV_INLINE void copied_columns(const triangular_problem<double>& p, range columns, double alpha, double* x, F f) {
   const matrix<double> b = p.b.block(0, columns.first);
