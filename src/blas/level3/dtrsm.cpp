@@ -125,11 +125,13 @@ RUV_INLINE way way_of(const triangular_problem<double>& p) {
 void solve_block(const triangular_problem<double>& p) { way_of(p)(p); }
 
 // If the number of rows is no multiple of four, the last one to three rows are solved separately, and a gemm subtracts
-// the terms between them and the other rows. A single solve_block() for all rows is faster, but gives the same results
-// only if has_order_of_gemm() is true.
+// the terms between them and the other rows. If has_order_of_gemm() is true, a single solve_block() gives the same
+// results. That is faster unless there are many columns, and all rows but the last ones fit into registers.
 void solve_on_left(const triangular_problem<double>& p) {
+  constexpr free_limit many_columns = 12;
   const index left_over = p.n % 4;
-  if (p.n < 4 || left_over == 0 || has_order_of_gemm(p)) return solve_block(p);
+  const bool in_registers = p.n - left_over == most_rows_in_registers && p.width > many_columns;
+  if (p.n < 4 || left_over == 0 || (has_order_of_gemm(p) && !in_registers)) return solve_block(p);
   const bool forward = p.depends_on_earlier();
   const range columns{0, p.width};
   range open{0, p.n};
