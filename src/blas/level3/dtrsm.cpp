@@ -126,11 +126,13 @@ void solve_block(const triangular_problem<double>& p) { way_of(p)(p); }
 
 // If the number of rows is no multiple of four, the last one to three rows are solved separately, and a gemm subtracts
 // the terms between them and the other rows. If has_order_of_gemm() is true, a single solve_block() gives the same
-// results. That is faster unless there are many columns, and all rows but the last ones fit into registers.
+// results. That is faster unless all rows but the last ones fit into registers, and there are many columns that do not
+// collide.
 void solve_on_left(const triangular_problem<double>& p) {
   constexpr free_limit many_columns = 12;
   const index left_over = p.n % 4;
-  const bool in_registers = p.n - left_over == most_rows_in_registers && p.width > many_columns;
+  const bool in_registers =
+      p.n - left_over == most_rows_in_registers && p.width > many_columns && !share_one_set(p.width, p.b);
   if (p.n < 4 || left_over == 0 || (has_order_of_gemm(p) && !in_registers)) return solve_block(p);
   const bool forward = p.depends_on_earlier();
   const range columns{0, p.width};
