@@ -51,7 +51,7 @@ RUV_INLINE const frozen_blocks* sizes_of(const triangular_problem<double>& p) {
 // odd number of columns, or column 0 if there are ones on the diagonal, as that product is exact.
 RUV_INLINE index rounds_own_from(const triangular_problem<double>& p, range columns) {
   if (p.unit == diag::unit) return 0;
-  return p.width % 2 != 0 && columns.end() == p.width ? columns.count - 1 : all;
+  return unpaired_among(p, columns);
 }
 
 // A block of the triangle times some columns of B.
@@ -114,12 +114,11 @@ struct left_product {
     row s;
     for (int v = 0; v < Vectors; ++v) s[v] = madd(factor, other[v], own_factor * own[v]);
     if constexpr (fused && lanes == 4)
-      if (rounds_own_from > 0)
-        for (int v = 0; v < Vectors; ++v) {
-          const auto column = decltype(own[v].v){0, 1, 2, 3} + v * 4.0;  // its number, in each lane
-          const real_vector from = double(rounds_own_from);
-          s[v] = column >= from.v ? s[v].v : madd(own_factor, own[v], factor * other[v]).v;
-        }
+      if (rounds_own_from > 0) {
+        row before;
+        for (int v = 0; v < Vectors; ++v) before[v] = madd(own_factor, own[v], factor * other[v]);
+        s = columns_before(rounds_own_from, before, s);
+      }
     return s;
   }
 };
@@ -154,6 +153,7 @@ template <int Vectors>
   const op_matrix<const double> a(triangle, p.trans);
   const auto own_term = [&](index i) { return p.unit == diag::unit ? x[i] : *a.at(i, i) * x[i]; };
   const bool forward = !p.depends_on_earlier();
+  const index ahead = terms_ahead(p, j);
   range open{0, p.n};
   while (open.count >= 2) {
     const index i = open.cut(2, forward).first, first = forward ? i : i + 1, second = forward ? i + 1 : i;
@@ -165,7 +165,7 @@ template <int Vectors>
       };
       // A single column rounds the product with its own row first: see rounds_own_from().
       const many<double, 2> s{madd(*a.at(first, second), x[second], own_term(first)), own_term(second)};
-      return lane_sum<grouped<lanes, 0>>(s, open.count, step, terms_ahead(p, j));
+      return lane_sum<grouped<lanes, 0>>(s, open.count, step, ahead);
     };
     const double *of_first = a.at(first, open.first), *of_second = a.at(second, open.first);
     const many<double, 2> sums = a.column_step == 1 ? add_terms(of_first, of_second)
